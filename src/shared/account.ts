@@ -1,0 +1,34 @@
+export interface SessionUser {
+  unionId: string;
+  openid: string;
+  uid?: string;
+  aud?: string;
+  azp?: string;
+  iss?: string;
+  exp?: number;
+  iat?: number;
+  atHash?: string;
+  nonce?: string;
+  picture?: string;
+  nickname?: string;
+  displayName?: string;
+}
+
+/** What the window may know of a session: everything but the tokens. */
+export interface PublicSession {
+  scope: string;
+  expiresAt: number;
+  loggedInAt: number;
+  user: SessionUser;
+}
+
+export type AuthStatus =
+  | { phase: 'anonymous' }
+  | { phase: 'logging-in' }
+  | { phase: 'authenticated'; session: PublicSession };
+
+export type WebLoginState = { phase: 'idle' } | { phase: 'authorizing'; url: string };
+
+export const LOGIN_CANCELLED_MESSAGE = '用户取消了登录';
+
+export type AccessZone = 'prod' | 'green' | 'blue';

@@ -1,0 +1,48 @@
+import type {
+  ChatMessage,
+  ChatSendOptions,
+  Conversation,
+  ConversationChangedPush,
+  DeleteConversationsResult,
+  DevuMode,
+  HistoryPage,
+} from '../chat.ts';
+import type { ChatStreamEvent } from '../events.ts';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '../questions.ts';
+
+export interface ChatOperations {
+  send(conversationId: string, text: string, options: ChatSendOptions): Promise<ChatMessage>;
+  abort(conversationId: string, workspaceId?: string): Promise<void>;
+  listConversations(): Promise<Conversation[]>;
+  /** A limit of 0 asks for the whole history. */
+  getMessages(conversationId: string, limit?: number, workspaceId?: string): Promise<ChatMessage[]>;
+  getHistoryPage(
+    conversationId: string,
+    page: { cursor: string | null; limit: number },
+    workspaceId?: string,
+  ): Promise<HistoryPage>;
+  createConversation(
+    title: string | undefined,
+    workspaceId: string | undefined,
+    devuMode: DevuMode,
+    expertId?: string,
+  ): Promise<Conversation>;
+  renameConversation(conversationId: string, title: string, workspaceId?: string): Promise<void>;
+  deleteConversation(conversationId: string, workspaceId?: string): Promise<void>;
+  deleteConversations(items: { id: string; workspaceId?: string }[]): Promise<DeleteConversationsResult>;
+}
+
+export interface ChatPushes {
+  stream: ChatStreamEvent;
+  changed: ConversationChangedPush;
+}
+
+export interface ApprovalsOperations {
+  list(): Promise<ApprovalRequest[]>;
+  resolve(approvalId: string, optionLabel: string): Promise<void>;
+}
+
+export interface AskUserOperations {
+  list(): Promise<AskUserPrompt[]>;
+  resolve(promptId: string, answers: AskUserAnswer[]): Promise<void>;
+}

@@ -1,0 +1,164 @@
+import type { AppOperations, LogOperations, WindowOperations, WindowPushes } from './app.ts';
+import type { AuthOperations, AuthPushes } from './auth.ts';
+import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
+import type { FilesOperations, WorkspacesOperations } from './files.ts';
+import type {
+  FrameworkOperations,
+  FrameworkPushes,
+  ModelsOperations,
+  RezuvevovizOperations,
+  RezuvevovizPushes,
+  SetupOperations,
+  SetupPushes,
+} from './runtime.ts';
+
+/** Every request the window may make, by area. */
+export interface Operations {
+  app: AppOperations;
+  approvals: ApprovalsOperations;
+  askUser: AskUserOperations;
+  auth: AuthOperations;
+  chat: ChatOperations;
+  files: FilesOperations;
+  framework: FrameworkOperations;
+  log: LogOperations;
+  models: ModelsOperations;
+  rezuvevoviz: RezuvevovizOperations;
+  setup: SetupOperations;
+  window: WindowOperations;
+  workspaces: WorkspacesOperations;
+}
+
+/** Every message the core may push, by area. */
+export interface Pushes {
+  auth: AuthPushes;
+  chat: ChatPushes;
+  framework: FrameworkPushes;
+  rezuvevoviz: RezuvevovizPushes;
+  setup: SetupPushes;
+  window: WindowPushes;
+}
+
+type Area = keyof Operations;
+type OperationNames<A extends Area> = { [K in keyof Operations[A]]: `${A}.${K & string}` };
+type PushNames<A extends Area> = A extends keyof Pushes ? { [K in keyof Pushes[A]]: `${A}.${K & string}` } : object;
+type ChannelTable = { [A in Area]: OperationNames<A> & PushNames<A> };
+
+/** One channel name for every operation and every push. */
+export const IPC = {
+  app: {
+    getVersion: 'app.getVersion',
+    getAccessZone: 'app.getAccessZone',
+    setAccessZone: 'app.setAccessZone',
+    openExternal: 'app.openExternal',
+    quit: 'app.quit',
+  },
+  approvals: { list: 'approvals.list', resolve: 'approvals.resolve' },
+  askUser: { list: 'askUser.list', resolve: 'askUser.resolve' },
+  auth: {
+    startLogin: 'auth.startLogin',
+    cancelLogin: 'auth.cancelLogin',
+    getStatus: 'auth.getStatus',
+    getWebLoginState: 'auth.getWebLoginState',
+    consumeReauthReason: 'auth.consumeReauthReason',
+    getReloginRequired: 'auth.getReloginRequired',
+    logout: 'auth.logout',
+    event: 'auth.event',
+    webLoginState: 'auth.webLoginState',
+    reloginRequired: 'auth.reloginRequired',
+  },
+  chat: {
+    send: 'chat.send',
+    abort: 'chat.abort',
+    listConversations: 'chat.listConversations',
+    getMessages: 'chat.getMessages',
+    getHistoryPage: 'chat.getHistoryPage',
+    createConversation: 'chat.createConversation',
+    renameConversation: 'chat.renameConversation',
+    deleteConversation: 'chat.deleteConversation',
+    deleteConversations: 'chat.deleteConversations',
+    stream: 'chat.stream',
+    changed: 'chat.changed',
+  },
+  files: { selectDirectory: 'files.selectDirectory', openPath: 'files.openPath' },
+  framework: { list: 'framework.list', switch: 'framework.switch', changed: 'framework.changed' },
+  log: { write: 'log.write' },
+  models: { list: 'models.list', getDefault: 'models.getDefault', setCatalog: 'models.setCatalog' },
+  rezuvevoviz: {
+    health: 'rezuvevoviz.health',
+    probe: 'rezuvevoviz.probe',
+    getModelConfig: 'rezuvevoviz.getModelConfig',
+    setModelConfig: 'rezuvevoviz.setModelConfig',
+    healthChanged: 'rezuvevoviz.healthChanged',
+  },
+  setup: { repair: 'setup.repair', progress: 'setup.progress' },
+  window: {
+    isFrameless: 'window.isFrameless',
+    isMaximized: 'window.isMaximized',
+    toggleMaximize: 'window.toggleMaximize',
+    minimize: 'window.minimize',
+    close: 'window.close',
+    maximizeChanged: 'window.maximizeChanged',
+  },
+  workspaces: {
+    list: 'workspaces.list',
+    create: 'workspaces.create',
+    createDefault: 'workspaces.createDefault',
+    remove: 'workspaces.remove',
+    pathExists: 'workspaces.pathExists',
+    ensureHostDir: 'workspaces.ensureHostDir',
+  },
+} as const satisfies ChannelTable;
+
+/** Which of the names above are pushes: each becomes a subscription of the page object. */
+export const PUSH_CHANNELS = [
+  IPC.auth.event,
+  IPC.auth.webLoginState,
+  IPC.auth.reloginRequired,
+  IPC.chat.stream,
+  IPC.chat.changed,
+  IPC.framework.changed,
+  IPC.rezuvevoviz.healthChanged,
+  IPC.setup.progress,
+  IPC.window.maximizeChanged,
+] as const satisfies PushChannel[];
+
+type ValueOf<T> = T[keyof T];
+export type OperationChannel = ValueOf<{ [A in Area]: `${A}.${keyof Operations[A] & string}` }>;
+export type PushChannel = ValueOf<{ [A in keyof Pushes]: `${A}.${keyof Pushes[A] & string}` }>;
+
+export type PushPayload<C extends PushChannel> = C extends `${infer A extends keyof Pushes}.${infer K}`
+  ? Pushes[A][K & keyof Pushes[A]]
+  : never;
+
+/** The core's side of one area: each operation may also answer at once. */
+export type AreaHandlers<A extends Area> = {
+  [K in keyof Operations[A]]: Operations[A][K] extends (...args: infer P) => Promise<infer R>
+    ? (...args: P) => R | Promise<R>
+    : never;
+};
+
+/** All of them: a missing handler does not compile. */
+export type BridgeHandlers = { [A in Area]: AreaHandlers<A> };
+
+type Subscriptions<A> = A extends keyof Pushes
+  ? { [K in keyof Pushes[A] as `on${Capitalize<K & string>}`]: (listener: (payload: Pushes[A][K]) => void) => () => void }
+  : object;
+
+/** The object the page finds under the global name `zarn`. */
+export type ZarnApi = { [A in Area]: Operations[A] & Subscriptions<A> };
+
+export type Frame =
+  | { id: number; op: string; args: unknown[] }
+  | { id: number; value: unknown }
+  | { id: number; error: BridgeErrorRecord }
+  | { push: string; data: unknown };
+
+export interface BridgeErrorRecord {
+  message: string;
+  code?: string;
+  nativeStatus?: number;
+}
+
+/** Marks the JSON record that a failed call carries in its message. */
+export const BRIDGE_ERROR_MARKER = 'ZARN_ERR::';

@@ -1,0 +1,45 @@
+import type {
+  FrameworkId,
+  FrameworkListItem,
+  ModelConfig,
+  ModelConfigInput,
+  ModelOption,
+  RuntimeHealth,
+  SetupProgress,
+} from '../runtime.ts';
+import type { Result } from './app.ts';
+
+export interface RezuvevovizOperations {
+  /** The health as it is known now, without asking the agent. */
+  health(): Promise<RuntimeHealth>;
+  probe(): Promise<RuntimeHealth>;
+  getModelConfig(): Promise<ModelConfig>;
+  setModelConfig(config: ModelConfigInput): Promise<Result>;
+}
+
+export interface RezuvevovizPushes {
+  healthChanged: RuntimeHealth;
+}
+
+export interface SetupOperations {
+  repair(): Promise<void>;
+}
+
+export interface SetupPushes {
+  progress: SetupProgress;
+}
+
+export interface ModelsOperations {
+  list(): Promise<ModelOption[]>;
+  getDefault(): Promise<string>;
+  setCatalog(models: string[], defaultModel?: string): Promise<Result>;
+}
+
+export interface FrameworkOperations {
+  list(): Promise<FrameworkListItem[]>;
+  switch(id: FrameworkId): Promise<void>;
+}
+
+export interface FrameworkPushes {
+  changed: FrameworkListItem[];
+}

@@ -1,0 +1,42 @@
+import type { PlatformPath } from 'node:path';
+
+export interface ProcessEntry {
+  pid: number;
+  ppid: number;
+  exe: string;
+  cmd: string;
+}
+
+/** Everything that differs between operating systems, chosen once at start. */
+export interface Platform {
+  readonly kind: 'windows' | 'linux';
+  /** The path rules of this system. */
+  readonly path: PlatformPath;
+  /** Folder under which the data directory lies. */
+  readonly appDataDir: string;
+  readonly documentsDir: string;
+  /** "node" as the file is called here: "node.exe" on Windows. */
+  executable(name: string): string;
+  /** The address of a private local channel: a named pipe or a socket file. */
+  pipePath(key: string): string;
+
+  /** Ends a process and everything it started. Never fails. */
+  killTree(pid: number): Promise<void>;
+  listProcesses(imageName: string): Promise<ProcessEntry[]>;
+  isAlive(pid: number): boolean;
+
+  /** Encryption bound to the system's user; fails when it is unavailable. */
+  protect(plain: string): Promise<string>;
+  unprotect(sealed: string): Promise<string>;
+  /** Runs the registry tool; absent where secrets lie in files. */
+  readonly registry?: (args: string[]) => Promise<{ code: number; stdout: string; stderr: string }>;
+
+  machineId(): Promise<string>;
+  /** The certificates that the system trusts, in PEM. */
+  systemCertificates(): Promise<string[]>;
+
+  openPath(path: string): Promise<void>;
+  openExternal(url: string): Promise<void>;
+  /** The folder picked in a system dialog, or null when it was closed. */
+  selectDirectory(startPath?: string): Promise<string | null>;
+}
