@@ -1,0 +1,14 @@
+import { ZarnError } from '#shared/errors';
+
+/** A failure of an agent framework. `code` is "FRAMEWORK_" and the short code. */
+export class FrameworkError extends ZarnError {
+  /** The agent's own status for the failure. */
+  readonly nativeStatus?: number;
+  readonly details?: unknown;
+
+  constructor(message: string, shortCode: string, nativeStatus?: number, details?: unknown) {
+    super(message, `FRAMEWORK_${shortCode}`);
+    if (nativeStatus !== undefined) this.nativeStatus = nativeStatus;
+    this.details = details;
+  }
+}
