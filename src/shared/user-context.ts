@@ -1,0 +1,234 @@
+import type { BlockOf, ChatBlock } from './chat.ts';
+
+/**
+ * The text the agent gets for a user turn: "/skill" prefixes and one line of JSON about what the composer had
+ * collected, a blank line, then the user's own words. History stores that text whole, so whatever shows or
+ * reports a user message reads it back here.
+ */
+
+export interface ComposerContextFile {
+  name: string;
+  path: string;
+}
+
+/** Places a skill's chip in the user's text; the offset counts UTF-16 units. */
+export interface SkillAnchor {
+  name: string;
+  offset: number;
+}
+
+export interface SendContext {
+  files?: ComposerContextFile[];
+  skillNames?: string[];
+  skillAnchors?: SkillAnchor[];
+  category?: string;
+}
+
+interface InjectedContext {
+  timestamp: string;
+  files?: ComposerContextFile[];
+  skillNames?: string[];
+  skillAnchors?: SkillAnchor[];
+  skillName?: string;
+  category?: string;
+  categoryIcon?: string;
+}
+
+export interface ParsedInjectedContext {
+  text: string;
+  files: ComposerContextFile[];
+  skillNames: string[];
+  skillAnchors: SkillAnchor[];
+  category: string;
+  categoryIcon: string;
+}
+
+export function buildAgentInput(text: string, context: SendContext = {}): string {
+  const skillNames = collectSkillNames(context);
+  const category = context.category?.trim();
+  const injected: InjectedContext = { timestamp: formatLocalTimestamp(new Date()) };
+  if (context.files?.length) injected.files = context.files;
+  if (skillNames[0] !== undefined) {
+    injected.skillNames = skillNames;
+    if (context.skillAnchors?.length) injected.skillAnchors = context.skillAnchors;
+    injected.skillName = skillNames[0];
+  }
+  if (category) injected.category = category;
+  // A name with white space would end the prefix early for every reader; the JSON carries it anyway.
+  const prefix = skillNames
+    .filter((name) => !/\s/.test(name))
+    .map((name) => `/skill ${name} `)
+    .join('');
+  return `${prefix}<zarn_context>${JSON.stringify(injected)}</zarn_context>\n\n${text}`;
+}
+
+function collectSkillNames(context: SendContext): string[] {
+  return (context.skillNames ?? []).map((name) => name.trim()).filter(Boolean);
+}
+
+function formatLocalTimestamp(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`;
+}
+
+const CONTEXT_LINE = /^((?:\/skill\s+\S+\s+)*)<zarn_context>([^\r\n]*)<\/zarn_context>\s*/;
+const LOCAL_FILES = /^(?:\/skill\s+(\S+)\s+)?<local_files>\r?\n(?:-[ \t].*\r?\n)*<\/local_files>\s*/;
+const SINGLE_SKILL = /^\/skill\s+(\S+)\s+/;
+
+/** Nothing when the text carries no context. */
+export function parseInjectedContext(text: string): ParsedInjectedContext | undefined {
+  const normalised = stripWorkspaceDirective(text);
+
+  const line = CONTEXT_LINE.exec(normalised);
+  if (line) {
+    const injected = decodeJson(line[2]!) as Partial<Record<keyof InjectedContext, unknown>> | null | undefined;
+    if (injected === undefined || injected === null) return undefined;
+    return {
+      text: normalised.slice(line[0].length),
+      files: entries(injected.files, isComposerContextFile),
+      skillNames: readSkillNames(injected.skillNames, line[1]!, injected.skillName),
+      skillAnchors: entries(injected.skillAnchors, isSkillAnchor),
+      category: trimmedText(injected.category),
+      categoryIcon: trimmedText(injected.categoryIcon),
+    };
+  }
+
+  const none = { files: [], skillNames: [], skillAnchors: [], category: '', categoryIcon: '' };
+  const legacy = LOCAL_FILES.exec(normalised);
+  if (legacy) {
+    return {
+      ...none,
+      text: normalised.slice(legacy[0].length),
+      files: parseLegacyFiles(legacy[0]),
+      skillNames: legacy[1] ? [legacy[1]] : [],
+    };
+  }
+  const skill = SINGLE_SKILL.exec(normalised);
+  if (skill) return { ...none, text: normalised.slice(skill[0].length), skillNames: [skill[1]!] };
+  return normalised === text ? undefined : { ...none, text: normalised };
+}
+
+function readSkillNames(listed: unknown, prefix: string, single: unknown): string[] {
+  const names = entries(listed, isNonBlankText);
+  if (names.length > 0) return names;
+  const prefixed = [...prefix.matchAll(/\/skill\s+(\S+)/g)].map((match) => match[1]!);
+  if (prefixed.length > 0) return prefixed;
+  const name = trimmedText(single);
+  return name ? [name] : [];
+}
+
+export function parseLegacyFiles(text: string): ComposerContextFile[] {
+  const files: ComposerContextFile[] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const match = /^-\s+("(?:[^"\\]|\\.)*"):\s+("(?:[^"\\]|\\.)*")\s*$/.exec(line);
+    const name = match && decodeJson(match[1]!);
+    const path = match && decodeJson(match[2]!);
+    if (typeof name === 'string' && typeof path === 'string') files.push({ name, path });
+  }
+  return files;
+}
+
+/** Removes the notes about folder and time that earlier versions wrote around the user's words. */
+export function stripWorkspaceDirective(text: string): string {
+  let rest = text.trimEnd();
+  if (rest.includes('<zarn_workspace>') || rest.includes('<zarn_time>')) {
+    rest = rest
+      .replace(/^<zarn_workspace>.*<\/zarn_workspace>\r?\n(?:【工作空间】.*\r?\n\r?\n)?/, '')
+      .replace(/(?:\r?\n){2}<zarn_workspace>.*<\/zarn_workspace>\r?\n【工作空间】.*$/, '')
+      .replace(/(?:\r?\n){2}<zarn_time>.*<\/zarn_time>\r?\n【当前时间】.*$/, '');
+  }
+  if (rest.includes('【工作空间】当前项目目录是') || rest.includes('【当前时间】现在是')) {
+    // Only whole lines: the user's own words around them must stay visible and be checked.
+    rest = rest.replace(/^[ \t]*(?:【工作空间】当前项目目录是|【当前时间】现在是).*$/gm, '');
+  }
+  if (rest.startsWith('【工作空间】')) rest = rest.replace(/^.*/, '');
+  return rest.trim();
+}
+
+/** The user's own words in a stored user message. */
+export function restoreVisibleUserText(stored: string): string {
+  const normalised = stripWorkspaceDirective(stored);
+  return parseInjectedContext(normalised)?.text ?? normalised;
+}
+
+/** What the chat shows for the blocks of a stored user message. */
+export function restoreVisibleUserBlocks(blocks: ChatBlock[]): ChatBlock[] {
+  const stored = blocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
+  const context = parseInjectedContext(stored);
+  if (!context) return blocks;
+  return [
+    ...composeUserBlocks(context.text, context),
+    ...context.files.map((file): ChatBlock => ({ type: 'file', name: file.name, url: file.path })),
+    ...blocks.filter((block) => block.type !== 'text' && block.type !== 'file' && block.type !== 'skill'),
+  ];
+}
+
+export interface UserBlockOptions {
+  skillNames?: string[];
+  skillAnchors?: SkillAnchor[];
+  category?: string;
+  categoryIcon?: string;
+}
+
+export function composeUserBlocks(text: string, options: UserBlockOptions = {}): ChatBlock[] {
+  const category = options.category?.trim();
+  const icon = options.categoryIcon?.trim();
+  const lead: ChatBlock[] = category ? [{ type: 'category', name: category, ...(icon && { icon }) }] : [];
+  const anchors = (options.skillAnchors ?? []).filter(isSkillAnchor);
+  if (anchors.length > 0) {
+    const anchored = anchors.map(({ name, offset }) => ({ offset, block: { type: 'skill', name } as const }));
+    return [...lead, ...interleaveBlocks(text, anchored)];
+  }
+  const skills = (options.skillNames ?? []).filter(isNonBlankText).map((name): ChatBlock => ({ type: 'skill', name }));
+  return [...lead, ...skills, { type: 'text', text }];
+}
+
+export interface AnchoredBlock {
+  offset: number;
+  block: ChatBlock;
+}
+
+export function interleaveBlocks(text: string, anchors: AnchoredBlock[]): ChatBlock[] {
+  const blocks: ChatBlock[] = [];
+  const textBlock = (from: number, to?: number): BlockOf<'text'> => ({ type: 'text', text: text.slice(from, to) });
+  let cursor = 0;
+  for (const anchor of anchors.toSorted((a, b) => a.offset - b.offset)) {
+    const position = Math.min(Math.max(anchor.offset, 0), text.length);
+    if (position > cursor) blocks.push(textBlock(cursor, position));
+    blocks.push(anchor.block);
+    cursor = position;
+  }
+  if (cursor < text.length) blocks.push(textBlock(cursor));
+  return blocks;
+}
+
+function decodeJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function entries<T>(value: unknown, accepts: (entry: unknown) => entry is T): T[] {
+  return Array.isArray(value) ? value.filter(accepts) : [];
+}
+
+function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function isNonBlankText(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}
+
+function isComposerContextFile(value: unknown): value is ComposerContextFile {
+  const file = value as Partial<ComposerContextFile> | null;
+  return typeof file?.name === 'string' && typeof file.path === 'string';
+}
+
+function isSkillAnchor(value: unknown): value is SkillAnchor {
+  const anchor = value as Partial<SkillAnchor> | null;
+  return typeof anchor?.name === 'string' && Number.isFinite(anchor.offset);
+}
