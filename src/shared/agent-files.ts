@@ -1,0 +1,21 @@
+import { createHash } from 'node:crypto';
+
+/** Names that the core and the agent program share inside the runtime workspace folder. */
+export const AGENT_CONFIG_FILE = 'config.yaml';
+export const AGENT_ENV_FILE = '.env';
+export const AGENT_SESSIONS_DIR = 'agent/sessions';
+export const SESSION_METADATA_FILE = 'metadata.json';
+/** Tells which packaged files "config.yaml" was last brought up to date with. */
+export const TEMPLATE_STAMP_FILE = '.config-template';
+
+/** Names inside the packaged resources folder of the agent program. */
+export const CONFIG_TEMPLATE_FILE = 'config.yaml';
+export const BUILTIN_RULES_FILE = 'builtin-rules.md';
+
+/** Where an installation keeps the agent program, below its resources folder. */
+export const AGENT_PROGRAM = 'rezuvevoviz/rezuvevoviz.exe';
+export const AGENT_PACKAGED_RESOURCES = 'rezuvevoviz/_internal/rezuvevoviz/resources';
+
+export function templateStamp(template: string, rules: string): string {
+  return createHash('sha256').update(`${template}\0${rules}`).digest('hex');
+}

@@ -1,0 +1,39 @@
+/** What a turn of the local agent leaves behind, piece by piece, as it streams it and as its history returns it. */
+export type AgentRecordType =
+  | 'chat.user'
+  | 'chat.reasoning'
+  | 'chat.delta'
+  | 'chat.tool_call'
+  | 'chat.tool_result'
+  | 'chat.file'
+  /** These three end a turn. */
+  | 'chat.final'
+  | 'chat.error'
+  | 'chat.aborted';
+
+export interface AgentToolCall {
+  name: string;
+  tool_call_id: string;
+  arguments: unknown;
+}
+
+export interface AgentFile {
+  name: string;
+  path: string;
+}
+
+export interface AgentRecord {
+  /** The turn's request id followed by ":user" for the user's words, else by ":assistant#b" and the record's number. */
+  id: string;
+  role: 'user' | 'assistant';
+  /** Seconds since the epoch, with fractions. */
+  timestamp: number;
+  event_type: AgentRecordType;
+  content?: string;
+  tool_call?: AgentToolCall;
+  tool_name?: string;
+  tool_call_id?: string;
+  result?: string;
+  is_error?: boolean;
+  files?: AgentFile[];
+}
