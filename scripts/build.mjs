@@ -1,0 +1,61 @@
+// Bundles the core, the page's bridge script, the interface and the two development programs into build/.
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { prepare, root } from './prepare.mjs';
+
+export async function build({ flavor = 'debug' } = {}) {
+  const esbuild = await import('esbuild');
+  const { build: buildPage } = await import('vite');
+  const out = join(root, 'build');
+  if (existsSync(out)) rmSync(out, { recursive: true });
+
+  const node = {
+    absWorkingDir: root,
+    bundle: true,
+    platform: 'node',
+    target: 'node20',
+    sourcemap: true,
+    logLevel: 'warning',
+    define: { 'process.env.BUILD_FLAVOR': JSON.stringify(flavor) },
+  };
+  await Promise.all([
+    esbuild.build({
+      ...node,
+      entryPoints: ['src/core/app/main.ts'],
+      outfile: 'build/core/main.js',
+      format: 'esm',
+      packages: 'external',
+    }),
+    esbuild.build({
+      ...node,
+      platform: 'browser',
+      target: 'chrome120',
+      entryPoints: { zarn: 'src/shell/page/main.ts' },
+      outdir: 'build/page',
+      format: 'iife',
+      sourcemap: false,
+    }),
+    esbuild.build({
+      ...node,
+      entryPoints: { cloud: 'dev/cloud/main.ts', install: 'dev/install.ts' },
+      outdir: 'build/dev',
+      format: 'esm',
+      packages: 'external',
+    }),
+    esbuild.build({
+      ...node,
+      entryPoints: { agent: 'dev/agent/main.ts' },
+      outdir: 'build/dev',
+      outExtension: { '.js': '.cjs' },
+      format: 'cjs',
+      sourcemap: false,
+    }),
+    buildPage({ configFile: join(root, 'vite.config.ts'), mode: 'production', logLevel: 'warn' }),
+  ]);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  prepare();
+  await build({ flavor: process.argv.includes('--prod') ? 'prod' : 'debug' });
+}

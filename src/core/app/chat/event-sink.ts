@@ -1,0 +1,96 @@
+import type { Log } from '#core/app';
+import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
+import type { TurnBilling, TurnModeration } from './turn-checks.ts';
+
+export interface EventSinkDeps {
+  log: Log;
+  billing: TurnBilling;
+  moderation: TurnModeration;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  clearTrace(conversationId: string): void;
+}
+
+const AUDIT_BY_END = {
+  done: { event: 'conversation.complete', result: 'success' },
+  error: { event: 'conversation.failed', result: 'failed', errorCode: 'STREAM_ERROR' },
+  aborted: { event: 'conversation.abort', result: 'cancelled' },
+} as const;
+
+function serialise(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+}
+
+function moderationText(event: ChatStreamEvent): string {
+  switch (event.type) {
+    case 'delta':
+      return event.text;
+    case 'thinking':
+      return event.delta ?? event.text ?? '';
+    case 'tool':
+      return extractToolModerationText(event);
+    default:
+      return '';
+  }
+}
+
+export function extractToolModerationText(event: EventOf<'tool'>): string {
+  return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
+}
+
+/** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
+export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
+  const { log, billing, moderation, broadcast, clearTrace } = deps;
+
+  const endTurn = (event: TerminalEvent) => {
+    const { conversationId, runId } = event;
+    clearTrace(conversationId);
+    void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
+    log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
+  };
+
+  const forward = (event: ChatStreamEvent) => {
+    if (isTerminalEvent(event)) {
+      const release = (allowed: boolean) => {
+        if (allowed) broadcast(IPC.chat.stream, event);
+      };
+      if (moderation.gateTerminalEvent(event.conversationId, release)) release(true);
+      return;
+    }
+    if (event.type === 'approval' || event.type === 'ask-user') {
+      log.writeAudit({
+        event: event.type === 'approval' ? 'approval.request' : 'ask-user.prompt',
+        source: 'main',
+        result: 'started',
+        conversationId: event.conversationId,
+        requestId: event.runId,
+      });
+    }
+    broadcast(IPC.chat.stream, event);
+  };
+
+  return (event) => {
+    switch (event.type) {
+      case 'conversation-changed':
+        broadcast(IPC.chat.changed, {
+          conversationId: event.conversationId ?? '',
+          ...(event.markUnread === false && { markUnread: false }),
+          ...(event.cron === true && { cron: true }),
+        });
+        return;
+      case 'task-changed':
+      case 'round-cost':
+      case 'cron-changed':
+        return;
+    }
+    if (isTerminalEvent(event)) endTurn(event);
+    if (moderation.isRejected(event.conversationId)) {
+      if (isTerminalEvent(event)) moderation.endRun(event.conversationId);
+      return;
+    }
+    const text = moderationText(event);
+    if (text) moderation.observeStreamText(event.conversationId, text);
+    forward(event);
+  };
+}

@@ -1,0 +1,28 @@
+import type { AreaHandlers } from '#shared/bridge/contract';
+import { type SendDeps, createSend } from './send.ts';
+
+/** The window's operations on conversations. */
+export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
+  const { frameworks, sends, workspaces } = deps;
+  const chatOf = (conversationId: string) => frameworks.conversationFramework(conversationId).chat;
+
+  return {
+    send: createSend(deps),
+    async abort(conversationId) {
+      const stillWaiting = sends.has(conversationId);
+      const called = sends.cancel(conversationId);
+      if (!stillWaiting) called.push(frameworks.conversationFramework(conversationId));
+      for (const framework of called) await framework.chat.abort(conversationId);
+    },
+    listConversations: () => frameworks.listSidebarConversations(),
+    getMessages: (conversationId, limit) => chatOf(conversationId).getMessages(conversationId, limit),
+    getHistoryPage: (conversationId, page) => chatOf(conversationId).getHistoryPage(conversationId, page),
+    async createConversation(title, workspaceId, devuMode) {
+      const projectDir = await workspaces.resolveProjectDir(workspaceId);
+      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode });
+    },
+    renameConversation: (conversationId, title) => chatOf(conversationId).renameConversation(conversationId, title),
+    deleteConversation: (conversationId) => chatOf(conversationId).deleteConversation(conversationId),
+    deleteConversations: (items) => frameworks.deleteConversations(items.map((item) => item.id)),
+  };
+}

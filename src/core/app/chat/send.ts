@@ -1,0 +1,91 @@
+import type { Log } from '#core/app';
+import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
+import type { WorkspaceService } from '#core/workspaces';
+import type { ChatMessage, ChatSendOptions } from '#shared/chat';
+import { errorCode } from '#shared/errors';
+import { isPermissionProfile } from '#shared/permission';
+import type { TurnBilling, TurnModeration } from './turn-checks.ts';
+
+export interface SendDeps {
+  log: Log;
+  frameworks: FrameworkService;
+  sends: PendingChatSends;
+  workspaces: WorkspaceService;
+  billing: TurnBilling;
+  moderation: TurnModeration;
+  /** Ties the agent's model calls to the turn. */
+  setTrace(conversationId: string, traceId: string): void;
+  clearTrace(conversationId: string): void;
+}
+
+type Undo = () => void | Promise<void>;
+
+/** Sends one question: checks it, starts what the turn needs, and hands it to the agent. */
+export function createSend(deps: SendDeps) {
+  const { log, frameworks, sends, workspaces, billing, moderation } = deps;
+
+  const dispatch = async (
+    send: PendingChatSend,
+    conversationId: string,
+    text: string,
+    options: ChatSendOptions,
+    undo: Undo[],
+  ): Promise<ChatMessage> => {
+    const { framework, control } = send;
+    const interactionId = control.requestId;
+    const mode = framework.id === 'cloud' ? 'cloud' : 'local';
+
+    const projectDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    send.check();
+
+    await moderation.checkQuery({ conversationId, mode, query: text, interactionId });
+    send.check();
+
+    if (mode === 'local') {
+      deps.setTrace(conversationId, interactionId);
+      undo.push(() => deps.clearTrace(conversationId));
+    }
+    await billing.startInteraction(conversationId, text, {
+      interactionId,
+      requestFrom: mode === 'local' ? 'pelvoDevu' : 'openzarn',
+      ...(mode === 'cloud' && { traceId: interactionId }),
+    });
+    undo.push(() => billing.endInteraction(conversationId, 'FAILED', interactionId));
+    send.check();
+
+    moderation.beginRun({ conversationId, runId: interactionId, mode });
+    undo.push(() => moderation.endRun(conversationId));
+
+    send.dispatched = true;
+    const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);
+    send.check();
+    return message;
+  };
+
+  return async (conversationId: string, text: string, options: ChatSendOptions): Promise<ChatMessage> => {
+    if (typeof conversationId !== 'string' || !conversationId || typeof text !== 'string') {
+      throw new Error('任务或内容无效');
+    }
+    if (!isPermissionProfile(options?.permissionProfile)) throw new Error('缺少权限模式');
+
+    const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId));
+    const undo: Undo[] = [];
+    const audit = { event: 'conversation.send', source: 'renderer', conversationId, requestId: send.control.requestId };
+    try {
+      await send.ready;
+      send.check();
+      log.writeAudit({
+        ...audit,
+        result: 'started',
+        details: { messageLength: text.length, model: options.model, workspaceId: options.workspaceId },
+      });
+      return await dispatch(send, conversationId, text, options, undo);
+    } catch (error) {
+      for (const step of undo.reverse()) await step();
+      log.writeAudit({ ...audit, result: 'failed', errorCode: errorCode(error) ?? 'SEND_FAILED' });
+      throw error;
+    } finally {
+      send.finish();
+    }
+  };
+}

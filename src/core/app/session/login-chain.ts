@@ -1,0 +1,51 @@
+import { type Log, formatError, setActiveDeviceUid } from '#core/app';
+import type { AuthStatus } from '#shared/account';
+import { SerialQueue } from '#shared/async';
+import type { RuntimeHealth } from '#shared/runtime';
+
+export interface LoginChainDeps {
+  log: Log;
+  runtime: {
+    prepare(): Promise<void>;
+    ensureRunning(): Promise<RuntimeHealth>;
+    clearLoginUid(): Promise<void>;
+  };
+  frameworks: { connectRezuveVoviz(): Promise<boolean> };
+  locker: { clear(): Promise<void> };
+}
+
+/** Brings the services in line with the account whenever its status changes. */
+export function createLoginChain(deps: LoginChainDeps) {
+  const { log, runtime, frameworks, locker } = deps;
+  const clearings = new SerialQueue();
+  let generation = 0;
+
+  const startRuntimeChain = async (isCurrent: () => boolean) => {
+    await runtime.prepare();
+    if (!isCurrent()) return;
+    await runtime.ensureRunning();
+    if (!isCurrent()) return;
+    if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
+  };
+
+  const clearAccount = async () => {
+    await locker.clear();
+    await runtime.clearLoginUid();
+    setActiveDeviceUid(null);
+  };
+
+  return async (status: { phase: AuthStatus['phase'] }): Promise<void> => {
+    const started = ++generation;
+    const isCurrent = () => started === generation;
+    log.info(`[auth-chain] 登录态联动开始: phase=${status.phase}`);
+    try {
+      // What is cleared for one account must be gone before the next one begins.
+      if (status.phase === 'anonymous') await clearings.run(clearAccount);
+      if (status.phase !== 'authenticated') return;
+      await clearings.run(async () => {});
+      if (isCurrent()) await startRuntimeChain(isCurrent);
+    } catch (error) {
+      log.warn(`登录态变化处理失败: ${formatError(error)}`);
+    }
+  };
+}

@@ -1,0 +1,84 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Log, type UserArea, type UserScope, formatError, uidToKey } from '#core/app';
+import { SerialQueue } from '#shared/async';
+
+export interface UserSessionDeps {
+  dataDir: string;
+  log: Log;
+  /** In the order in which a user enters them; he leaves them in reverse. */
+  areas: UserArea[];
+  /** From here on no agent starts until a user has entered. */
+  blockRuntimeStart(): void;
+  /** Deletes the folders that were made for the user outside his data root. */
+  deleteUserFolders(root: string): Promise<void>;
+}
+
+/** The one signed-in user: what has to end and begin when he changes. */
+export class UserSessionCoordinator {
+  readonly #deps: UserSessionDeps;
+  readonly #switches = new SerialQueue();
+  /** Set only once every area has entered: a switch that failed is done again. */
+  #current: { user: UserScope; abort: AbortController } | undefined;
+
+  constructor(deps: UserSessionDeps) {
+    this.#deps = deps;
+  }
+
+  activeUser(): UserScope | undefined {
+    return this.#current?.user;
+  }
+
+  enterUser(uid: string): Promise<void> {
+    const { areas, dataDir, log } = this.#deps;
+    return this.#switches.run(async () => {
+      const key = uidToKey(uid);
+      if (this.#current?.user.key === key) return;
+      log.info(`[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`);
+      this.#deps.blockRuntimeStart();
+      await this.#leaveAreas();
+
+      const abort = new AbortController();
+      const user: UserScope = { uid: uid.trim(), key, root: join(dataDir, 'users', key), signal: abort.signal };
+      try {
+        for (const area of areas) await area.enter(user);
+      } catch (error) {
+        abort.abort();
+        await this.#leaveAreas();
+        throw error;
+      }
+      this.#current = { user, abort };
+      log.info(`[multi-user] 数据根切换完成: users/${key}`);
+    });
+  }
+
+  leaveUser(options: { deleteData?: boolean } = {}): Promise<void> {
+    const { log } = this.#deps;
+    return this.#switches.run(async () => {
+      const user = this.#current?.user;
+      this.#deps.blockRuntimeStart();
+      await this.#leaveAreas();
+      if (!options.deleteData || !user) return;
+      try {
+        await this.#deps.deleteUserFolders(user.root);
+        await rm(user.root, { recursive: true, force: true });
+        log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
+      } catch (error) {
+        log.warn(`[multi-user] 删除用户数据失败（残留可手工清理 ${user.root}）: ${formatError(error)}`);
+      }
+    });
+  }
+
+  /** Safe to repeat: an area that nobody entered has nothing to end. */
+  async #leaveAreas(): Promise<void> {
+    this.#current?.abort.abort();
+    this.#current = undefined;
+    for (const area of [...this.#deps.areas].reverse()) {
+      try {
+        await area.leave();
+      } catch (error) {
+        this.#deps.log.warn(`[multi-user] 断开用户服务失败（继续切换）: ${formatError(error)}`);
+      }
+    }
+  }
+}

@@ -1,0 +1,123 @@
+import { type Log, type UserArea, type UserScope, formatError } from '#core/app';
+import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import type { FrameworkEvent } from '#shared/events';
+import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/runtime';
+import type { AgentFramework, FrameworkEventSink } from './contract.ts';
+import type { FrameworkRegistry } from './registry.ts';
+
+export interface FrameworkServiceDeps {
+  registry: FrameworkRegistry;
+  log: Log;
+  /** A fresh local framework for the user who has just entered. */
+  createLocalFramework(sink: FrameworkEventSink, user: UserScope): AgentFramework;
+  runtime: {
+    probe(): Promise<RuntimeHealth>;
+    ensureRunning(): Promise<RuntimeHealth>;
+    acceptFrameworkHealth(health: FrameworkHealth): void;
+  };
+  /** Where the events of every framework arrive. */
+  onEvent(event: FrameworkEvent): void;
+}
+
+const DELETE_FAILED = '删除失败，请稍后重试。';
+
+/** Owns the frameworks, and knows which of them a conversation belongs to. */
+export class FrameworkService implements UserArea {
+  readonly #deps: FrameworkServiceDeps;
+  #local: AgentFramework | undefined;
+  #switchEpoch = 0;
+
+  constructor(deps: FrameworkServiceDeps) {
+    this.#deps = deps;
+  }
+
+  async enter(user: UserScope): Promise<void> {
+    const { registry, runtime, onEvent } = this.#deps;
+    const framework = this.#deps.createLocalFramework(
+      {
+        onEvent,
+        onHealthChange: (health) => {
+          if (!user.signal.aborted) runtime.acceptFrameworkHealth(health);
+        },
+      },
+      user,
+    );
+    this.#local = framework;
+    registry.register(framework);
+  }
+
+  /** Ends what still runs for the user. */
+  async leave(): Promise<void> {
+    await this.disconnect();
+    this.#local = undefined;
+  }
+
+  async disconnect(): Promise<void> {
+    await this.#local?.disconnect();
+  }
+
+  /** Connects the local agent once its process runs. Never fails. */
+  async connectRezuveVoviz(): Promise<boolean> {
+    const framework = this.#local;
+    if (!framework) return false;
+    try {
+      const { phase } = await this.#deps.runtime.probe();
+      if (phase !== 'running' && phase !== 'connecting') {
+        this.#deps.log.info(`RezuveVoviz 框架已注册（状态: ${phase}）`);
+        return false;
+      }
+      await framework.connect();
+      return true;
+    } catch (error) {
+      this.#deps.log.warn(`RezuveVoviz 注册失败: ${formatError(error)}`);
+      return false;
+    }
+  }
+
+  /** The latest request wins; a switch that fails leaves the former framework active. */
+  async switchFramework(id: FrameworkId): Promise<void> {
+    const { registry, runtime } = this.#deps;
+    const epoch = ++this.#switchEpoch;
+    const previous = registry.list().find((item) => item.active)?.id;
+    await registry.switchTo(id);
+    if (id !== 'rezuvevoviz') return;
+    try {
+      const health = await runtime.ensureRunning();
+      if (health.phase !== 'running' && health.phase !== 'connecting') {
+        throw new Error(health.error || `当前状态: ${health.phase}`);
+      }
+      await this.#local?.connect();
+    } catch (error) {
+      if (epoch === this.#switchEpoch && previous) await registry.switchTo(previous);
+      throw error;
+    }
+  }
+
+  active(): AgentFramework {
+    return this.#deps.registry.active();
+  }
+
+  conversationFramework(_conversationId: string): AgentFramework {
+    return this.#local ?? this.active();
+  }
+
+  /** Newest first. */
+  async listSidebarConversations(): Promise<Conversation[]> {
+    const rows = (await this.#local?.chat.listConversations()) ?? [];
+    return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
+  }
+
+  async deleteConversations(ids: string[]): Promise<DeleteConversationsResult> {
+    const result: DeleteConversationsResult = { deletedIds: [], failed: [] };
+    for (const id of new Set(ids)) {
+      try {
+        await this.conversationFramework(id).chat.deleteConversation(id);
+        result.deletedIds.push(id);
+      } catch (error) {
+        result.failed.push({ id, error: errorMessage(error) || DELETE_FAILED });
+      }
+    }
+    return result;
+  }
+}

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentFramework, ChatSendControl } from './contract.ts';
+import { FrameworkError } from './errors.ts';
+
+/** One send on its way to a framework. */
+export interface PendingChatSend {
+  readonly framework: AgentFramework;
+  readonly control: ChatSendControl;
+  /** Set just before the framework is called. */
+  dispatched: boolean;
+  /** Settled once every send that was open when this one began has finished. */
+  readonly ready: Promise<void>;
+  /** Fails once the send was cancelled. */
+  check(): void;
+  finish(): void;
+}
+
+interface OpenSend extends PendingChatSend {
+  cancel(): void;
+  done: Promise<void>;
+}
+
+/** Keeps the sends of one conversation in their order. */
+export class PendingChatSends {
+  readonly #open = new Map<string, Set<OpenSend>>();
+
+  begin(conversationId: string, framework: AgentFramework): PendingChatSend {
+    const sends = this.#open.get(conversationId) ?? new Set();
+    this.#open.set(conversationId, sends);
+
+    const abort = new AbortController();
+    let settle = () => {};
+    const done = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    const send: OpenSend = {
+      framework,
+      control: { requestId: randomUUID(), signal: abort.signal },
+      dispatched: false,
+      ready: Promise.all([...sends].map((earlier) => earlier.done)).then(() => undefined),
+      done,
+      cancel: () => abort.abort(new FrameworkError('任务已取消', 'CANCELLED')),
+      check: () => abort.signal.throwIfAborted(),
+      finish: () => {
+        sends.delete(send);
+        if (sends.size === 0 && this.#open.get(conversationId) === sends) this.#open.delete(conversationId);
+        settle();
+      },
+    };
+    sends.add(send);
+    return send;
+  }
+
+  has(conversationId: string): boolean {
+    return this.#open.has(conversationId);
+  }
+
+  /** Cancels every open send and answers the frameworks that were already called. */
+  cancel(conversationId: string): AgentFramework[] {
+    const sends = [...(this.#open.get(conversationId) ?? [])];
+    for (const send of sends) send.cancel();
+    return [...new Set(sends.filter((send) => send.dispatched).map((send) => send.framework))];
+  }
+}

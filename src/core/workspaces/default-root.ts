@@ -1,0 +1,112 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Log, formatError, writeFileAtomic } from '#core/app';
+import { errorMessage } from '#shared/errors';
+import type { FolderRules } from './paths.ts';
+
+const WORKSPACE_ROOT_FOLDER = 'PelvoDevu工作空间';
+const PREFERRED_FALLBACK_DRIVE = 'D';
+const ENSURE_TIMEOUT_MS = 3000;
+
+/** A slow or unreachable disk costs at most the limit; a folder that can't be written counts as a failure. */
+async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
+  const make = async () => {
+    await mkdir(folder, { recursive: true });
+    const probe = join(folder, '.pelvodevu-write-probe');
+    await writeFile(probe, 'ok');
+    await rm(probe, { force: true });
+  };
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`创建目录超时（${timeoutMs}ms）: ${folder}`)), timeoutMs);
+  });
+  try {
+    await Promise.race([make(), limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export interface DefaultRootDeps {
+  documentsDir: string;
+  folders: FolderRules;
+  log: Log;
+}
+
+/** The folder below which the application makes task folders. */
+export class DefaultRoot {
+  readonly #deps: DefaultRootDeps;
+  #registryDir: string;
+  #current: string;
+
+  constructor(deps: DefaultRootDeps, registryDir: string) {
+    this.#deps = deps;
+    this.#registryDir = registryDir;
+    this.#current = this.#resolve();
+  }
+
+  get path(): string {
+    return this.#current;
+  }
+
+  setRegistryDir(registryDir: string): void {
+    this.#registryDir = registryDir;
+    this.#current = this.#resolve();
+  }
+
+  /** Makes the root, falling back to another place when the preferred one can't be used. */
+  async ensure(): Promise<string> {
+    let failure: unknown;
+    for (const candidate of this.#candidates()) {
+      try {
+        await mkdirBounded(candidate, ENSURE_TIMEOUT_MS);
+      } catch (error) {
+        failure = error;
+        continue;
+      }
+      if (!this.#deps.folders.same(candidate, this.#current)) await this.#fallBack(candidate, failure);
+      return this.#current;
+    }
+    throw failure ?? new Error('无法创建默认工作空间目录');
+  }
+
+  async #fallBack(folder: string, failure: unknown): Promise<void> {
+    const reason = failure ? errorMessage(failure) : '首选目录不可用';
+    this.#deps.log.warn(`[workspace] 默认工作空间目录改用 ${folder}（原目录 ${this.#current}）: ${reason}`);
+    this.#current = folder;
+    if (this.#configured()) return;
+    try {
+      await writeFileAtomic(this.#configFile, JSON.stringify(folder));
+    } catch (error) {
+      this.#deps.log.warn(`[workspace] 默认工作空间目录未能记录: ${formatError(error)}`);
+    }
+  }
+
+  get #configFile(): string {
+    return join(this.#registryDir, 'default-workspace-root.json');
+  }
+
+  #resolve(): string {
+    const configured = this.#configured();
+    return configured ? this.#deps.folders.path.resolve(configured) : join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
+  }
+
+  #configured(): string {
+    try {
+      const value: unknown = JSON.parse(readFileSync(this.#configFile, 'utf8'));
+      return typeof value === 'string' ? value.trim() : '';
+    } catch {
+      return '';
+    }
+  }
+
+  #candidates(): string[] {
+    const { folders } = this.#deps;
+    const drive = `${PREFERRED_FALLBACK_DRIVE}:\\`;
+    const candidates = [this.#current];
+    if (folders.path.sep === '\\' && existsSync(drive)) candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
+    candidates.push(join(this.#registryDir, WORKSPACE_ROOT_FOLDER));
+    return candidates.filter((folder, index) => candidates.findIndex((other) => folders.same(other, folder)) === index);
+  }
+}

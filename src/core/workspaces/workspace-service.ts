@@ -1,0 +1,248 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { type Log, type UserArea, type UserScope, formatError, readTextFile, setAside, writeFileAtomic } from '#core/app';
+import type { Platform } from '#shell';
+import { SerialQueue, delay } from '#shared/async';
+import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
+import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/workspace-names';
+import { DefaultRoot } from './default-root.ts';
+import { FolderRules, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
+
+const REMOVE_ANSWER_MS = 3000;
+const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
+const KINDS = ['cron', 'user', 'default'];
+const ORIGINS = ['app-created', 'user-registered'];
+
+export interface WorkspaceServiceDeps {
+  platform: Platform;
+  log: Log;
+  dataDir: string;
+}
+
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}
+
+function isWorkspaceRecord(value: unknown): value is Workspace {
+  if (typeof value !== 'object' || value === null) return false;
+  const record = value as Record<string, unknown>;
+  return (
+    ['id', 'name', 'hostPath', 'runtimePath'].every((field) => typeof record[field] === 'string') &&
+    (record.kind === undefined || KINDS.includes(record.kind as string)) &&
+    (record.origin === undefined || ORIGINS.includes(record.origin as string))
+  );
+}
+
+/** The folders in which the agent may work, kept in "workspaces.json" of the signed-in user. */
+export class WorkspaceService implements UserArea {
+  readonly #deps: WorkspaceServiceDeps;
+  readonly #folders: FolderRules;
+  readonly #defaultRoot: DefaultRoot;
+  readonly #changes = new SerialQueue();
+  #baseDir: string;
+
+  constructor(deps: WorkspaceServiceDeps) {
+    this.#deps = deps;
+    this.#baseDir = deps.dataDir;
+    this.#folders = new FolderRules(deps.platform.path);
+    this.#defaultRoot = new DefaultRoot(
+      { documentsDir: deps.platform.documentsDir, folders: this.#folders, log: deps.log },
+      deps.dataDir,
+    );
+  }
+
+  async enter(user: UserScope): Promise<void> {
+    this.#setBaseDir(user.root);
+  }
+
+  async leave(): Promise<void> {
+    this.#setBaseDir(this.#deps.dataDir);
+  }
+
+  #setBaseDir(dir: string): void {
+    this.#baseDir = dir;
+    this.#defaultRoot.setRegistryDir(dir);
+  }
+
+  async list(): Promise<Workspace[]> {
+    return this.#load(this.#baseDir);
+  }
+
+  create(rawName: string, hostPath?: string): Promise<Workspace> {
+    const baseDir = this.#baseDir;
+    return this.#changes.run(async () => {
+      const name = normalizeWorkspaceName(rawName);
+      const known = await this.#load(baseDir);
+      if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
+
+      const chosen = hostPath?.trim();
+      const folder = chosen
+        ? this.#folders.path.resolve(chosen)
+        : this.#folders.path.join(await this.#defaultRoot.ensure(), name);
+      const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
+      if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
+        throw new Error('该文件夹已是工作空间');
+      }
+
+      const id = this.#folders.workspaceId(folder);
+      return this.#register(baseDir, { id, name, hostPath: folder, runtimePath: folder, origin });
+    });
+  }
+
+  /** A folder of its own for a task that was started without a workspace. */
+  createDefaultTaskWorkspace(): Promise<Workspace> {
+    const baseDir = this.#baseDir;
+    return this.#changes.run(async () => {
+      const folder = this.#folders.path.join(await this.#defaultRoot.ensure(), formatTaskFolder(Date.now()));
+      await mkdir(folder, { recursive: true });
+      return this.#register(baseDir, {
+        id: this.#folders.workspaceId(folder),
+        name: DEFAULT_TASK_WORKSPACE_NAME,
+        hostPath: folder,
+        runtimePath: windowsToRuntimeHost(folder),
+        kind: 'default',
+        origin: 'app-created',
+      });
+    });
+  }
+
+  async pathExists(id: string): Promise<boolean> {
+    const workspace = (await this.list()).find((item) => item.id === id);
+    return workspace ? this.#isFolder(workspace.hostPath) : false;
+  }
+
+  /** Makes the registered folder again when it has gone. */
+  async ensureHostDir(id: string): Promise<boolean> {
+    const workspace = (await this.list()).find((item) => item.id === id);
+    if (!workspace) return false;
+    await mkdir(workspace.hostPath, { recursive: true });
+    return this.#isFolder(workspace.hostPath);
+  }
+
+  /** The host folder of a turn; only folders that are registered count. */
+  async resolveProjectDir(workspaceId?: string, projectDir?: string): Promise<string | undefined> {
+    const known = await this.list();
+    if (projectDir?.trim()) {
+      const named = known.find((workspace) => this.#folders.same(workspace.hostPath, projectDir));
+      if (named) return named.hostPath;
+      this.#deps.log.warn(`[ipc] 拒绝未登记的 projectDir（已按 workspaceId 回退解析）: ${projectDir}`);
+    }
+    return known.find((workspace) => workspace.id === workspaceId)?.hostPath;
+  }
+
+  async remove(id: string): Promise<void> {
+    if (!id.trim()) throw new Error('工作空间 id 无效');
+    const baseDir = this.#baseDir;
+    const removed = await this.#changes.run(async () => {
+      const known = await this.#load(baseDir);
+      const workspace = known.find((item) => item.id === id);
+      if (workspace) await this.#save(baseDir, known.filter((item) => item !== workspace));
+      return workspace;
+    });
+    if (!removed) return;
+    if (removed.origin !== 'app-created') {
+      this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
+      return;
+    }
+    await Promise.race([this.#deleteFolder(removed.hostPath), delay(REMOVE_ANSWER_MS)]);
+  }
+
+  /** Removes the task folders that the application made for a user who takes his data away. */
+  async clearDefaultWorkspaces(baseDir: string): Promise<void> {
+    const known = await this.#load(baseDir);
+    const defaults = known.filter((workspace) => workspace.kind === 'default');
+    if (defaults.length === 0) return;
+    await this.#save(baseDir, known.filter((workspace) => workspace.kind !== 'default'));
+    for (const workspace of defaults) await this.#deleteFolder(workspace.hostPath);
+  }
+
+  async #checkChosenFolder(folder: string): Promise<'user-registered'> {
+    const found = await stat(folder).catch((error: unknown) => {
+      if (isMissing(error)) throw new Error('所选文件夹不存在');
+      throw error;
+    });
+    if (!found.isDirectory()) throw new Error('请选择一个文件夹');
+    return 'user-registered';
+  }
+
+  /** A folder that was there before, with files in it, stays the user's own. */
+  async #makeNamedFolder(folder: string): Promise<Workspace['origin']> {
+    await mkdir(folder, { recursive: true });
+    return (await readdir(folder)).length > 0 ? 'user-registered' : 'app-created';
+  }
+
+  async #isFolder(path: string): Promise<boolean> {
+    try {
+      return (await stat(path)).isDirectory();
+    } catch (error) {
+      if (isMissing(error)) return false;
+      throw error;
+    }
+  }
+
+  #registryFile(baseDir: string): string {
+    return join(baseDir, 'workspaces.json');
+  }
+
+  async #load(baseDir: string): Promise<Workspace[]> {
+    const file = this.#registryFile(baseDir);
+    const text = await readTextFile(file);
+    if (text === undefined) return [];
+    let stored: unknown;
+    try {
+      stored = JSON.parse(text);
+    } catch {
+      // Told once; from then on the list starts anew, with the old file at hand.
+      const kept = await setAside(file);
+      throw new Error(`工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`);
+    }
+    if (!Array.isArray(stored)) return [];
+    return stored.filter(isWorkspaceRecord).map((record) => ({
+      ...record,
+      origin: record.origin ?? (record.kind === 'cron' || record.kind === 'default' ? 'app-created' : 'user-registered'),
+    }));
+  }
+
+  async #save(baseDir: string, workspaces: Workspace[]): Promise<void> {
+    await writeFileAtomic(this.#registryFile(baseDir), JSON.stringify(workspaces, null, 2));
+  }
+
+  async #register(baseDir: string, workspace: Workspace): Promise<Workspace> {
+    const others = (await this.#load(baseDir)).filter(
+      (item) => item.id !== workspace.id && !this.#folders.same(item.hostPath, workspace.hostPath),
+    );
+    await this.#save(baseDir, [workspace, ...others]);
+    return workspace;
+  }
+
+  #isProtected(folder: string): boolean {
+    const home = homedir();
+    const system = ['SystemRoot', 'ProgramFiles', 'ProgramFiles(x86)'].map((name) => process.env[name]);
+    return [home, ...HOME_FOLDERS.map((name) => join(home, name)), ...system].some(
+      (path) => path && this.#folders.same(path, folder),
+    );
+  }
+
+  async #deleteFolder(hostPath: string): Promise<void> {
+    const folder = this.#folders.path.resolve(hostPath.trim());
+    if (!hostPath.trim() || this.#folders.isRoot(folder) || this.#folders.same(folder, this.#defaultRoot.path)) return;
+    if (this.#isProtected(folder)) {
+      this.#deps.log.warn(`[workspace] 拒绝删除受保护目录: ${folder}`);
+      return;
+    }
+    try {
+      if (!(await this.#isFolder(folder))) return;
+      // Out of the way first: a workspace of the same name made meanwhile keeps its files.
+      const doomed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
+      await rename(folder, doomed);
+      await rm(doomed, { recursive: true, force: true });
+    } catch (error) {
+      if (isMissing(error)) return;
+      this.#deps.log.warn(
+        `[workspace] 删除工作空间目录失败（已忽略，不影响移除登记）: ${folder} ${formatError(error)}`,
+      );
+    }
+  }
+}

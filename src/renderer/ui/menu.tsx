@@ -1,0 +1,53 @@
+import { Menu as Base } from '@base-ui/react/menu';
+import { Check } from 'lucide-react';
+import type { ReactElement, ReactNode } from 'react';
+import styles from './menu.module.css';
+
+interface MenuProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  side?: 'top' | 'bottom';
+  align?: 'start' | 'end';
+  onOpenChange?(open: boolean): void;
+  children: ReactNode;
+}
+
+export function Menu({ trigger, side = 'bottom', align = 'start', onOpenChange, children }: MenuProps) {
+  return (
+    <Base.Root modal={false} onOpenChange={onOpenChange}>
+      <Base.Trigger render={trigger} />
+      <Base.Portal>
+        <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
+          <Base.Popup className={styles.popup}>{children}</Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+interface MenuItemProps {
+  icon?: ReactNode;
+  hint?: ReactNode;
+  checked?: boolean;
+  danger?: boolean;
+  disabled?: boolean;
+  onSelect(): void;
+  children: ReactNode;
+}
+
+export function MenuItem({ icon, hint, checked, danger, disabled, onSelect, children }: MenuItemProps) {
+  return (
+    <Base.Item className={`${styles.item} ${danger ? styles.danger : ''}`} disabled={disabled} onClick={onSelect}>
+      {icon}
+      <span className={styles.label}>
+        {children}
+        {hint && <span className={styles.hint}>{hint}</span>}
+      </span>
+      {checked && <Check />}
+    </Base.Item>
+  );
+}
+
+export function MenuSeparator() {
+  return <Base.Separator className={styles.separator} />;
+}

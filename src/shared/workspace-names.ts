@@ -1,0 +1,18 @@
+const FORBIDDEN_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f]/;
+const RESERVED_NAMES = /^(?:\.|\.\.|con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])(?:\..*)?$/i;
+
+/** The trimmed name; fails with a message for the user when a folder could not bear it. */
+export function normalizeWorkspaceName(raw: string): string {
+  const name = raw.trim();
+  if (!name) throw new Error('请输入工作空间名称');
+  if (name.length > 40) throw new Error('工作空间名称不能超过 40 个字符');
+  if (FORBIDDEN_CHARACTERS.test(name)) throw new Error('名称不能包含 < > : " / \\ | ? * 等字符');
+  if (name === '.' || name === '..') throw new Error('该名称不能用于 Windows 文件夹');
+  if (name.endsWith('.')) throw new Error('名称不能以句点或空格结尾');
+  if (RESERVED_NAMES.test(name)) throw new Error('该名称不能用于 Windows 文件夹');
+  return name;
+}
+
+export function sameWorkspaceName(a: string, b: string): boolean {
+  return a.localeCompare(b, undefined, { sensitivity: 'accent' }) === 0;
+}
