@@ -12,8 +12,8 @@ export const TEMPLATE_STAMP_FILE = '.config-template';
 export const CONFIG_TEMPLATE_FILE = 'config.yaml';
 export const BUILTIN_RULES_FILE = 'builtin-rules.md';
 
-/** Where an installation keeps the agent program, below its resources folder. */
-export const AGENT_PROGRAM = 'rezuvevoviz/rezuvevoviz.exe';
+/** Where an installation keeps the agent program, below its resources folder; the system adds its ending. */
+export const AGENT_PROGRAM = 'rezuvevoviz/rezuvevoviz';
 export const AGENT_PACKAGED_RESOURCES = 'rezuvevoviz/_internal/rezuvevoviz/resources';
 
 export function templateStamp(template: string, rules: string): string {
