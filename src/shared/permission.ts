@@ -1,6 +1,14 @@
-export type PermissionProfile = 'default' | 'auto_approve' | 'full_access';
+/** From the strictest to the freest. */
+const PROFILES = ['default', 'auto_approve', 'full_access'] as const;
+
+export type PermissionProfile = (typeof PROFILES)[number];
 export const DEFAULT_SESSION_PERMISSION: PermissionProfile = 'default';
 
 export function isPermissionProfile(value: unknown): value is PermissionProfile {
-  return value === 'default' || value === 'auto_approve' || value === 'full_access';
+  return (PROFILES as readonly unknown[]).includes(value);
+}
+
+export function strictestProfile(profiles: Iterable<PermissionProfile>): PermissionProfile | undefined {
+  const given = new Set(profiles);
+  return PROFILES.find((profile) => given.has(profile));
 }

@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/app';
+import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent-files';
+import { SerialQueue } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import type { PermissionProfile } from '#shared/permission';
+import type { AgentControl, AgentFiles } from '../contract.ts';
+import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
+import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
+import { upsertPermissionsForProfile } from './permissions-section.ts';
+import { waitForTemplateStamp } from './template-stamp.ts';
+
+const STAMP_TIMEOUT_MS = 15_000;
+
+export interface AgentConfigDeps {
+  agent: AgentControl;
+  modelEndpoint(): AgentModelEndpoint;
+  log: Log;
+}
+
+/** Keeps the agent's settings files in line with what the user chose. */
+export class AgentConfig implements AgentFiles {
+  readonly #deps: AgentConfigDeps;
+  readonly #edits = new SerialQueue();
+  /** The permissions as they were last written, and for which user's file. */
+  #written: { file: string; profile: PermissionProfile } | undefined;
+
+  constructor(deps: AgentConfigDeps) {
+    this.#deps = deps;
+  }
+
+  async prepare(): Promise<void> {
+    await this.ensureConfigFile();
+    await this.syncModelEndpoint();
+  }
+
+  async settle(): Promise<void> {
+    const { agent, log } = this.#deps;
+    const folders = { workspaceDir: agent.workspaceDir(), packagedResourcesDir: agent.packagedResourcesDir() };
+    await waitForTemplateStamp(folders, log, STAMP_TIMEOUT_MS);
+    if (this.#written?.file === this.#configFile()) await this.applyPermissionProfile(this.#written.profile);
+  }
+
+  async ensureConfigFile(): Promise<void> {
+    const { agent, log } = this.#deps;
+    try {
+      const file = this.#configFile();
+      if ((await readTextFile(file)) !== undefined) return;
+      const templateFile = join(agent.packagedResourcesDir(), CONFIG_TEMPLATE_FILE);
+      const template = await readTextFile(templateFile);
+      if (template === undefined) {
+        log.warn(`[dovrin] 未找到 config.yaml 模板: ${templateFile}`);
+      } else {
+        await writeFileAtomic(file, template);
+        log.info('[dovrin] 已从模板拷贝 config.yaml 到用户目录');
+      }
+      await this.applyPermissionProfile('auto_approve');
+    } catch (error) {
+      log.warn(`[dovrin] 用户配置初始化失败: ${formatError(error)}`);
+    }
+  }
+
+  /** Answers whether the file changed, so that the agent has to read its permissions again. */
+  async applyPermissionProfile(profile: PermissionProfile): Promise<boolean> {
+    const { log } = this.#deps;
+    const file = this.#configFile();
+    const knobs = resolveDovrinPermissionConfig(profile);
+    try {
+      const changed = await this.#edit(file, (text) => upsertPermissionsForProfile(text, knobs));
+      this.#written = { file, profile };
+      if (changed) log.info(`[dovrin] permissions 已按档位写入系统 yaml: ${profile}`);
+      return changed;
+    } catch (error) {
+      log.warn(`[dovrin] permissions 档位写入失败: ${formatError(error)}`);
+      throw new Error(`权限模式未能生效: ${errorMessage(error)}`, { cause: error });
+    }
+  }
+
+  /** Answers whether the file changed: the agent reads it only when it starts. */
+  async syncModelEndpoint(): Promise<boolean> {
+    const file = join(this.#deps.agent.workspaceDir(), AGENT_ENV_FILE);
+    return this.#edit(file, (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
+  }
+
+  #configFile(): string {
+    return join(this.#deps.agent.workspaceDir(), AGENT_CONFIG_FILE);
+  }
+
+  #edit(file: string, patch: (text: string) => string): Promise<boolean> {
+    return this.#edits.run(async () => {
+      const text = (await readTextFile(file)) ?? '';
+      const patched = patch(text);
+      if (patched === text) return false;
+      await writeFileAtomic(file, patched);
+      return true;
+    });
+  }
+}

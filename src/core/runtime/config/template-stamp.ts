@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { type Log, readTextFile } from '#core/app';
+import {
+  BUILTIN_RULES_FILE,
+  CONFIG_TEMPLATE_FILE,
+  TEMPLATE_STAMP_FILE,
+  templateStamp,
+} from '#shared/agent-files';
+import { delay } from '#shared/async';
+
+const POLL_MS = 50;
+
+export interface StampFolders {
+  workspaceDir: string;
+  packagedResourcesDir: string;
+}
+
+/** Waits until the agent has brought its configuration up to date with the packaged template. */
+export async function waitForTemplateStamp(folders: StampFolders, log: Log, timeoutMs: number): Promise<boolean> {
+  const template = await readTextFile(join(folders.packagedResourcesDir, CONFIG_TEMPLATE_FILE));
+  if (template === undefined) return true;
+  const rules = await readTextFile(join(folders.packagedResourcesDir, BUILTIN_RULES_FILE));
+  const expected = templateStamp(template, rules ?? '');
+  const isAligned = async () =>
+    (await readTextFile(join(folders.workspaceDir, TEMPLATE_STAMP_FILE)))?.trim() === expected;
+
+  if (await isAligned()) return true;
+  log.info('[dovrin] 等待 Agent 写完模板戳后再打回管道…');
+  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; ) {
+    await delay(POLL_MS);
+    if (await isAligned()) {
+      log.info('[dovrin] 模板戳已对齐');
+      return true;
+    }
+  }
+  log.warn('[dovrin] 等待模板戳超时，仍打回运行时补丁');
+  return false;
+}
