@@ -20,9 +20,11 @@ export interface Platform {
   /** The address of a private local channel: a named pipe or a socket file. */
   pipePath(key: string): string;
 
+  /** Whether children must be started as leaders of a group, by which `killTree` finds all they started. */
+  readonly childrenLeadGroups: boolean;
   /** Ends a process and everything it started. Never fails. */
   killTree(pid: number): Promise<void>;
-  listProcesses(imageName: string): Promise<ProcessEntry[]>;
+  listProcesses(...imageNames: string[]): Promise<ProcessEntry[]>;
   isAlive(pid: number): boolean;
 
   /** Encryption bound to the system's user; fails when it is unavailable. */

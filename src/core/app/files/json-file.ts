@@ -1,0 +1,23 @@
+import { readTextFile, setAside } from './atomic-file.ts';
+
+/** A damaged file is set aside and reads as missing; `parse` answers undefined for content that isn't valid. */
+export async function readJsonFile<T>(path: string, parse: (value: unknown) => T | undefined): Promise<T | undefined> {
+  const text = await readTextFile(path);
+  if (text === undefined) return undefined;
+  const value = parseText(text, parse);
+  if (value === undefined) {
+    const aside = await setAside(path);
+    process.emitWarning(`损坏的文件已移开: ${path} -> ${aside}`, 'DamagedFile');
+  }
+  return value;
+}
+
+function parseText<T>(text: string, parse: (value: unknown) => T | undefined): T | undefined {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  return parse(value);
+}

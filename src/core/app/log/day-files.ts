@@ -1,0 +1,70 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { logDayKey } from './times.ts';
+
+export const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_OPEN_FILES = 16;
+
+interface OpenFile {
+  handle: number;
+  size: number;
+}
+
+/**
+ * Appends text to the files of the current day's folder. Writes are synchronous, so that the last
+ * lines before a crash are there; files stay open, as opening one for each line is slow on Windows.
+ */
+export class DayFiles {
+  readonly #root: string;
+  #day = '';
+  readonly #open = new Map<string, OpenFile>();
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  append(now: Date, name: string, text: string): void {
+    const day = logDayKey(now);
+    if (day !== this.#day) {
+      this.close();
+      this.#day = day;
+    }
+    const bytes = Buffer.from(text);
+    let file = this.#file(name);
+    if (file.size > 0 && file.size + bytes.length > MAX_BYTES) {
+      this.#closeFile(name, file);
+      const path = this.path(name);
+      renameSync(path, path.replace(/(\.[^./\\]*)?$/, '.old$1'));
+      file = this.#file(name);
+    }
+    writeSync(file.handle, bytes);
+    file.size += bytes.length;
+  }
+
+  path(name: string): string {
+    return join(this.#root, this.#day, name);
+  }
+
+  /** Later lines open their files again. */
+  close(): void {
+    for (const [name, file] of this.#open) this.#closeFile(name, file);
+  }
+
+  #file(name: string): OpenFile {
+    const open = this.#open.get(name);
+    if (open) return open;
+    const [oldest] = this.#open;
+    if (oldest && this.#open.size >= MAX_OPEN_FILES) this.#closeFile(...oldest);
+    const path = this.path(name);
+    mkdirSync(dirname(path), { recursive: true });
+    const handle = openSync(path, 'a', 0o600);
+    const file = { handle, size: fstatSync(handle).size };
+    this.#open.set(name, file);
+    return file;
+  }
+
+  #closeFile(name: string, file: OpenFile): void {
+    this.#open.delete(name);
+    closeSync(file.handle);
+  }
+}

@@ -1,0 +1,21 @@
+// Logs are dated in China's time wherever the computer stands: a fixed offset without daylight saving.
+const OFFSET_MS = 8 * 60 * 60 * 1000;
+
+function shifted(time: Date): string {
+  return new Date(time.getTime() + OFFSET_MS).toISOString();
+}
+
+/** "2024-03-07" */
+export function logDayKey(time: Date): string {
+  return shifted(time).slice(0, 10);
+}
+
+/** "2024-03-07 00:00:00.000" */
+export function formatLogTime(time = new Date()): string {
+  return shifted(time).slice(0, 23).replace('T', ' ');
+}
+
+/** "20240307T000000" */
+export function formatLogPipeTime(time = new Date()): string {
+  return shifted(time).slice(0, 19).replaceAll(/[-:]/g, '');
+}

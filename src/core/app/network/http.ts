@@ -1,0 +1,45 @@
+import { request as httpRequestOf, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
+import { request as httpsRequestOf } from 'node:https';
+import { text } from 'node:stream/consumers';
+import { tlsOptions } from './trust.ts';
+
+export interface HttpOptions {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+
+export interface HttpResponse {
+  status: number;
+  headers: IncomingHttpHeaders;
+  text: string;
+}
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+
+/** One request, answered whole whatever its status; fails only when no whole answer came in time. */
+export async function httpRequest(url: string, options: HttpOptions = {}): Promise<HttpResponse> {
+  const timeout = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
+  const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
+  try {
+    const response = await send(new URL(url), options, signal);
+    return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
+  } catch (error) {
+    signal.throwIfAborted();
+    throw error;
+  }
+}
+
+function send(url: URL, options: HttpOptions, signal: AbortSignal): Promise<IncomingMessage> {
+  const { method = 'GET', headers, body } = options;
+  return new Promise((resolve, reject) => {
+    const request =
+      url.protocol === 'https:'
+        ? httpsRequestOf(url, { method, headers, signal, ...tlsOptions() }, resolve)
+        : httpRequestOf(url, { method, headers, signal }, resolve);
+    request.on('error', reject);
+    request.end(body);
+  });
+}

@@ -1,0 +1,34 @@
+const ENV_ALLOWLIST = [
+  'SystemRoot',
+  'PATH',
+  'TEMP',
+  'TMP',
+  'USERPROFILE',
+  'APPDATA',
+  'LOCALAPPDATA',
+  'ComSpec',
+  'ProgramData',
+  'ProgramFiles',
+  'ProgramFiles(x86)',
+  'WINDIR',
+  'SystemDrive',
+  'NUMBER_OF_PROCESSORS',
+  'PATHEXT',
+  'PSModulePath',
+  'TZ',
+  'HOMEDRIVE',
+  'HOMEPATH',
+  'PUBLIC',
+];
+
+/** The environment of an agent child: what the system needs and the overrides, no token or switch of the core's own. */
+export function buildRuntimeEnv(
+  overrides: Record<string, string>,
+  source: NodeJS.ProcessEnv = process.env,
+): Record<string, string> {
+  const inherited = ENV_ALLOWLIST.flatMap((name) => {
+    const value = source[name];
+    return value === undefined ? [] : [[name, value] as const];
+  });
+  return { ...Object.fromEntries(inherited), ...overrides };
+}

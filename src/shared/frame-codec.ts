@@ -1,0 +1,112 @@
+/** Messages between local processes: a 4-byte little-endian length, then the UTF-8 text of one JSON value. */
+
+export const FRAME_MAX_BYTES = 64 * 1024 * 1024;
+
+const HEADER_BYTES = 4;
+
+export class FrameCodecError extends Error {
+  /** The values of the frames that came whole before the bad one. */
+  readonly values: unknown[];
+
+  constructor(message: string, values: unknown[] = []) {
+    super(message);
+    this.name = 'FrameCodecError';
+    this.values = values;
+  }
+}
+
+export function encodeFrame(value: unknown): Buffer {
+  const text = JSON.stringify(value) as string | undefined;
+  if (!text) throw new FrameCodecError('帧负载为空（JSON 序列化异常）');
+  const length = Buffer.byteLength(text);
+  if (length > FRAME_MAX_BYTES) throw new FrameCodecError(`帧负载超长: ${length} > ${FRAME_MAX_BYTES}`);
+  const frame = Buffer.allocUnsafe(HEADER_BYTES + length);
+  frame.writeUInt32LE(length);
+  frame.write(text, HEADER_BYTES);
+  return frame;
+}
+
+/** Reads the frames of one stream. After an error, an empty chunk brings out the frames behind the bad one. */
+export class FrameDecoder {
+  readonly #maxBytes: number;
+  // Joined once per frame: joining at every chunk would cost the square of a frame's length.
+  #chunks: Buffer[] = [];
+  #buffered = 0;
+  /** The announced length of the frame whose body is awaited. */
+  #length: number | undefined;
+  /** Bytes of a refused body that are still to come. */
+  #refused = 0;
+
+  constructor(maxBytes = FRAME_MAX_BYTES) {
+    this.#maxBytes = maxBytes;
+  }
+
+  feed(chunk: Buffer): unknown[] {
+    this.#append(chunk);
+    const values: unknown[] = [];
+    for (;;) {
+      if (this.#length === undefined) {
+        if (this.#buffered < HEADER_BYTES) return values;
+        this.#length = this.#acceptLength(this.#take(HEADER_BYTES).readUInt32LE(), values);
+      }
+      if (this.#buffered < this.#length) return values;
+      const body = this.#take(this.#length);
+      this.#length = undefined;
+      values.push(parseBody(body, values));
+    }
+  }
+
+  /** Received bytes that don't form a whole frame yet. */
+  pendingBytes(): number {
+    return this.#buffered + (this.#length === undefined ? 0 : HEADER_BYTES);
+  }
+
+  #acceptLength(length: number, values: unknown[]): number {
+    if (length === 0) {
+      this.#take(this.#buffered);
+      throw new FrameCodecError('帧长度为 0（协议错误）', values);
+    }
+    if (length > this.#maxBytes) {
+      const received = Math.min(length, this.#buffered);
+      this.#take(received);
+      this.#refused = length - received;
+      throw new FrameCodecError(`帧负载超长: ${length} > ${this.#maxBytes}`, values);
+    }
+    return length;
+  }
+
+  #append(chunk: Buffer): void {
+    const refused = Math.min(this.#refused, chunk.length);
+    this.#refused -= refused;
+    if (chunk.length === refused) return;
+    this.#chunks.push(chunk.subarray(refused));
+    this.#buffered += chunk.length - refused;
+  }
+
+  #take(size: number): Buffer {
+    const taken: Buffer[] = [];
+    let missing = size;
+    let used = 0;
+    while (missing > 0) {
+      const chunk = this.#chunks[used]!;
+      taken.push(chunk.subarray(0, missing));
+      if (chunk.length > missing) {
+        this.#chunks[used] = chunk.subarray(missing);
+        break;
+      }
+      missing -= chunk.length;
+      used += 1;
+    }
+    this.#chunks.splice(0, used);
+    this.#buffered -= size;
+    return taken.length === 1 ? taken[0]! : Buffer.concat(taken, size);
+  }
+}
+
+function parseBody(body: Buffer, before: unknown[]): unknown {
+  try {
+    return JSON.parse(body.toString('utf8'));
+  } catch {
+    throw new FrameCodecError(`帧负载非合法 JSON（len=${body.length}）`, before);
+  }
+}

@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process';
+import { runTool } from '../run-tool.ts';
+
+// Some desktops keep the opener running for as long as the opened program.
+const OPENER_LIMIT_MS = 3000;
+
+/** Opens a file, a folder or an address with the program that the desktop knows for it. */
+export function openWithDesktop(target: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
+    const timer = setTimeout(resolve, OPENER_LIMIT_MS);
+    opener.on('error', reject);
+    opener.on('exit', (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve();
+      else reject(new Error(`xdg-open ended with code ${code}`));
+    });
+    opener.unref();
+  });
+}
+
+const DIALOG_CLOSED = 1;
+
+export async function selectDirectory(startPath?: string): Promise<string | null> {
+  // The trailing slash opens the folder itself instead of selecting it in its parent.
+  const start = startPath ? [`--filename=${startPath.replace(/\/*$/, '/')}`] : [];
+  const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', '--directory', ...start]);
+  if (code === DIALOG_CLOSED) return null;
+  if (code !== 0) throw new Error(stderr.trim() || `zenity ended with code ${code}`);
+  return stdout.replace(/\n$/, '');
+}

@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { posix } from 'node:path';
+import type { Platform } from '../../platform.ts';
+import { splitCertificates } from '../certificates.ts';
+import { findFolders, socketPath } from './folders.ts';
+import { openWithDesktop, selectDirectory } from './desktop.ts';
+import { isAlive, killTree, listProcesses } from './processes.ts';
+import { seal, storedOnce, unseal } from './sealing.ts';
+
+const CERTIFICATE_BUNDLES = [
+  '/etc/ssl/certs/ca-certificates.crt',
+  '/etc/pki/tls/certs/ca-bundle.crt',
+  '/etc/ssl/ca-bundle.pem',
+  '/etc/ssl/cert.pem',
+];
+
+export function createLinuxPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
+  const folders = findFolders(root, env);
+  return {
+    kind: 'linux',
+    path: posix,
+    appDataDir: folders.appData,
+    documentsDir: folders.documents,
+    executable: (name) => name,
+    pipePath: (key) => socketPath(key, root, env),
+
+    childrenLeadGroups: true,
+    killTree,
+    listProcesses,
+    isAlive,
+
+    protect: async (plain) => seal(folders.keys, plain),
+    unprotect: async (sealed) => unseal(folders.keys, sealed),
+
+    machineId: async () =>
+      (await readFirst(['/etc/machine-id', '/var/lib/dbus/machine-id'])) ??
+      storedOnce(folders.keys, 'machine-id', () => Buffer.from(randomUUID())).toString(),
+    systemCertificates: async () =>
+      splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
+
+    openPath: openWithDesktop,
+    openExternal: openWithDesktop,
+    selectDirectory,
+  };
+}
+
+/** The text of the first file that exists and isn't empty. */
+async function readFirst(paths: string[]): Promise<string | undefined> {
+  for (const path of paths) {
+    const text = await readFile(path, 'utf8').catch(() => '');
+    if (text.trim()) return text.trim();
+  }
+  return undefined;
+}

@@ -1,0 +1,115 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { basename } from 'node:path';
+import { delay } from '#shared/async';
+import type { ProcessEntry } from '../../platform.ts';
+
+interface ProcessState {
+  pid: number;
+  state: string;
+  ppid: number;
+  group: number;
+  session: number;
+}
+
+const KILL_LIMIT_MS = 3000;
+
+/** Undefined for a process that has gone. */
+function readState(pid: number): ProcessState | undefined {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // The program's name stands in brackets and may hold anything, brackets too.
+    const [state, ppid, group, session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    return { pid, state: state!, ppid: Number(ppid), group: Number(group), session: Number(session) };
+  } catch {
+    return undefined;
+  }
+}
+
+function listStates(): ProcessState[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((name) => readState(Number(name)))
+    .filter((state) => state !== undefined);
+}
+
+/** A zombie has ended and only waits for its parent to ask. */
+function isRunning(state: ProcessState | undefined): boolean {
+  return state !== undefined && state.state !== 'Z' && state.state !== 'X';
+}
+
+export function isAlive(pid: number): boolean {
+  return pid > 0 && isRunning(readState(pid));
+}
+
+/**
+ * Adds to `tree` every process that one of its members started. A child whose parent has ended belongs to
+ * the init process; its group and session still name the member that led them.
+ */
+function growTree(tree: Set<number>, states: ProcessState[]): void {
+  let size: number;
+  do {
+    size = tree.size;
+    for (const { pid, ppid, group, session } of states) {
+      if (tree.has(ppid) || tree.has(group) || tree.has(session)) tree.add(pid);
+    }
+  } while (tree.size > size);
+}
+
+export async function killTree(pid: number): Promise<void> {
+  if (!(pid > 0)) return;
+  const tree = new Set([pid]);
+  const deadline = Date.now() + KILL_LIMIT_MS;
+  // Again until none is left: a member may start another one while the list is read.
+  while (Date.now() < deadline) {
+    const states = listStates();
+    growTree(tree, states);
+    const running = states.filter((state) => tree.has(state.pid) && isRunning(state));
+    if (running.length === 0) return;
+    for (const member of running) kill(member.pid);
+    await delay(5);
+  }
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself, or belongs to another user.
+  }
+}
+
+export async function listProcesses(...imageNames: string[]): Promise<ProcessEntry[]> {
+  return listStates()
+    .filter(isRunning)
+    .flatMap(({ pid, ppid }) => {
+      const args = readCommandLine(pid);
+      const exe = imageNames.includes(basename(args[1] ?? '')) && isScriptRun(args) ? args[1]! : executableOf(pid);
+      return imageNames.includes(basename(exe)) ? [{ pid, ppid, exe, cmd: args.join(' ') }] : [];
+    });
+}
+
+/** A script that was started by its name runs as its interpreter, with the script's path as first argument. */
+function isScriptRun([interpreter, script]: string[]): boolean {
+  try {
+    return readFileSync(script!, 'utf8').startsWith(`#!${interpreter}`);
+  } catch {
+    return false;
+  }
+}
+
+function readCommandLine(pid: number): string[] {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(0, -1);
+  } catch {
+    return [];
+  }
+}
+
+/** Empty for processes of the system and of other users. */
+function executableOf(pid: number): string {
+  try {
+    return readlinkSync(`/proc/${pid}/exe`).replace(/ \(deleted\)$/, '');
+  } catch {
+    return '';
+  }
+}
