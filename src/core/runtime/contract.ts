@@ -13,8 +13,11 @@ export interface AgentControl {
 export interface AgentFiles {
   /** Before a start: every file exists and names the running model proxy. */
   prepare(): Promise<void>;
-  /** After a start: the agent has brought its files up to date, and the settings hold in them again. */
-  settle(): Promise<void>;
+  /**
+   * After a start: once the agent has brought its files up to date, the settings hold in them again.
+   * Gives up when the signal aborts: the agent has ended or its user has left.
+   */
+  settle(signal: AbortSignal): Promise<void>;
 }
 
 /** Secrets that outlive the process. */
