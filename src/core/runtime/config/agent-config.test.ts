@@ -1,0 +1,98 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { parse } from 'yaml';
+import { templateStamp } from '#shared/agent-files';
+import { AgentConfig } from './agent-config.ts';
+
+const TEMPLATE = '# settings of the agent\nlanguage: zh\n';
+
+let root: string;
+let workspaceDir: string;
+let lines: string[];
+let endpoint: { apiBase: string; modelName: string; provider: string };
+let config: AgentConfig;
+
+const read = (name: string) => readFile(join(workspaceDir, name), 'utf8');
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'agent-config-'));
+  workspaceDir = join(root, 'workspace');
+  await mkdir(join(root, 'packaged'));
+  await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
+  lines = [];
+  const note = (line: string) => void lines.push(line);
+  endpoint = { apiBase: 'http://127.0.0.1:4000/v1', modelName: 'm"1\\', provider: 'OpenAI' };
+  config = new AgentConfig({
+    agent: {
+      workspaceDir: () => workspaceDir,
+      packagedResourcesDir: () => join(root, 'packaged'),
+      isRunning: () => false,
+      restart: async () => {},
+    },
+    modelEndpoint: () => endpoint,
+    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+  });
+});
+
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+test('a new user gets the template with the auto-approve profile', async () => {
+  await config.prepare();
+  const text = await read('config.yaml');
+  expect(text.startsWith(TEMPLATE)).toBe(true);
+  expect(parse(text).permissions).toMatchObject({ enabled: true, permission_mode: 'normal' });
+});
+
+test('without a template the file holds the permissions alone', async () => {
+  await rm(join(root, 'packaged/config.yaml'));
+  await config.prepare();
+  expect(Object.keys(parse(await read('config.yaml')))).toEqual(['permissions']);
+});
+
+test('the chosen permissions hold again after the agent has updated its file', async () => {
+  await config.prepare();
+  await config.applyPermissionProfile('default');
+  const strict = await read('config.yaml');
+
+  const settled = config.settle();
+  while (!lines.some((line) => line.includes('等待 Agent 写完模板戳'))) await new Promise(setImmediate);
+  await writeFile(join(workspaceDir, 'config.yaml'), strict.replace('strict', 'normal'));
+  await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+  await settled;
+
+  expect(await read('config.yaml')).toBe(strict);
+});
+
+test('tells an unchanged profile from one that could not be written', async () => {
+  await config.prepare();
+  expect(await config.applyPermissionProfile('default')).toBe(true);
+  expect(await config.applyPermissionProfile('default')).toBe(false);
+
+  await rm(join(workspaceDir, 'config.yaml'));
+  await mkdir(join(workspaceDir, 'config.yaml'));
+  await expect(config.applyPermissionProfile('default')).rejects.toThrow('权限模式未能生效');
+});
+
+test('points the agent at the model proxy and keeps what else its file holds', async () => {
+  await mkdir(workspaceDir);
+  await writeFile(
+    join(workspaceDir, '.env'),
+    '# mine\r\nMODEL_NAME = old\r\nAPI_KEY="sk-plain"\r\nOTHER=1\r\nMODEL_NAME=second\r\nCUSTOM_HEADERS="{}"\r\n\r\n',
+  );
+  expect(await config.syncModelEndpoint()).toBe(true);
+  expect(await read('.env')).toBe(
+    [
+      '# mine',
+      'MODEL_NAME="m\\"1\\\\"',
+      'OTHER=1',
+      'MODEL_NAME=second',
+      'CUSTOM_HEADERS=""',
+      'API_BASE="http://127.0.0.1:4000/v1"',
+      'MODEL_PROVIDER="OpenAI"',
+      '',
+    ].join('\n'),
+  );
+  expect(await config.syncModelEndpoint()).toBe(false);
+});
