@@ -9,6 +9,12 @@ export interface TimelineSegment {
   text: string;
 }
 
+/** One thing of a turn in the order it happened; the tool's record stands beside the timeline. */
+export type TurnTimelineEntry =
+  | TimelineSegment
+  | { kind: 'tool'; key: string; toolId: string }
+  | { kind: 'todo'; key: string };
+
 export interface TodoItem {
   id: string;
   content: string;
@@ -48,7 +54,7 @@ export interface FileBlock {
 export type ChatBlock =
   | { type: 'text'; text: string; isError?: true; trace?: 'error' | 'warning' | 'compact'; compactStats?: CompactStats }
   | { type: 'thinking'; text: string }
-  | { type: 'timeline'; timeline: TimelineSegment[] }
+  | { type: 'timeline'; timeline: TurnTimelineEntry[] }
   | {
       type: 'tool_use';
       toolName: string;

@@ -1,9 +1,27 @@
+import { runKeyFromMessageId } from '#shared/message-order';
 import type { ChatRun } from './run.ts';
 
-export declare function userMessageIdForRunId(runId: string): string;
-export declare function assistantMessageIdForRunId(runId: string): string;
-export declare function assistantIdForRun(run: ChatRun): string | undefined;
+export function userMessageIdForRunId(runId: string): string {
+  return `${runId}:user`;
+}
+
+export function assistantMessageIdForRunId(runId: string): string {
+  return `${runId}:assistant`;
+}
+
+export function assistantIdForRun(run: Pick<ChatRun, 'runId' | 'userMessageId'>): string | undefined {
+  const key = run.runId ?? runKeyFromMessageId(run.userMessageId);
+  return key === undefined ? undefined : assistantMessageIdForRunId(key);
+}
+
 /** The id of the question that an answer's id belongs to. */
-export declare function userIdSiblingOfAssistant(assistantId: string): string | undefined;
+export function userIdSiblingOfAssistant(assistantId: string): string | undefined {
+  const key = runKeyFromMessageId(assistantId);
+  return key === undefined ? undefined : userMessageIdForRunId(key);
+}
+
 /** Further messages of one answer have the same id with "#" and a suffix. */
-export declare function baseMessageId(id: string): string;
+export function baseMessageId(id: string): string {
+  const suffix = id.indexOf('#');
+  return suffix < 0 ? id : id.slice(0, suffix);
+}

@@ -1,9 +1,12 @@
-import type { ChatMessage, FileBlock, ReferenceItem, TimelineSegment, TodoItem } from '#shared/chat';
+import type { ChatBlock, ChatMessage, FileBlock, ReferenceItem, TurnTimelineEntry } from '#shared/chat';
 import type { ResourceCall } from '#shared/events';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/questions';
+import { assistantMessageIdForRunId } from './message-ids.ts';
+import { isNonBlank, WARNING_SIGN } from './messages.ts';
 
 export type RunStatus = 'submitting' | 'running' | 'stopping' | 'completed' | 'aborted' | 'error';
 export type TerminalRunStatus = Extract<RunStatus, 'completed' | 'aborted' | 'error'>;
+export type ActiveRun = ChatRun & { status: Exclude<RunStatus, TerminalRunStatus> };
 
 export interface ChatRunTool {
   id: string;
@@ -15,7 +18,7 @@ export interface ChatRunTool {
   skillName?: string;
   resourceCalls?: ResourceCall[];
   input?: unknown;
-  output?: unknown;
+  output?: string;
   isError?: boolean;
 }
 
@@ -36,10 +39,9 @@ export interface ChatRun {
   thinking: string;
   output: string;
   tools: ChatRunTool[];
-  todos?: TodoItem[];
   files: FileBlock[];
-  /** Reasoning and answer text in the order they came. */
-  timeline?: TimelineSegment[];
+  /** Reasoning, tool calls and answer text in the order they came. */
+  timeline?: TurnTimelineEntry[];
   references?: ReferenceItem[];
   /** What the agent says it is doing, until it goes on. */
   statusText?: string;
@@ -57,9 +59,62 @@ export interface ChatRun {
   riskRejected?: true;
 }
 
-export declare function isRunActive(run: ChatRun | undefined): run is ChatRun;
-export declare function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[];
+export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
+  return run?.status === 'submitting' || run?.status === 'running' || run?.status === 'stopping';
+}
+
+export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
+  return run?.approvals ?? (run?.approval ? [run.approval] : []);
+}
+
 /** Waits for an approval or an answer, or goes on after one. */
-export declare function runWaitsForUser(run: ChatRun): boolean;
+export function runWaitsForUser(run: ChatRun): boolean {
+  return pendingApprovals(run).length > 0 || run.askUser !== undefined || run.hitlResuming === true;
+}
+
 /** The answer of a run as a message of the list; nothing when the run has nothing to show. */
-export declare function assistantMessageFromRun(run: ChatRun): ChatMessage | undefined;
+export function assistantMessageFromRun(run: ChatRun, now = Date.now()): ChatMessage | undefined {
+  const blocks: ChatBlock[] = [];
+  if (run.timeline?.length) blocks.push({ type: 'timeline', timeline: run.timeline });
+  if (isNonBlank(run.thinking)) blocks.push({ type: 'thinking', text: run.thinking.trim() });
+  for (const tool of run.tools) blocks.push(...toolBlocks(tool, run.status));
+  if (isNonBlank(run.output)) blocks.push({ type: 'text', text: run.output });
+  blocks.push(...run.files.filter((file) => file.url || file.name));
+  if (blocks.length === 0 && run.status === 'error' && isNonBlank(run.error)) {
+    const text = run.riskRejected ? run.error.trim() : `${WARNING_SIGN} ${run.error}`;
+    blocks.push({ type: 'text', trace: 'error', text });
+  }
+  if (blocks.length === 0) return undefined;
+  return {
+    id: run.runId ? assistantMessageIdForRunId(run.runId) : `local-assistant-${run.startedAt}`,
+    conversationId: run.conversationId,
+    role: 'assistant',
+    blocks,
+    createdAt: run.endedAt ?? now,
+    transient: true,
+    ...(run.references?.length && { references: run.references }),
+    ...(run.riskRejected && { riskRejected: true }),
+  };
+}
+
+/** A call that the run's end cut off counts as failed, unless the run came to its end well. */
+function toolBlocks(tool: ChatRunTool, runStatus: RunStatus): ChatBlock[] {
+  const isCutOff = tool.status === 'running' && runStatus !== 'completed';
+  const toolStatus = tool.status !== 'running' ? tool.status : isCutOff ? 'failed' : 'completed';
+  const common = {
+    toolName: tool.name,
+    toolCallId: tool.id,
+    toolStatus,
+    ...((tool.isError ?? isCutOff) && { isError: true as const }),
+  };
+  const blocks: ChatBlock[] = [
+    {
+      type: 'tool_use',
+      ...common,
+      ...(tool.input !== undefined && { toolInput: tool.input }),
+      ...(tool.displayName && { displayName: tool.displayName }),
+    },
+  ];
+  if (tool.output !== undefined) blocks.push({ type: 'tool_result', ...common, toolOutput: tool.output });
+  return blocks;
+}
