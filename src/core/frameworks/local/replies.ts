@@ -1,0 +1,36 @@
+interface Waiting<T> {
+  resolve(value: T): void;
+  reject(error: unknown): void;
+}
+
+/** What is awaited from the other side, by id. Each wait ends once and leaves nothing behind. */
+export class Replies<T> {
+  readonly #waiting = new Map<string, Waiting<T>>();
+
+  wait(id: string, timeoutMs: number, timeoutError: () => Error): Promise<T> {
+    return new Promise<T>((resolve, reject) => {
+      const end = () => {
+        clearTimeout(timer);
+        this.#waiting.delete(id);
+      };
+      const waiting: Waiting<T> = {
+        resolve: (value) => (end(), resolve(value)),
+        reject: (error) => (end(), reject(error)),
+      };
+      const timer = setTimeout(() => waiting.reject(timeoutError()), timeoutMs);
+      this.#waiting.set(id, waiting);
+    });
+  }
+
+  resolve(id: string, value: T): void {
+    this.#waiting.get(id)?.resolve(value);
+  }
+
+  reject(id: string, error: unknown): void {
+    this.#waiting.get(id)?.reject(error);
+  }
+
+  rejectAll(error: () => Error): void {
+    for (const waiting of this.#waiting.values()) waiting.reject(error());
+  }
+}

@@ -1,0 +1,154 @@
+import type { ChildProcess } from 'node:child_process';
+import type { Log } from '#core/app';
+import { ZarnError, errorMessage } from '#shared/errors';
+import { encodeFrame, FrameCodecError, FrameDecoder } from '#shared/frame-codec';
+import { isConnectionAck } from './frames.ts';
+
+/**
+ * The link to the agent server. The runtime only tells which child is the agent server now and which token it
+ * expects; it is asked anew at each connect, so a restarted child needs no notice:
+ *
+ *   createTransport: (events) => new StdioTransport({ log, getAgent: () => runtime.agent() }, events)
+ */
+export interface AgentAttachment {
+  child: Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode' | 'stdin' | 'stdout' | 'once'>;
+  token: string;
+}
+
+export interface E2aTransport {
+  readonly endpoint: string;
+  connect(): Promise<void>;
+  disconnect(): void;
+  send(frame: object): void;
+  /** Whether the agent that runs now has acknowledged this link; it does so once. */
+  isAcknowledged(): boolean;
+}
+
+export interface E2aTransportEvents {
+  onMessage(message: unknown): void;
+  /** The link broke or was closed; not called twice for one connection. */
+  onDisconnect(): void;
+}
+
+export class TransportError extends ZarnError {}
+
+export type FrameObserver = (direction: 'in' | 'out', frame: unknown) => void;
+
+export interface StdioTransportDeps {
+  log: Pick<Log, 'warn'>;
+  getAgent(): AgentAttachment | undefined;
+  onFrame?: FrameObserver;
+}
+
+/** One child's streams. They are read for as long as the child lives, or the frames would get out of step. */
+interface Link {
+  child: AgentAttachment['child'];
+  acknowledged: boolean;
+}
+
+/** The last words of an agent that has ended are still in the pipe; a tool it started may keep that open. */
+const LAST_WORDS_MS = 500;
+
+/** Frames over the standard streams of the agent server. */
+export class StdioTransport implements E2aTransport {
+  readonly #deps: StdioTransportDeps;
+  readonly #events: E2aTransportEvents;
+  #link: Link | undefined;
+  #connected = false;
+
+  constructor(deps: StdioTransportDeps, events: E2aTransportEvents) {
+    this.#deps = deps;
+    this.#events = events;
+  }
+
+  get endpoint(): string {
+    return `stdio:pid=${this.#deps.getAgent()?.child.pid ?? '?'}`;
+  }
+
+  async connect(): Promise<void> {
+    const agent = this.#runningAgent();
+    if (!agent) throw new TransportError('子进程不可用（未运行或已退出）', 'CONNECT_FAILED');
+    if (!agent.child.stdin?.writable || !agent.child.stdout?.readable) {
+      throw new TransportError('子进程 stdio 未以 pipe 模式打开', 'CONNECT_FAILED');
+    }
+    if (this.#link?.child !== agent.child) {
+      this.disconnect();
+      this.#link = this.#open(agent);
+    }
+    this.#connected = true;
+  }
+
+  disconnect(): void {
+    if (!this.#connected) return;
+    this.#connected = false;
+    this.#events.onDisconnect();
+  }
+
+  isAcknowledged(): boolean {
+    return this.#link?.acknowledged === true && this.#link.child === this.#runningAgent()?.child;
+  }
+
+  send(frame: object): void {
+    const stdin = this.#link?.child.stdin;
+    if (!this.#connected || !stdin?.writable) {
+      throw new TransportError('连接未建立，无法发送消息', 'NOT_CONNECTED');
+    }
+    const bytes = encodeFrame(frame);
+    this.#deps.onFrame?.('out', frame);
+    stdin.write(bytes);
+  }
+
+  #runningAgent(): AgentAttachment | undefined {
+    const agent = this.#deps.getAgent();
+    return agent?.child.exitCode === null && agent.child.signalCode === null ? agent : undefined;
+  }
+
+  #open({ child, token }: AgentAttachment): Link {
+    const link: Link = { child, acknowledged: false };
+    const decoder = new FrameDecoder();
+    const lose = () => {
+      if (this.#link !== link) return;
+      this.#link = undefined;
+      this.disconnect();
+    };
+    const loseSoon = () => void setTimeout(lose, LAST_WORDS_MS).unref();
+    child.stdout!.on('data', (chunk: Buffer) => this.#read(link, decoder, chunk));
+    child.stdout!.once('close', lose);
+    child.once('exit', loseSoon);
+    child.stdin!.once('error', loseSoon);
+    try {
+      child.stdin!.write(encodeFrame({ type: 'auth', token }));
+    } catch (error) {
+      throw new TransportError(`鉴权帧写入失败: ${errorMessage(error)}`, 'CONNECT_FAILED', { cause: error });
+    }
+    return link;
+  }
+
+  #read(link: Link, decoder: FrameDecoder, chunk: Buffer): void {
+    for (let rest = chunk; ; rest = Buffer.alloc(0)) {
+      let error: FrameCodecError | undefined;
+      let messages: unknown[];
+      try {
+        messages = decoder.feed(rest);
+      } catch (caught) {
+        if (!(caught instanceof FrameCodecError)) throw caught;
+        error = caught;
+        messages = caught.values;
+      }
+      for (const message of messages) this.#receive(link, message);
+      if (!error) return;
+      this.#deps.log.warn(
+        `[E2A][stdio] 入站帧解码失败，已跳过该帧：${error.message}` +
+          `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
+      );
+    }
+  }
+
+  #receive(link: Link, message: unknown): void {
+    if (this.#link !== link) return;
+    if (isConnectionAck(message)) link.acknowledged = true;
+    if (!this.#connected) return;
+    this.#deps.onFrame?.('in', message);
+    this.#events.onMessage(message);
+  }
+}
