@@ -11,6 +11,9 @@ export type AgentRecordType =
   | 'chat.error'
   | 'chat.aborted';
 
+/** The result of a tool call that was cut off before it had one. */
+export const CANCELLED_TOOL_RESULT = '[cancelled]';
+
 export interface AgentToolCall {
   name: string;
   tool_call_id: string;

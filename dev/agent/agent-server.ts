@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { AgentRecord } from '#shared/agent-record';
+import { ZarnError } from '#shared/errors';
+import type { AskUserAnswer } from '#shared/questions';
+import { Approvals } from './approvals.ts';
+import type { Send } from './frames.ts';
+import { Reply } from './reply.ts';
+import { SessionStore, type Session } from './sessions.ts';
+import { chooseFault } from './switches.ts';
+import { Turn, type TurnSurroundings } from './turn.ts';
+
+const TURN_LIMIT = 8;
+const HISTORY_PAGE = 100;
+const HISTORY_PAGE_LIMIT = 1_000;
+const SESSION_PAGE = 100;
+
+type Params = Record<string, unknown>;
+
+export interface RequestEnvelope {
+  request_id: string;
+  method: string;
+  session_id?: string;
+  params: Params;
+  metadata?: { require_admission_ack?: boolean };
+}
+
+export interface AgentServerOptions {
+  workspace: string;
+  rules: string;
+  proxyKey: string;
+  send: Send;
+}
+
+/** Answers the requests of the desktop. */
+export class AgentServer {
+  readonly #options: AgentServerOptions;
+  readonly #sessions: SessionStore;
+  readonly #surroundings: TurnSurroundings;
+  /** The running turn of each conversation. */
+  readonly #turns = new Map<string, { turn: Turn; ended: Promise<void> }>();
+
+  readonly #methods: Record<string, (params: Params) => object | Promise<object>> = {
+    initialize: () => ({ protocolVersion: '1.0' }),
+    // Settings are read whenever they are needed.
+    'agent.reload_config': () => ({ success: true }),
+    'chat.interrupt': async (params) => {
+      await this.#stop(text(params.session_id));
+      return { success: true };
+    },
+    'chat.capacity': (params) => ({
+      allowed: this.#hasRoom(text(params.session_id)),
+      activeSessions: this.#turns.size,
+      limit: TURN_LIMIT,
+    }),
+    'session.create': (params) => ({ session_id: this.#createSession(randomUUID(), params).metadata.session_id }),
+    'session.list': (params) => {
+      const all = this.#sessions.list();
+      const offset = count(params.offset, 0);
+      return { sessions: all.slice(offset, offset + count(params.limit, SESSION_PAGE)), total: all.length };
+    },
+    'session.rename': (params) => {
+      this.#session(params).update({ title: text(params.title) });
+      return { success: true };
+    },
+    'session.delete': async (params) => {
+      await this.#stop(text(params.session_id));
+      this.#sessions.delete(text(params.session_id));
+      return { success: true };
+    },
+    'history.get': (params) => this.#history(this.#session(params).log.records, params),
+  };
+
+  constructor(options: AgentServerOptions) {
+    this.#options = options;
+    this.#sessions = new SessionStore(options.workspace);
+    this.#surroundings = { ...options, approvals: new Approvals(options.workspace) };
+  }
+
+  async handle(request: RequestEnvelope): Promise<void> {
+    const reply = new Reply(this.#options.send, request.request_id, request.session_id);
+    try {
+      if (request.method === 'chat.send') return await this.#chat(request, reply);
+      const method = Object.hasOwn(this.#methods, request.method) ? this.#methods[request.method] : undefined;
+      if (!method) throw new ZarnError(`unknown method ${request.method}`, 'METHOD_NOT_FOUND');
+      reply.finish(await method(request.params));
+    } catch (error) {
+      reply.fail(error);
+    }
+  }
+
+  async #chat({ params, metadata }: RequestEnvelope, reply: Reply): Promise<void> {
+    const sessionId = text(params.session_id);
+    if (params.answers) {
+      const answers = params.answers as AskUserAnswer[];
+      const isResumed = this.#turns.get(sessionId)?.turn.resume(text(params.request_id), answers, reply);
+      if (!isResumed) throw new ZarnError('这个问题已失效', 'QUESTION_GONE');
+      return;
+    }
+
+    const query = text(params.query);
+    const fault = chooseFault(query);
+    await fault.admission();
+    // A new request takes the place of a question that nobody answered.
+    if (this.#turns.get(sessionId)?.turn.isWaiting) await this.#stop(sessionId);
+    if (this.#turns.has(sessionId)) throw new ZarnError('上一轮任务还在进行', 'SESSION_BUSY');
+    if (!this.#hasRoom(sessionId)) throw new ZarnError('同时进行的任务过多，请稍后再试', 'CAPACITY');
+
+    const session = this.#sessions.get(sessionId) ?? this.#createSession(sessionId, params);
+    const projectDir = text(params.project_dir) || join(session.folder, 'files');
+    session.update({ project_dir: projectDir });
+    const turn = new Turn(session, reply, this.#surroundings, {
+      modelName: text(params.model_name) || undefined,
+      projectDir,
+      trustedDirs: Array.isArray(params.trusted_dirs) ? params.trusted_dirs.map(text) : [],
+    });
+    if (metadata?.require_admission_ack) reply.accept();
+    const ended = turn.run(query, fault.turn).finally(() => this.#turns.delete(sessionId));
+    this.#turns.set(sessionId, { turn, ended });
+  }
+
+  #createSession(id: string, params: Params): Session {
+    return this.#sessions.create(id, {
+      title: text(params.title),
+      channel_id: text(params.channel_id) || 'desktop',
+      ...(params.devu_mode !== undefined && { devu_mode: text(params.devu_mode) }),
+      ...(params.cron_id !== undefined && { cron_id: text(params.cron_id) }),
+    });
+  }
+
+  #session(params: Params): Session {
+    const session = this.#sessions.get(text(params.session_id));
+    if (!session) throw new ZarnError('session history not found', 'SESSION_NOT_FOUND');
+    return session;
+  }
+
+  async #stop(sessionId: string): Promise<void> {
+    const running = this.#turns.get(sessionId);
+    running?.turn.abort();
+    await running?.ended;
+  }
+
+  #hasRoom(sessionId: string): boolean {
+    return this.#turns.has(sessionId) || this.#turns.size < TURN_LIMIT;
+  }
+
+  /** The newest records first; a cursor is the number of older ones. */
+  #history(records: readonly AgentRecord[], params: Params): object {
+    if (params.page_idx !== undefined) {
+      const end = records.length - (count(params.page_idx, 1) - 1) * HISTORY_PAGE;
+      const messages = records.slice(Math.max(0, end - HISTORY_PAGE), Math.max(0, end)).reverse();
+      return { messages, total_pages: Math.ceil(records.length / HISTORY_PAGE) };
+    }
+    const limit = count(params.limit, HISTORY_PAGE);
+    if (limit > HISTORY_PAGE_LIMIT) throw new ZarnError(`limit must be at most ${HISTORY_PAGE_LIMIT}`, 'INVALID_LIMIT');
+    const end = params.cursor ? count(Number(params.cursor), 0) : records.length;
+    const start = Math.max(0, end - limit);
+    return {
+      messages: records.slice(start, end).reverse(),
+      next_cursor: start > 0 ? String(start) : '',
+      has_more: start > 0,
+    };
+  }
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function count(value: unknown, fallback: number): number {
+  return Number.isInteger(value) && (value as number) >= 0 ? (value as number) : fallback;
+}

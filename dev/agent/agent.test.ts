@@ -1,0 +1,266 @@
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent-files';
+import type { AgentRecord } from '#shared/agent-record';
+import { encodeFrame, type FrameCodecError, FrameDecoder } from '#shared/frame-codec';
+import { installTestAgent, startScriptedModel, type ScriptedModel } from './testing.ts';
+
+interface Frame {
+  type?: string;
+  event?: string;
+  request_id?: string;
+  is_final?: boolean;
+  status?: string;
+  body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, never>; code?: string };
+}
+
+/** The running program as its desktop sees it. */
+class Desktop {
+  readonly child: ChildProcess;
+  readonly frames: Frame[] = [];
+  badFrames = 0;
+  #next = 0;
+  #wake: () => void = () => undefined;
+
+  constructor(program: string, workspace: string) {
+    this.child = spawn(program, ['--desktop-run-agent', '--port', '0', '--desktop-secrets-stdin'], { cwd: workspace });
+    const decoder = new FrameDecoder();
+    const feed = (chunk: Buffer): void => {
+      try {
+        this.frames.push(...(decoder.feed(chunk) as Frame[]));
+      } catch (error) {
+        this.badFrames++;
+        this.frames.push(...((error as FrameCodecError).values as Frame[]));
+        feed(Buffer.alloc(0));
+      }
+      this.#wake();
+    };
+    this.child.stdout!.on('data', feed);
+    this.send({ e2aToken: 'e2a_1', proxyKey: 'proxy-1' });
+  }
+
+  send(frame: object): void {
+    this.child.stdin!.write(encodeFrame(frame));
+  }
+
+  async connect(): Promise<this> {
+    this.send({ type: 'auth', token: 'e2a_1' });
+    await this.until((frame) => frame.event === 'connection.ack');
+    return this;
+  }
+
+  async until(matches: (frame: Frame) => boolean | undefined): Promise<Frame> {
+    for (;;) {
+      const found = this.frames.find(matches);
+      if (found) return found;
+      await new Promise<void>((resolve) => (this.#wake = resolve));
+    }
+  }
+
+  /** Sends a request and answers its final frame. */
+  async ask(method: string, params: object, metadata?: object): Promise<Frame> {
+    const id = this.start(method, params, metadata);
+    return this.until((frame) => frame.request_id === id && frame.is_final);
+  }
+
+  start(method: string, params: object, metadata?: object): string {
+    const id = `r${++this.#next}`;
+    this.send({ request_id: id, method, params, metadata });
+    return id;
+  }
+
+  events(requestId: string): (string | undefined)[] {
+    return this.frames.filter((frame) => frame.request_id === requestId).map((frame) => frame.body.event_type);
+  }
+
+  async history(): Promise<AgentRecord[]> {
+    const page = await this.ask('history.get', { session_id: 's1', cursor: null, limit: 100 });
+    return (page.body.result as unknown as { messages: AgentRecord[] }).messages.reverse();
+  }
+}
+
+let root: string;
+let program: string;
+let model: ScriptedModel;
+let workspace: string;
+let projectDir: string;
+let desktop: Desktop;
+let runs = 0;
+
+beforeAll(async () => {
+  root = await mkdtemp(join(tmpdir(), 'agent-'));
+  program = await installTestAgent(root);
+});
+afterAll(() => rm(root, { recursive: true, force: true }));
+
+beforeEach(async () => {
+  model = await startScriptedModel();
+  workspace = join(root, `workspace-${++runs}`);
+  projectDir = join(root, `project-${runs}`);
+  await mkdir(workspace);
+  await mkdir(projectDir);
+  await writeFile(join(workspace, AGENT_ENV_FILE), `API_BASE="${model.apiBase}"\nMODEL_NAME="small"\n`);
+  desktop = await new Desktop(program, workspace).connect();
+});
+afterEach(async () => {
+  desktop.child.kill('SIGKILL');
+  await model.close();
+});
+
+function chat(query: string): string {
+  return desktop.start('chat.send', { session_id: 's1', query, project_dir: projectDir }, { require_admission_ack: true });
+}
+
+function end(requestId: string): Promise<Frame> {
+  return desktop.until((frame) => frame.request_id === requestId && frame.is_final);
+}
+
+function question(source: string): Promise<Frame> {
+  return desktop.until((frame) => frame.body?.delta?.source === source);
+}
+
+function answer(asked: Frame, ...labels: string[]): string {
+  const answers = [{ question: '', selected_options: labels }];
+  return desktop.start('chat.send', { session_id: 's1', query: '', request_id: asked.body.delta!.request_id, answers });
+}
+
+describe('the program', () => {
+  it('brings its configuration up to date and keeps what the user has changed', async () => {
+    const config = join(workspace, AGENT_CONFIG_FILE);
+    expect(await readFile(config, 'utf8')).toContain('permission_mode: strict');
+    await writeFile(config, 'auto_memory_enabled: false\n');
+    await writeFile(join(workspace, TEMPLATE_STAMP_FILE), 'older');
+    desktop.child.kill('SIGKILL');
+    desktop = await new Desktop(program, workspace).connect();
+    expect(await readFile(config, 'utf8')).toMatch(/^auto_memory_enabled: false\npermissions:/);
+  });
+
+  it.each([
+    ['a wrong token', { type: 'auth', token: 'e2a_2' }],
+    ['a request before the token', { request_id: 'r', method: 'initialize', params: {} }],
+  ])('refuses to serve after %s', async (_case, frame) => {
+    const stranger = new Desktop(program, workspace);
+    stranger.send(frame);
+    expect(await once(stranger.child, 'exit')).toEqual([1, null]);
+  });
+});
+
+describe('a turn', () => {
+  it('streams thinking, tools and text, asks before it writes, and keeps it all', async () => {
+    model.rounds.push(
+      { thinking: '先写文件。', text: '我来写。', tools: [{ name: 'write_file', args: { path: 'a.txt', content: '你好' } }] },
+      { text: '写好了。' },
+    );
+    const first = chat('写一个文件');
+    const asked = await question('permission_interrupt');
+    await end(first);
+    expect(existsSync(join(projectDir, 'a.txt'))).toBe(false);
+    const second = answer(asked, '本次允许');
+    const final = await end(second);
+
+    expect(desktop.events(first)[0]).toBe('chat.accepted');
+    expect(final.body.result).toEqual({
+      event_type: 'chat.final',
+      message_id: `${first}:assistant`,
+      content: '我来写。\n\n写好了。',
+    });
+    expect(await readFile(join(projectDir, 'a.txt'), 'utf8')).toBe('你好');
+    expect((await desktop.history()).map((r) => [r.event_type, r.content ?? r.result])).toEqual([
+      ['chat.user', '写一个文件'],
+      ['chat.reasoning', '先写文件。'],
+      ['chat.delta', '我来写。'],
+      ['chat.tool_call', undefined],
+      ['chat.tool_result', `已写入 ${join(projectDir, 'a.txt')}`],
+      ['chat.file', undefined],
+      ['chat.delta', '\n\n写好了。'],
+      ['chat.final', undefined],
+    ]);
+    expect(model.requests[1]!.messages.map((m) => m.role)).toEqual(['system', 'user', 'assistant', 'tool']);
+  });
+
+  it('does not do what the user refuses, and asks no more once it was told to remember', async () => {
+    const run = { tools: [{ name: 'run_command', args: { command: 'echo x >> ran' } }] };
+    model.rounds.push(run, run, run);
+    chat('运行');
+    const refused = await question('permission_interrupt');
+    answer(refused, '拒绝');
+    const again = await desktop.until((f) => f.body?.delta?.source === 'permission_interrupt' && f !== refused);
+    expect(existsSync(join(projectDir, 'ran'))).toBe(false);
+    await end(answer(again, '会话内记住'));
+    expect(await readFile(join(projectDir, 'ran'), 'utf8')).toBe('x\nx\n');
+    const results = (await desktop.history()).filter((r) => r.event_type === 'chat.tool_result');
+    expect(results.map((r) => [r.result, r.is_error])).toEqual([
+      ['用户拒绝', true],
+      ['（没有输出）', undefined],
+      ['（没有输出）', undefined],
+    ]);
+  });
+
+  it('tells the model what the user answered', async () => {
+    model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [{ question: '哪种颜色？' }] } }] });
+    chat('画图');
+    await end(answer(await question('ask_user_interrupt'), '蓝色'));
+    expect(model.requests[1]!.messages.at(-1)!.content).toContain('蓝色');
+  });
+
+  it('stops with everything that it started', async () => {
+    await writeFile(join(workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: false\n');
+    model.rounds.push({ tools: [{ name: 'run_command', args: { command: 'echo $$ > pid; sleep 600 & wait' } }] });
+    const turn = chat('等待');
+    await desktop.until((frame) => frame.body?.event_type === 'chat.tool_call');
+    while (!existsSync(join(projectDir, 'pid'))) await new Promise((resolve) => setTimeout(resolve, 10));
+    const interrupted = await desktop.ask('chat.interrupt', { session_id: 's1', request_id: turn });
+    expect(interrupted.body.result).toEqual({ success: true });
+    expect((await end(turn)).body.code).toBe('cancelled');
+    expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain('sleep 600');
+    expect((await desktop.history()).slice(-2)).toMatchObject([
+      { event_type: 'chat.tool_result', result: '[cancelled]', is_error: true },
+      { event_type: 'chat.aborted' },
+    ]);
+  });
+
+  it('fails with a reason when the model breaks off, and keeps what was said', async () => {
+    model.rounds.push({ text: '第一步，', breaks: true });
+    const final = await end(chat('讲讲'));
+    expect(final.status).toBe('failed');
+    expect((await desktop.history()).map((r) => r.event_type)).toEqual(['chat.user', 'chat.delta', 'chat.error']);
+  });
+
+  it('is closed as failed when the program died in it', async () => {
+    model.rounds.push({ text: '说到一半', hangs: true });
+    chat('讲讲');
+    await desktop.until((frame) => frame.body?.delta?.text === '半');
+    desktop.child.kill('SIGKILL');
+    desktop = await new Desktop(program, workspace).connect();
+    expect((await desktop.history()).map((r) => r.event_type)).toEqual(['chat.user', 'chat.delta', 'chat.error']);
+    expect((await desktop.history())[1]!.content).toBe('说到一半');
+  });
+});
+
+describe('faults on demand', () => {
+  it('dies in the middle of a turn', async () => {
+    chat('崩溃');
+    expect(await once(desktop.child, 'exit')).toEqual([null, 'SIGKILL']);
+    expect(desktop.frames.at(-1)!.body.event_type).toBe('chat.delta');
+  });
+
+  it('refuses to take a turn', async () => {
+    const refused = chat('拒收 这一轮');
+    expect((await end(refused)).body.code).toBe('REFUSED');
+    expect(desktop.events(refused)).toHaveLength(1);
+  });
+
+  it('sends one bad frame and goes on', async () => {
+    expect((await end(chat('坏帧'))).status).toBe('succeeded');
+    expect(desktop.badFrames).toBe(1);
+  });
+
+  it('takes a word inside other words for what it says', async () => {
+    expect((await end(chat('程序崩溃了，看看日志'))).status).toBe('succeeded');
+  });
+});

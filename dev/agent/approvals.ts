@@ -1,0 +1,38 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export const APPROVAL_OPTIONS = [
+  { label: '本次允许', description: '仅本次授权执行' },
+  { label: '会话内记住', description: '本次会话内自动放行同类操作' },
+  { label: '永久记住', description: '写回磁盘，所有会话均自动放行' },
+  { label: '拒绝', description: '拒绝执行此工具' },
+];
+
+/** Which tools the user has allowed for longer than one call. */
+export class Approvals {
+  readonly #path: string;
+  readonly #bySession = new Map<string, Set<string>>();
+
+  constructor(workspace: string) {
+    this.#path = join(workspace, 'agent', 'approved-tools.json');
+  }
+
+  has(sessionId: string, tool: string): boolean {
+    return this.#bySession.get(sessionId)?.has(tool) || this.#always().includes(tool);
+  }
+
+  /** Takes the user's choice; answers whether the call may go ahead. */
+  decide(sessionId: string, tool: string, choice: string | undefined): boolean {
+    if (choice === '会话内记住') {
+      const tools = this.#bySession.get(sessionId) ?? new Set();
+      this.#bySession.set(sessionId, tools.add(tool));
+    } else if (choice === '永久记住') {
+      writeFileSync(this.#path, JSON.stringify([...this.#always(), tool]));
+    }
+    return APPROVAL_OPTIONS.some((option) => option.label === choice && choice !== '拒绝');
+  }
+
+  #always(): string[] {
+    return existsSync(this.#path) ? (JSON.parse(readFileSync(this.#path, 'utf8')) as string[]) : [];
+  }
+}

@@ -1,0 +1,137 @@
+import { ZarnError } from '#shared/errors';
+import type { ModelSettings } from './settings.ts';
+
+export interface ModelToolCall {
+  id: string;
+  type: 'function';
+  function: { name: string; arguments: string };
+}
+
+export type ModelMessage =
+  | { role: 'system' | 'user'; content: string }
+  | { role: 'assistant'; content: string; tool_calls?: ModelToolCall[] }
+  | { role: 'tool'; content: string; tool_call_id: string };
+
+export interface ModelRequest {
+  settings: ModelSettings;
+  /** Proves to the core's model proxy that the call comes from this agent. */
+  proxyKey: string;
+  messages: ModelMessage[];
+  tools: object[];
+  signal: AbortSignal;
+  onText(text: string): void;
+  onReasoning(text: string): void;
+}
+
+interface ToolCallPiece {
+  index?: number;
+  id?: string;
+  function?: { name?: string; arguments?: string };
+}
+
+/** A piece of a streamed answer, or a whole answer. */
+interface ModelPart {
+  error?: { message?: string; code?: string };
+  choices?: { delta?: AnswerPiece; message?: AnswerPiece; finish_reason?: string | null }[];
+}
+
+interface AnswerPiece {
+  content?: string | null;
+  reasoning_content?: string | null;
+  tool_calls?: ToolCallPiece[];
+}
+
+class ModelError extends ZarnError {
+  readonly status: number | undefined;
+
+  constructor(message: string, code: string, status?: number) {
+    super(message, code);
+    this.status = status;
+  }
+}
+
+/** One call of the model; answers the tools that it wants to use. */
+export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> {
+  const { settings } = request;
+  if (!settings.apiBase) throw new ModelError('模型地址未配置', 'MODEL_NOT_CONFIGURED');
+  const response = await fetch(`${settings.apiBase}/chat/completions`, {
+    method: 'POST',
+    signal: request.signal,
+    headers: {
+      ...settings.headers,
+      'content-type': 'application/json',
+      authorization: `Bearer ${request.proxyKey}`,
+    },
+    body: JSON.stringify({
+      model: settings.modelName,
+      messages: request.messages,
+      tools: request.tools,
+      stream: true,
+    }),
+  });
+  if (!response.ok) throw await refusal(response);
+
+  const answer = new Answer(request);
+  if (response.headers.get('content-type')?.includes('text/event-stream')) {
+    for await (const data of eventData(response)) if (data !== '[DONE]') answer.take(JSON.parse(data) as ModelPart);
+  } else {
+    answer.take((await response.json()) as ModelPart);
+  }
+  return answer.end();
+}
+
+class Answer {
+  readonly #request: ModelRequest;
+  readonly #calls: ModelToolCall[] = [];
+  #finished = false;
+
+  constructor(request: ModelRequest) {
+    this.#request = request;
+  }
+
+  take(part: ModelPart): void {
+    if (part.error) throw new ModelError(part.error.message ?? '模型返回错误', part.error.code ?? 'MODEL_ERROR');
+    const choice = part.choices?.[0];
+    if (!choice) return;
+    const piece = choice.delta ?? choice.message;
+    if (piece?.reasoning_content) this.#request.onReasoning(piece.reasoning_content);
+    if (piece?.content) this.#request.onText(piece.content);
+    piece?.tool_calls?.forEach((call, position) => this.#addCall(call, call.index ?? position));
+    if (choice.finish_reason) this.#finished = true;
+  }
+
+  end(): ModelToolCall[] {
+    if (!this.#finished) throw new ModelError('模型的回答中途断开', 'MODEL_ANSWER_CUT');
+    return this.#calls.filter(Boolean);
+  }
+
+  #addCall(piece: ToolCallPiece, index: number): void {
+    const call = (this.#calls[index] ??= { id: '', type: 'function', function: { name: '', arguments: '' } });
+    call.id ||= piece.id ?? '';
+    call.function.name += piece.function?.name ?? '';
+    call.function.arguments += piece.function?.arguments ?? '';
+  }
+}
+
+async function* eventData(response: Response): AsyncGenerator<string> {
+  let pending = '';
+  const decoder = new TextDecoder();
+  for await (const chunk of response.body!) {
+    pending += decoder.decode(chunk as Uint8Array, { stream: true });
+    const lines = pending.split(/\r?\n/);
+    pending = lines.pop()!;
+    for (const line of lines) if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
+  }
+}
+
+async function refusal(response: Response): Promise<ModelError> {
+  const text = await response.text();
+  let error: ModelPart['error'];
+  try {
+    error = (JSON.parse(text) as ModelPart).error;
+  } catch {
+    // A proxy on the way may answer with a page instead.
+  }
+  const message = error?.message ?? `模型服务返回 ${response.status}`;
+  return new ModelError(message, error?.code ?? 'MODEL_ERROR', response.status);
+}

@@ -1,0 +1,75 @@
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent-record';
+import { log } from './log.ts';
+
+/** A line that goes on with the text of the record before it: streamed text is kept piece by piece. */
+interface Continuation {
+  more: string;
+}
+
+const ENDS: ReadonlySet<AgentRecordType> = new Set(['chat.final', 'chat.error', 'chat.aborted']);
+
+/** A conversation's records in one file that only grows, so that a killed agent loses nothing it has shown. */
+export class RecordLog {
+  readonly records: AgentRecord[] = [];
+  readonly #path: string;
+
+  constructor(path: string) {
+    this.#path = path;
+    if (!existsSync(path)) return;
+    const text = readFileSync(path, 'utf8');
+    for (const line of text.split('\n')) if (line) this.#take(line);
+    // A line that was cut short must not swallow the next one.
+    if (text && !text.endsWith('\n')) appendFileSync(path, '\n');
+    this.#closeLostTurn();
+  }
+
+  startTurn(turnId: string, query: string): void {
+    this.#append({ id: `${turnId}:user`, role: 'user', event_type: 'chat.user', content: query });
+  }
+
+  appendToTurn(turnId: string, type: AgentRecordType, fields: Partial<AgentRecord>): void {
+    const id = `${turnId}:assistant#b${this.records.length}`;
+    this.#append({ id, role: 'assistant', event_type: type, ...fields });
+  }
+
+  /** Adds to the text of the last record. */
+  extend(text: string): void {
+    this.#write({ more: text } satisfies Continuation);
+    const last = this.records.at(-1);
+    if (last) last.content = (last.content ?? '') + text;
+  }
+
+  #append(record: Omit<AgentRecord, 'timestamp'>): void {
+    // A clock that was set back must not reorder the conversation.
+    const timestamp = Math.max(Date.now() / 1000, this.records.at(-1)?.timestamp ?? 0);
+    const full: AgentRecord = { ...record, timestamp };
+    this.#write(full);
+    this.records.push(full);
+  }
+
+  #write(line: object): void {
+    appendFileSync(this.#path, `${JSON.stringify(line)}\n`);
+  }
+
+  #take(line: string): void {
+    try {
+      const value = JSON.parse(line) as AgentRecord | Continuation;
+      if (!('more' in value)) this.records.push(value);
+      else if (this.records.length) this.records.at(-1)!.content += value.more;
+    } catch {
+      log(`skipped a damaged line of ${this.#path}`);
+    }
+  }
+
+  #closeLostTurn(): void {
+    const last = this.records.at(-1);
+    if (!last || ENDS.has(last.event_type)) return;
+    const turn = last.id.replace(/:(user|assistant#b\d+)$/, '');
+    if (last.tool_call) {
+      const { name, tool_call_id } = last.tool_call;
+      this.appendToTurn(turn, 'chat.tool_result', { tool_name: name, tool_call_id, result: CANCELLED_TOOL_RESULT });
+    }
+    this.appendToTurn(turn, 'chat.error', { content: '智能体在这一轮中意外退出' });
+  }
+}

@@ -1,0 +1,56 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+
+const OUTPUT_LIMIT = 30_000;
+
+/** Ends the command's whole group as soon as the agent, which holds the other end of its input, is gone. */
+const GUARDED_SHELL = `
+exec 3<&0 </dev/null
+(cat <&3; kill -KILL -$$) >/dev/null 2>&1 &
+sh -c "$1" 3<&-
+`;
+
+function start(command: string, cwd: string): ChildProcess {
+  if (process.platform === 'win32') return spawn(command, { cwd, shell: true, windowsHide: true });
+  return spawn('sh', ['-c', GUARDED_SHELL, 'sh', command], { cwd, detached: true });
+}
+
+function killAll(child: ChildProcess): void {
+  if (!child.pid) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true });
+    return;
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // Already gone.
+  }
+}
+
+export interface CommandResult {
+  code: number | null;
+  output: string;
+}
+
+/** Runs a command line; everything it started has ended when this answers. */
+export function runCommand(command: string, cwd: string, signal: AbortSignal): Promise<CommandResult> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const child = start(command, cwd);
+    let output = '';
+    const collect = (chunk: string) => {
+      if (output.length < OUTPUT_LIMIT) output += chunk;
+    };
+    child.stdout!.setEncoding('utf8').on('data', collect);
+    child.stderr!.setEncoding('utf8').on('data', collect);
+    const abort = () => killAll(child);
+    signal.addEventListener('abort', abort, { once: true });
+    child.once('error', reject);
+    child.once('exit', () => killAll(child));
+    child.once('close', (code) => {
+      signal.removeEventListener('abort', abort);
+      if (signal.aborted) reject(signal.reason as Error);
+      else resolve({ code, output: output.slice(0, OUTPUT_LIMIT) });
+    });
+  });
+}

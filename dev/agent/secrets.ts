@@ -1,0 +1,15 @@
+/** The first frame on standard input: what must stand in no file and no environment. */
+export interface Secrets {
+  e2aToken: string;
+  proxyKey?: string;
+  pipes?: { cron?: string };
+}
+
+export function isSecrets(frame: unknown): frame is Secrets {
+  const token = (frame as Partial<Secrets> | null)?.e2aToken;
+  return typeof token === 'string' && token !== '';
+}
+
+export function isAuthFrame(frame: unknown): frame is { type: 'auth'; token: string } {
+  return (frame as { type?: unknown } | null)?.type === 'auth';
+}

@@ -1,0 +1,90 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import {
+  AGENT_CONFIG_FILE,
+  AGENT_ENV_FILE,
+  BUILTIN_RULES_FILE,
+  CONFIG_TEMPLATE_FILE,
+  TEMPLATE_STAMP_FILE,
+  templateStamp,
+} from '#shared/agent-files';
+
+function read(path: string): string {
+  return existsSync(path) ? readFileSync(path, 'utf8') : '';
+}
+
+export interface ModelSettings {
+  apiBase: string;
+  modelName: string;
+  headers: Record<string, string>;
+}
+
+/** The model endpoint of ".env"; its key never stands there. */
+export function readModelSettings(workspace: string): ModelSettings {
+  const text = read(join(workspace, AGENT_ENV_FILE));
+  const value = (key: string): string => {
+    const raw = text.match(new RegExp(`^${key}\\s*=\\s*(.*)$`, 'm'))?.[1]?.trim() ?? '';
+    if (raw.startsWith('"')) return JSON.parse(raw) as string;
+    return raw.replace(/^'(.*)'$/, '$1');
+  };
+  return {
+    apiBase: value('API_BASE').replace(/\/+$/, ''),
+    modelName: value('MODEL_NAME'),
+    headers: JSON.parse(value('CUSTOM_HEADERS') || '{}') as Record<string, string>,
+  };
+}
+
+/** The rules that every conversation starts with. */
+export function readBuiltinRules(packagedResources: string): string {
+  return read(join(packagedResources, BUILTIN_RULES_FILE)).trim();
+}
+
+/** Gives "config.yaml" the sections that a newer template has and it lacks, and says so in the stamp. */
+export function updateConfigFile(workspace: string, packagedResources: string): void {
+  const template = read(join(packagedResources, CONFIG_TEMPLATE_FILE));
+  const stamp = templateStamp(template, read(join(packagedResources, BUILTIN_RULES_FILE)));
+  const stampPath = join(workspace, TEMPLATE_STAMP_FILE);
+  if (read(stampPath).trim() === stamp) return;
+
+  const path = join(workspace, AGENT_CONFIG_FILE);
+  const current = read(path);
+  const present = new Set(topLevelSections(current).map(sectionName));
+  const missing = topLevelSections(template).filter((section) => !present.has(sectionName(section)));
+  if (missing.length) replaceFile(path, [current.trimEnd(), ...missing.map((s) => s.trimEnd())].join('\n').trimStart() + '\n');
+  replaceFile(stampPath, `${stamp}\n`);
+}
+
+function topLevelSections(yaml: string): string[] {
+  return yaml.split(/^(?=[A-Za-z_]\w*:)/m).filter((part) => /^[A-Za-z_]\w*:/.test(part));
+}
+
+function sectionName(section: string): string {
+  return section.slice(0, section.indexOf(':'));
+}
+
+function replaceFile(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(`${path}.tmp`, text);
+  renameSync(`${path}.tmp`, path);
+}
+
+export type Level = 'allow' | 'ask' | 'deny';
+
+/** What the agent may do without asking. */
+export interface Permissions {
+  run: Level;
+  /** Files outside the folder of the task. */
+  read: Level;
+  write: Level;
+}
+
+export function readPermissions(workspace: string): Permissions {
+  const section = topLevelSections(read(join(workspace, AGENT_CONFIG_FILE))).find(
+    (part) => sectionName(part) === 'permissions',
+  );
+  if (section && /^ {2}enabled:\s*false\s*$/m.test(section)) return { run: 'allow', read: 'allow', write: 'allow' };
+  // Without readable settings the careful choice holds.
+  const level = (key: string): Level =>
+    (section?.match(new RegExp(`^ {4,6}${key}:\\s*(allow|ask|deny)\\s*$`, 'm'))?.[1] as Level | undefined) ?? 'ask';
+  return { run: level('bash'), read: level('read'), write: level('write') };
+}

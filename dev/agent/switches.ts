@@ -1,0 +1,61 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ZarnError } from '#shared/errors';
+import { restoreVisibleUserText } from '#shared/user-context';
+import type { Turn } from './turn.ts';
+
+/**
+ * Faults on demand: a prompt that holds one of these words, set apart by blanks, plays the fault before the model
+ * is asked. "迟答 5" waits five seconds; without a number it is two.
+ */
+interface Fault {
+  /** Instead of accepting the turn at once. */
+  onAdmission?(seconds: number): Promise<void>;
+  /** In the running turn; the model is asked afterwards. */
+  inTurn?(turn: Turn, seconds: number): Promise<void>;
+}
+
+export const SWITCHES: Record<string, Fault> = {
+  崩溃: {
+    async inTurn(turn) {
+      turn.say('正在处理，');
+      await flushed();
+      process.kill(process.pid, 'SIGKILL');
+      await new Promise(() => undefined);
+    },
+  },
+  迟答: { inTurn: (turn, seconds) => sleep(seconds * 1000, undefined, { signal: turn.signal }) },
+  迟收: { onAdmission: (seconds) => sleep(seconds * 1000) },
+  拒收: {
+    async onAdmission() {
+      throw new ZarnError('智能体拒绝了这次请求', 'REFUSED');
+    },
+  },
+  坏帧: {
+    async inTurn() {
+      const body = Buffer.from('{"request_id":');
+      const header = Buffer.alloc(4);
+      header.writeUInt32LE(body.length);
+      process.stdout.write(Buffer.concat([header, body]));
+    },
+  },
+};
+
+export interface ChosenFault {
+  admission(): Promise<void>;
+  turn(turn: Turn): Promise<void>;
+}
+
+const WORDS = new RegExp(`(?:^|\\s)(${Object.keys(SWITCHES).join('|')})(?:\\s+(\\d+))?(?=\\s|$)`);
+
+export function chooseFault(query: string): ChosenFault {
+  const [, word = '', seconds = '2'] = restoreVisibleUserText(query).match(WORDS) ?? [];
+  const fault = SWITCHES[word];
+  return {
+    admission: async () => fault?.onAdmission?.(Number(seconds)),
+    turn: async (turn) => fault?.inTurn?.(turn, Number(seconds)),
+  };
+}
+
+function flushed(): Promise<void> {
+  return new Promise((resolve) => process.stdout.write('', () => resolve()));
+}

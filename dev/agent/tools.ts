@@ -1,0 +1,179 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import type { AgentFile } from '#shared/agent-record';
+import type { AskUserAnswer } from '#shared/questions';
+import { runCommand } from './run-command.ts';
+import type { Level, Permissions } from './settings.ts';
+
+export interface AskedQuestion {
+  question: string;
+  header?: string;
+  options?: { label: string; description?: string }[];
+  multi_select?: boolean;
+  tool_name?: string;
+  tool_call_id?: string;
+  tool_args?: unknown;
+}
+
+export interface ToolContext {
+  projectDir: string;
+  /** Further folders in which the task may read. */
+  trustedDirs: string[];
+  signal: AbortSignal;
+  askUser(questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
+}
+
+export interface ToolResult {
+  output: string;
+  /** Made by this call, to be shown to the user. */
+  file?: AgentFile;
+}
+
+type Arguments = Record<string, unknown>;
+
+interface Tool {
+  description: string;
+  parameters: Record<string, object>;
+  required: string[];
+  permission?(args: Arguments, context: ToolContext, permissions: Permissions): Level;
+  run(args: Arguments, context: ToolContext): Promise<ToolResult>;
+}
+
+const TEXT = { type: 'string' };
+const FILE_LIMIT = 200_000;
+const ENTRY_LIMIT = 1_000;
+
+function text(args: Arguments, name: string): string {
+  const value = args[name];
+  if (typeof value !== 'string') throw new Error(`缺少参数 ${name}`);
+  return value;
+}
+
+function pathOf(args: Arguments, context: ToolContext): string {
+  return resolve(context.projectDir, typeof args.path === 'string' ? args.path : '.');
+}
+
+function isWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
+}
+
+function readPermission(args: Arguments, context: ToolContext, permissions: Permissions): Level {
+  const path = pathOf(args, context);
+  return [context.projectDir, ...context.trustedDirs].some((folder) => isWithin(folder, path))
+    ? 'allow'
+    : permissions.read;
+}
+
+export const TOOLS: Record<string, Tool> = {
+  read_file: {
+    description: 'Read a text file. Relative paths start at the project folder.',
+    parameters: { path: TEXT },
+    required: ['path'],
+    permission: readPermission,
+    async run(args, context) {
+      const content = await readFile(pathOf(args, context));
+      if (content.includes(0)) throw new Error('不是文本文件');
+      const output = content.subarray(0, FILE_LIMIT).toString('utf8');
+      return { output: content.length > FILE_LIMIT ? `${output}\n…（共 ${content.length} 字节，其余未读取）` : output };
+    },
+  },
+  write_file: {
+    description: 'Create a text file or replace its content.',
+    parameters: { path: TEXT, content: TEXT },
+    required: ['path', 'content'],
+    permission: (_args, _context, permissions) => permissions.write,
+    async run(args, context) {
+      const path = pathOf(args, context);
+      const isNew = !existsSync(path);
+      await mkdir(dirname(path), { recursive: true });
+      await writeFile(path, text(args, 'content'));
+      return { output: `已写入 ${path}`, ...(isNew && { file: { name: basename(path), path } }) };
+    },
+  },
+  list_directory: {
+    description: 'List a folder; names of folders end in a slash.',
+    parameters: { path: TEXT },
+    required: [],
+    permission: readPermission,
+    async run(args, context) {
+      const entries = await readdir(pathOf(args, context), { withFileTypes: true });
+      const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+      return { output: names.slice(0, ENTRY_LIMIT).join('\n') || '（空文件夹）' };
+    },
+  },
+  run_command: {
+    description: 'Run a command line in the project folder and wait for its end.',
+    parameters: { command: TEXT },
+    required: ['command'],
+    permission: (_args, _context, permissions) => permissions.run,
+    async run(args, context) {
+      const { code, output } = await runCommand(text(args, 'command'), context.projectDir, context.signal);
+      if (code !== 0) throw new Error(`${output}\n退出码 ${code}`.trim());
+      return { output: output || '（没有输出）' };
+    },
+  },
+  ask_user: {
+    description: 'Ask the user one or more questions and wait for the answers.',
+    parameters: {
+      questions: {
+        type: 'array',
+        items: {
+          type: 'object',
+          properties: {
+            question: TEXT,
+            header: TEXT,
+            multi_select: { type: 'boolean' },
+            options: {
+              type: 'array',
+              items: { type: 'object', properties: { label: TEXT, description: TEXT }, required: ['label'] },
+            },
+          },
+          required: ['question'],
+        },
+      },
+    },
+    required: ['questions'],
+    async run(args, context) {
+      if (!Array.isArray(args.questions) || !args.questions.length) throw new Error('缺少参数 questions');
+      const answers = await context.askUser(args.questions as AskedQuestion[]);
+      return {
+        output: answers
+          .map((answer) => {
+            const given = [...answer.selected_options, answer.custom_input ?? ''].filter(Boolean);
+            return `${answer.question}\n→ ${given.join('、') || '（未回答）'}`;
+          })
+          .join('\n'),
+      };
+    },
+  },
+  update_todos: {
+    description: 'Show the user the current to-do list of the task; always send the whole list.',
+    parameters: {
+      todos: {
+        type: 'array',
+        items: {
+          type: 'object',
+          properties: {
+            id: TEXT,
+            content: TEXT,
+            activeForm: TEXT,
+            status: { type: 'string', enum: ['pending', 'in_progress', 'completed'] },
+          },
+          required: ['id', 'content', 'status'],
+        },
+      },
+    },
+    required: ['todos'],
+    async run() {
+      return { output: '任务清单已更新' };
+    },
+  },
+};
+
+/** The tools as the model is told about them. */
+export const TOOL_SCHEMAS = Object.entries(TOOLS).map(([name, { description, parameters, required }]) => ({
+  type: 'function',
+  function: { name, description, parameters: { type: 'object', properties: parameters, required } },
+}));

@@ -1,0 +1,224 @@
+import { randomUUID } from 'node:crypto';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent-record';
+import { ZarnError, errorMessage } from '#shared/errors';
+import type { AskUserAnswer } from '#shared/questions';
+import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
+import { log } from './log.ts';
+import { modelMessages } from './model-messages.ts';
+import { askModel, type ModelToolCall } from './model.ts';
+import type { Reply } from './reply.ts';
+import type { Session } from './sessions.ts';
+import { readModelSettings, readPermissions } from './settings.ts';
+import { TOOL_SCHEMAS, TOOLS, type AskedQuestion, type ToolContext, type ToolResult } from './tools.ts';
+
+const MAX_ROUNDS = 100;
+
+export interface TurnSurroundings {
+  workspace: string;
+  rules: string;
+  proxyKey: string;
+  approvals: Approvals;
+}
+
+export interface TurnOptions {
+  modelName?: string;
+  projectDir: string;
+  trustedDirs: string[];
+}
+
+interface OpenQuestion {
+  id: string;
+  answer(answers: AskUserAnswer[]): void;
+}
+
+/** One request of the user, from its first word to the end, however often it stops to ask. */
+export class Turn {
+  readonly id: string;
+  readonly #session: Session;
+  readonly #surroundings: TurnSurroundings;
+  readonly #options: TurnOptions;
+  readonly #abort = new AbortController();
+  /** Absent while a question is open: the stream has ended then, and the answer opens the next one. */
+  #reply: Reply | undefined;
+  #question: OpenQuestion | undefined;
+  #said = '';
+
+  constructor(session: Session, reply: Reply, surroundings: TurnSurroundings, options: TurnOptions) {
+    this.id = reply.requestId;
+    this.#session = session;
+    this.#reply = reply;
+    this.#surroundings = surroundings;
+    this.#options = options;
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  get isWaiting(): boolean {
+    return this.#question !== undefined;
+  }
+
+  abort(): void {
+    this.#abort.abort(new ZarnError('任务已取消', 'cancelled'));
+  }
+
+  /** Goes on with the turn on a new stream; answers whether the question was still open. */
+  resume(questionId: string, answers: AskUserAnswer[], reply: Reply): boolean {
+    if (this.#question?.id !== questionId) return false;
+    const question = this.#question;
+    this.#question = undefined;
+    this.#reply = reply;
+    question.answer(answers);
+    return true;
+  }
+
+  /** Never fails: every turn ends with one final record and one final frame. */
+  async run(query: string, before?: (turn: Turn) => Promise<void>): Promise<void> {
+    try {
+      this.#session.log.startTurn(this.id, query);
+      this.#session.noteMessage(query, true);
+      await before?.(this);
+      await this.#work();
+      this.#record('chat.final', {});
+      if (this.#said) this.#session.noteMessage(this.#said.trim(), false);
+      this.#reply?.finish({ event_type: 'chat.final', message_id: `${this.id}:assistant`, content: this.#said });
+    } catch (error) {
+      this.#fail(this.signal.aborted ? this.signal.reason : error);
+    }
+  }
+
+  #fail(reason: unknown): void {
+    try {
+      this.#record(this.signal.aborted ? 'chat.aborted' : 'chat.error', { content: errorMessage(reason) });
+    } catch (error) {
+      // A full disk, say: the desktop still has to hear of the end.
+      log(`turn ${this.id} could not be recorded: ${errorMessage(error)}`);
+    }
+    this.#reply?.fail(reason);
+  }
+
+  say(text: string): void {
+    this.#stream('chat.delta', text);
+    this.#said += text;
+  }
+
+  async #work(): Promise<void> {
+    const { workspace, rules, proxyKey } = this.#surroundings;
+    const settings = readModelSettings(workspace);
+    for (let round = 0; round < MAX_ROUNDS; round++) {
+      let isFirstText = this.#said !== '';
+      const calls = await askModel({
+        settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
+        proxyKey,
+        messages: modelMessages(rules, this.#options.projectDir, this.#session.log.records),
+        tools: TOOL_SCHEMAS,
+        signal: this.signal,
+        onReasoning: (text) => this.#stream('chat.reasoning', text),
+        onText: (text) => {
+          // What is said after a tool call is a paragraph of its own.
+          this.say(isFirstText ? `\n\n${text}` : text);
+          isFirstText = false;
+        },
+      });
+      if (!calls.length) return;
+      for (const call of calls) await this.#useTool(call);
+    }
+    throw new ZarnError('这一轮调用工具的次数过多，已停止', 'TOO_MANY_ROUNDS');
+  }
+
+  async #useTool(call: ModelToolCall): Promise<void> {
+    const name = call.function.name;
+    const callId = call.id || randomUUID();
+    let args: unknown = call.function.arguments;
+    try {
+      args = JSON.parse(call.function.arguments || '{}');
+    } catch {
+      // Shown as the model wrote it; the tool then reports what is missing.
+    }
+    const toolCall = { name, tool_call_id: callId, arguments: args };
+    this.#record('chat.tool_call', { tool_call: toolCall });
+    this.#reply?.event('chat.tool_call', { tool_call: toolCall });
+
+    let result: ToolResult;
+    let isError = false;
+    try {
+      result = await this.#runTool(name, callId, args);
+    } catch (error) {
+      result = { output: this.signal.aborted ? CANCELLED_TOOL_RESULT : errorMessage(error) };
+      isError = true;
+    }
+    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, ...(isError && { is_error: true }) };
+    this.#record('chat.tool_result', outcome);
+    this.signal.throwIfAborted();
+    this.#reply?.event('chat.tool_result', outcome);
+    if (result.file) {
+      const delivery = { files: [result.file] };
+      this.#record('chat.file', delivery);
+      this.#reply?.event('chat.file', delivery);
+    }
+  }
+
+  async #runTool(name: string, callId: string, rawArgs: unknown): Promise<ToolResult> {
+    const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
+    if (!tool) throw new Error(`没有工具 ${name}`);
+    const args = (typeof rawArgs === 'object' && rawArgs !== null ? rawArgs : {}) as Record<string, unknown>;
+    const context: ToolContext = {
+      projectDir: this.#options.projectDir,
+      trustedDirs: this.#options.trustedDirs,
+      signal: this.signal,
+      askUser: (questions) => this.#ask('ask_user_interrupt', questions),
+    };
+    const { workspace, approvals } = this.#surroundings;
+    const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
+    if (level === 'deny') throw new Error('当前的权限设置不允许此操作');
+    if (level === 'ask' && !approvals.has(this.#session.metadata.session_id, name)) {
+      const [answer] = await this.#ask('permission_interrupt', [
+        {
+          header: '权限审批',
+          question: `智能体请求执行 ${name}`,
+          options: APPROVAL_OPTIONS,
+          tool_name: name,
+          tool_call_id: callId,
+          tool_args: args,
+        },
+      ]);
+      const allowed = approvals.decide(this.#session.metadata.session_id, name, answer?.selected_options?.[0]);
+      if (!allowed) throw new Error('用户拒绝');
+    }
+    return tool.run(args, context);
+  }
+
+  /** Ends the stream with the question; the answer comes as a request of its own. */
+  #ask(source: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]> {
+    const id = randomUUID();
+    return new Promise((resolve, reject) => {
+      const abort = () => {
+        this.#question = undefined;
+        reject(this.signal.reason as Error);
+      };
+      this.signal.addEventListener('abort', abort, { once: true });
+      this.#question = {
+        id,
+        answer: (answers) => {
+          this.signal.removeEventListener('abort', abort);
+          resolve(answers);
+        },
+      };
+      this.#reply?.event('chat.ask_user_question', { request_id: id, source, questions });
+      this.#reply?.finish({ event_type: 'chat.waiting' });
+      this.#reply = undefined;
+    });
+  }
+
+  #stream(type: 'chat.delta' | 'chat.reasoning', text: string): void {
+    const log = this.#session.log;
+    if (log.records.at(-1)?.event_type === type) log.extend(text);
+    else this.#record(type, { content: text });
+    this.#reply?.event(type, { text });
+  }
+
+  #record(type: AgentRecordType, fields: Partial<AgentRecord>): void {
+    this.#session.log.appendToTurn(this.id, type, fields);
+  }
+}
