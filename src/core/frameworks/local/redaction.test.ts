@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
+
+test.each([
+  ['curl -H "X: Bearer abc.def-1" x', 'curl -H "X: Bearer ***" x'],
+  ['Authorization: Bearer abc', 'Authorization: *** ***'],
+  ['GITHUB_TOKEN=abc; make', 'GITHUB_TOKEN=***; make'],
+  ['api key : "two words" end', 'api key : *** end'],
+  ['{"password": "a b", "user": "x"}', '{"password": ***, "user": "x"}'],
+  ['deploy --github-token=abc --password \'a b\' now', 'deploy --github-token=*** --password *** now'],
+  ['aws_secret_access_key=abc', 'aws_secret_access_key=***'],
+  ['mytoken=abc tokens=3 tokenize: yes', 'mytoken=abc tokens=3 tokenize: yes'],
+])('%s', (text, redacted) => {
+  expect(redactSensitiveToolText(text)).toBe(redacted);
+});
+
+test('secrets go out of nested arguments, everything else stays', () => {
+  const args = {
+    command: 'login --token abc',
+    env: [{ apiKey: 'k', max_tokens: 5 }],
+    headers: { 'X-Access-Token': { nested: 1 }, accept: null },
+  };
+  expect(redactSensitiveToolArgs(args)).toEqual({
+    command: 'login --token ***',
+    env: [{ apiKey: '***', max_tokens: 5 }],
+    headers: { 'X-Access-Token': '***', accept: null },
+  });
+});
+
+test('a long text without secrets costs no more than its length', () => {
+  const started = performance.now();
+  redactSensitiveToolText('a-'.repeat(500_000) + ' "'.repeat(100_000) + 'token '.repeat(100_000));
+  expect(performance.now() - started).toBeLessThan(2_000);
+});
