@@ -1,13 +1,98 @@
+import { WARNING_SIGN } from './messages.ts';
 import type { ChatRun } from './run.ts';
 
-export declare const MODEL_GATEWAY_BUSY_MESSAGE: string;
-export declare function isModelGatewayBusyText(text: string): boolean;
-export declare function mapKnownError(text: string): string | undefined;
-/** What the user reads for a failed model call. */
-export declare function friendlyModelError(error: unknown): string;
+export const MODEL_GATEWAY_BUSY_MESSAGE = '模型服务当前使用人数较多，请稍后重试';
+const CONTEXT_FULL = '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）';
+
+/** The agent's own error codes. */
+const TEXT_BY_CODE: Record<number, string> = {
+  123000: '智能体调度异常',
+  123008: '智能体调度异常',
+  123023: '智能体运行时异常',
+  120002: '当前任务类型不支持',
+  153000: CONTEXT_FULL,
+  153001: CONTEXT_FULL,
+  153003: CONTEXT_FULL,
+  181000: '模型供应商配置无效，请检查设置',
+  181001: '模型调用失败',
+  181002: '模型配置异常，请检查设置中的模型配置',
+  181003: '模型配置异常，请检查设置中的模型配置',
+  181004: '模型调用参数异常',
+  181005: '模型配置异常，请检查设置中的模型配置',
+  182012: '工具执行失败',
+  182301: '工具执行失败',
+  182600: '联网搜索失败',
+  182601: '联网搜索失败',
+  182602: '联网搜索失败',
+  182603: '联网搜索失败',
+  190000: '内容未通过安全检查，已拦截',
+  199003: '本地操作执行失败',
+  199004: '本地操作执行失败',
+  199005: '本地操作执行失败',
+  199007: '沙箱环境异常',
+  199008: '沙箱环境异常',
+  199009: '沙箱环境异常',
+  199010: '沙箱环境异常',
+};
+
+/** The first pattern that matches decides: one text often names several causes. */
+const KNOWN_ERRORS: [RegExp, string][] = [
+  [/model[\s_-]?gateway.{0,40}(?:busy|overload)|模型网关.{0,20}(?:繁忙|拥挤|过载)/i, MODEL_GATEWAY_BUSY_MESSAGE],
+  [
+    /拥挤|繁忙|过载|server_error|overloaded|rate.?limit|too many requests|service unavailable|\b(?:429|503)\b/i,
+    '模型服务繁忙，请稍后重试',
+  ],
+  [
+    /\b(?:401|403)\b|AuthenticationError|invalid proxy key|invalid_api_key|incorrect api key|unauthorized|鉴权/i,
+    '模型服务鉴权失败，请检查设置中的模型凭据',
+  ],
+  [
+    /context.{0,12}length|maximum context|too many tokens|reduce the length|超出.{0,6}上下文|上下文.{0,6}超/i,
+    CONTEXT_FULL,
+  ],
+  [/APIConnectionError|Connection error|ECONN|ETIMEDOUT|ENOTFOUND|网络|连接/i, '模型服务连接失败，请检查网络或代理'],
+  [/timeout|超时/i, '模型响应超时，请稍后重试'],
+  [/\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重试/i, '模型调用失败，已自动重试'],
+  [/181001|model call failed/i, '模型调用失败'],
+];
+
+export function isModelGatewayBusyText(text: string): boolean {
+  return mapKnownError(text) === MODEL_GATEWAY_BUSY_MESSAGE;
+}
+
+/** Nothing for a text that says nothing to the user. */
+export function mapKnownError(text: string): string | undefined {
+  const known = KNOWN_ERRORS.find(([pattern]) => pattern.test(text));
+  if (known) return known[1];
+  const code = extractErrorCode(text);
+  if (code !== undefined) return TEXT_BY_CODE[code];
+  return /[\u4E00-\u9FFF]/.test(text) ? text : undefined;
+}
+
+/** Codes have six digits and stand first, in brackets or behind their name; other numbers are the text's own. */
+export function extractErrorCode(text: string): number | undefined {
+  const match = /(?:^|\[|\bcode\b["']?\s*[:=]?\s*["']?|错误码\s*[:：]?\s*)(\d{6})\b/i.exec(text.trim());
+  return match ? Number(match[1]) : undefined;
+}
+
+/** What the user reads for a turn that failed. */
+export function friendlyModelError(error: unknown): string {
+  const text = errorText(error);
+  return mapKnownError(text) ?? (text ? `处理失败：${text.slice(0, 200)}` : '处理失败，请稍后重试');
+}
+
 /** What the user reads for a failure after which the turn went on. */
-export declare function friendlyModelWarning(warning: unknown): string;
-export declare function extractErrorCode(text: string): number | undefined;
-export declare function resolveErrorInfo(
-  run: Pick<ChatRun, 'status' | 'error' | 'errorCode' | 'errorMessage'>,
-): string;
+export function friendlyModelWarning(warning: unknown): string {
+  return mapKnownError(errorText(warning)) ?? '处理失败，请稍后重试';
+}
+
+function errorText(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error ?? '');
+  return text.replace(new RegExp(`^\\s*(?:${WARNING_SIGN}|\u26A0)`), '').trim();
+}
+
+export function resolveErrorInfo(run: Pick<ChatRun, 'status' | 'error' | 'errorCode' | 'errorMessage'>): string {
+  if (run.status !== 'error') return '';
+  const code = run.errorCode?.trim();
+  return run.error?.trim() || [code && `[${code}]`, run.errorMessage?.trim()].filter(Boolean).join(' ');
+}

@@ -1,15 +1,67 @@
 import type { ChatMessage } from '#shared/chat';
-import type { ChatRun } from './run.ts';
+import { assistantIdForRun, baseMessageId } from './message-ids.ts';
+import { messageHasVisibleBlocks, messageNonWarningText, textFromMessage, WARNING_SIGN } from './messages.ts';
+import { endedRun, isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
 
 /** A run whose latest event is younger than this is left alone. */
 export const RUN_STREAM_FRESH_MS = 15_000;
 
+/** How far the clocks of window and agent may lie apart. */
+const CLOCK_SLACK_MS = 2000;
+
 /** Ends a silent run whose answer or failure stands in stored history; else answers the very run it was given. */
-export declare function reconcileRunWithHistory<R extends ChatRun | undefined>(
+export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   run: R,
   messages: readonly ChatMessage[],
-  options?: { allowFinalize?: boolean; backfillOutput?: boolean },
-  now?: number,
-): R | ChatRun;
-export declare function finalizeRunFromHistory(run: ChatRun, message: ChatMessage, backfill?: boolean): ChatRun;
-export declare function failRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun;
+  now = Date.now(),
+): R | ChatRun {
+  if (!isRunActive(run) || runWaitsForUser(run)) return run;
+  if (now - (run.lastEventAt ?? run.startedAt) < RUN_STREAM_FRESH_MS) return run;
+
+  const stored = storedAnswersAfter(run.userMessageId, messages);
+  const runAnswerId = assistantIdForRun(run);
+  const own = stored.filter((message) => baseMessageId(message.id) === runAnswerId || message.id === run.runId);
+  // The agent writes its history as it goes: without a final record it may just be busy with a long command.
+  if (own.some((message) => message.historyOpen)) return run;
+  const failure = own.find((message) => message.historyError);
+  if (failure) return failRunFromHistory(run, failure);
+  const last = own.at(-1);
+  if (last) return finalizeRunFromHistory(run, { ...last, blocks: own.flatMap((message) => message.blocks) });
+
+  const unnamed = stored.findLast(
+    (message) =>
+      !message.historyError &&
+      !message.historyWarning &&
+      !message.historyOpen &&
+      message.createdAt >= run.startedAt - CLOCK_SLACK_MS &&
+      messageHasVisibleBlocks(message),
+  );
+  return unnamed ? finalizeRunFromHistory(run, unnamed) : run;
+}
+
+function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessage[]): ChatMessage[] {
+  const asked = messages.findLastIndex((message) => message.id === userMessageId);
+  return messages.slice(asked + 1).filter((message) => message.role === 'assistant' && !message.transient);
+}
+
+export function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
+  const wasStopped = run.status === 'stopping' || message.historyAborted;
+  return endedRun(
+    {
+      ...run,
+      output: messageNonWarningText(message) || run.output,
+      endedAt: run.endedAt ?? message.createdAt,
+      ...(wasStopped && { userStopped: true }),
+    },
+    wasStopped ? 'aborted' : 'completed',
+  );
+}
+
+export function failRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
+  const text = textFromMessage(message);
+  const error = text.startsWith(WARNING_SIGN) ? text.slice(WARNING_SIGN.length).trimStart() : text;
+  return endedRun(
+    { ...run, endedAt: run.endedAt ?? message.createdAt, error: error || '模型调用失败' },
+    run.status === 'stopping' ? 'aborted' : 'error',
+  );
+}

@@ -1,5 +1,4 @@
 import type { ChatBlock, ChatMessage, FileBlock, ReferenceItem, TurnTimelineEntry } from '#shared/chat';
-import type { ResourceCall } from '#shared/events';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/questions';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
@@ -15,8 +14,6 @@ export interface ChatRunTool {
   startedAt: number;
   updatedAt: number;
   displayName?: string;
-  skillName?: string;
-  resourceCalls?: ResourceCall[];
   input?: unknown;
   output?: string;
   isError?: boolean;
@@ -70,6 +67,24 @@ export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
 /** Waits for an approval or an answer, or goes on after one. */
 export function runWaitsForUser(run: ChatRun): boolean {
   return pendingApprovals(run).length > 0 || run.askUser !== undefined || run.hitlResuming === true;
+}
+
+/** The run with nothing left open: no question, no approval, no running tool. */
+export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
+  return {
+    ...run,
+    status,
+    tools: run.tools.map((tool) => (tool.status === 'running' ? cutOffTool(tool, status) : tool)),
+    approvals: undefined,
+    approval: undefined,
+    askUser: undefined,
+    hitlResuming: undefined,
+    statusText: undefined,
+  };
+}
+
+function cutOffTool(tool: ChatRunTool, status: TerminalRunStatus): ChatRunTool {
+  return status === 'completed' ? { ...tool, status } : { ...tool, status: 'failed', isError: true };
 }
 
 /** The answer of a run as a message of the list; nothing when the run has nothing to show. */

@@ -150,7 +150,7 @@ function isPending(buffer: Buffer): boolean {
   return hasText(buffer.thinking) || hasText(buffer.delta);
 }
 
-function marks(part: TextPart): Partial<TextPart> {
+function marks(part: TextPart): Partial<Pick<TextPart, 'coalesce' | 'seq' | 'timestamp'>> {
   return {
     ...(part.coalesce && { coalesce: true }),
     ...(part.seq !== undefined && { seq: part.seq }),

@@ -1,0 +1,52 @@
+import type { TimelineSegment, TurnTimelineEntry } from '#shared/chat';
+
+/** Lays streamed text into the timeline; answers a new one. */
+export function pushTimelineSegment(
+  timeline: readonly TurnTimelineEntry[] = [],
+  kind: TimelineSegment['kind'],
+  text: string,
+  replace = false,
+  coalesce = false,
+): TurnTimelineEntry[] {
+  if (replace && !coalesce) return replaceLatestSegment(timeline, kind, text);
+  const last = timeline.at(-1);
+  if (last?.kind !== kind) return [...timeline, newSegment(timeline, kind, text)];
+  return timeline.with(-1, { ...last, text: replace ? text : last.text + text });
+}
+
+/** A restated text takes the place of what it restates, even when something else came since. */
+function replaceLatestSegment(
+  timeline: readonly TurnTimelineEntry[],
+  kind: TimelineSegment['kind'],
+  text: string,
+): TurnTimelineEntry[] {
+  const index = timeline.findLastIndex((entry) => entry.kind === kind);
+  const latest = timeline[index];
+  if (latest?.kind === kind && restates(latest.text, text)) return timeline.with(index, { ...latest, text });
+  return [...timeline, newSegment(timeline, kind, text)];
+}
+
+function newSegment(
+  timeline: readonly TurnTimelineEntry[],
+  kind: TimelineSegment['kind'],
+  text: string,
+): TimelineSegment {
+  return { kind, key: `${kind}-${timeline.length}`, text };
+}
+
+function restates(earlier: string, text: string): boolean {
+  return text.startsWith(earlier) || earlier.startsWith(text) || isScrambledSameText(earlier, text);
+}
+
+/** The same characters in any order: pieces of one text that arrived mixed up. */
+export function isScrambledSameText(a: string, b: string): boolean {
+  if (a.length !== b.length) return false;
+  const counts = new Map<string, number>();
+  for (const character of a) counts.set(character, (counts.get(character) ?? 0) + 1);
+  for (const character of b) {
+    const left = counts.get(character) ?? 0;
+    if (left === 0) return false;
+    counts.set(character, left - 1);
+  }
+  return true;
+}
