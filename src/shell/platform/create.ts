@@ -1,13 +1,16 @@
+import { resolve } from 'node:path';
 import { BUILD_FLAVOR } from '#shared/build-flavor';
 import type { Platform } from '../platform.ts';
 import { createLinuxPlatform } from './linux/index.ts';
+import { createWindowsPlatform } from './windows/index.ts';
 
 export interface PlatformOptions {
-  /** Puts all data into this folder, documents too. */
+  /** Takes all data, documents and keys too, in place of the user's own folders. */
   dataDir?: string;
 }
 
 export function createPlatform(options: PlatformOptions = {}): Platform {
-  const dataDir = options.dataDir ?? (BUILD_FLAVOR === 'debug' ? process.env.ZARN_DATA_DIR : undefined);
-  return createLinuxPlatform(dataDir || undefined, process.env);
+  const given = options.dataDir ?? (BUILD_FLAVOR === 'debug' ? process.env.ZARN_DATA_DIR : undefined);
+  const root = given ? resolve(given) : undefined;
+  return process.platform === 'win32' ? createWindowsPlatform(root, process.env) : createLinuxPlatform(root, process.env);
 }

@@ -1,5 +1,4 @@
-import { spawn } from 'node:child_process';
-import { buffer } from 'node:stream/consumers';
+import { execFile } from 'node:child_process';
 import { decodeOutput } from '#shared/decode-output';
 
 export interface ToolResult {
@@ -10,28 +9,30 @@ export interface ToolResult {
 
 export interface ToolOptions {
   input?: string;
-  /** Without a limit the tool may wait for the user. */
+  /** Absent or 0: the tool may take as long as it likes. */
   timeoutMs?: number;
 }
 
-/** Runs a tool of the system to its end; fails when it can't start, is ended by a signal or runs out of time. */
-export async function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
-  const child = spawn(command, args, { stdio: 'pipe', windowsHide: true });
-  const ended = new Promise<number>((resolve, reject) => {
-    child.on('error', reject);
-    child.on('close', (code, signal) => {
-      if (code === null) reject(new Error(`${command} was ended by ${signal}`));
-      else resolve(code);
+const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
+
+/** Runs a tool of the system to its end, whatever its exit code; fails when it can't start or passes a limit. */
+export function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
+  return new Promise((resolve, reject) => {
+    const limits = { timeout: options.timeoutMs, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
+    const tool = execFile(command, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
+      const code = error ? error.code : 0;
+      if (typeof code === 'number') resolve({ code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) });
+      else reject(error);
     });
+    // A tool may end without reading its input; its exit code tells what happened.
+    tool.stdin?.on('error', () => undefined);
+    tool.stdin?.end(options.input);
   });
-  const timer = options.timeoutMs === undefined ? undefined : setTimeout(() => child.kill('SIGKILL'), options.timeoutMs);
-  // A tool may end without reading its input; its exit code tells what happened.
-  child.stdin.on('error', () => undefined);
-  child.stdin.end(options.input);
-  try {
-    const [code, stdout, stderr] = await Promise.all([ended, buffer(child.stdout), buffer(child.stderr)]);
-    return { code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) };
-  } finally {
-    clearTimeout(timer);
-  }
+}
+
+/** The output of a tool that must succeed. */
+export async function toolOutput(command: string, args: string[], options?: ToolOptions): Promise<string> {
+  const { code, stdout, stderr } = await runTool(command, args, options);
+  if (code !== 0) throw new Error(stderr.trim() || `${command} ended with code ${code}`);
+  return stdout;
 }

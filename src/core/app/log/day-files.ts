@@ -2,7 +2,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from
 import { dirname, join } from 'node:path';
 import { logDayKey } from './times.ts';
 
-export const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_OPEN_FILES = 16;
 
 interface OpenFile {
@@ -29,7 +29,7 @@ export class DayFiles {
       this.close();
       this.#day = day;
     }
-    const bytes = Buffer.from(text);
+    const bytes = Buffer.from(text).subarray(0, MAX_BYTES);
     let file = this.#file(name);
     if (file.size > 0 && file.size + bytes.length > MAX_BYTES) {
       this.#closeFile(name, file);

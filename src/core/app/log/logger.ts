@@ -10,10 +10,6 @@ export interface LogContext {
   requestId?: string;
 }
 
-type Level = 'info' | 'warn' | 'error';
-
-const MAIN_LOG = 'main.log';
-
 /** The one log of the process. No call throws: a failed write loses that line and nothing else. */
 export interface Logger {
   info(message: string, context?: LogContext): void;
@@ -22,7 +18,7 @@ export interface Logger {
   writeAudit(record: AuditInput): void;
   /** Appends a line of the caller's own form to a file of the day's folder. */
   writeRaw(file: string, line: string): void;
-  /** No line will hold a value that the provider names at that moment. */
+  /** No line will hold a value that the provider names when the line is written. */
   guard(provider: SecretProvider): void;
   readonly logDir: string;
   dispose(): void;
@@ -30,40 +26,56 @@ export interface Logger {
 
 export type Log = Pick<Logger, 'info' | 'warn' | 'error' | 'writeAudit'>;
 
+const MAIN_LOG = 'main.log';
+const AUDIT_LOG = 'audit.log';
+
 export function createLogger(logDir: string, now: () => Date = () => new Date()): Logger {
   const files = new DayFiles(logDir);
   const secrets = new SecretGuard();
 
-  function append(file: string, time: Date, text: string) {
-    try {
-      files.append(time, file, `${text}\n`);
-    } catch {
-      // A full disk must not stop the work that is being logged.
-    }
-  }
+  const neverThrowing =
+    <Args extends unknown[]>(write: (...args: Args) => void) =>
+    (...args: Args) => {
+      try {
+        write(...args);
+      } catch {
+        // A full disk must not stop the work that is being logged.
+      }
+    };
 
-  function write(level: Level, message: string, context: LogContext = {}) {
-    const time = now();
-    const { category, text } = splitLogCategory(message);
-    const conversationId = context.conversationId ?? inferConversationId(message);
-    const request = context.requestId ? ` req=${context.requestId}` : '';
-    const line = secrets.mask(`${formatLogTime(time)} ${level.toUpperCase()} [${category}] ${text}${request}`);
-    append(MAIN_LOG, time, line);
-    if (conversationId) append(`conversations/${conversationLogFileName(conversationId)}`, time, line);
-  }
+  const writerOf = (level: string) =>
+    neverThrowing((message: string, context: LogContext = {}) => {
+      const time = now();
+      const { category, text } = splitLogCategory(message);
+      const request = context.requestId ? ` req=${context.requestId}` : '';
+      const line = secrets.mask(`${formatLogTime(time)} ${level} [${category}] ${text}${request}`);
+      // Indented, no line inside a message can pass for a record of its own.
+      const entry = `${line.replaceAll('\n', '\n    ')}\n`;
+      files.append(time, MAIN_LOG, entry);
+      const conversationId = context.conversationId ?? inferConversationId(message);
+      if (conversationId) files.append(time, `conversations/${conversationLogFileName(conversationId)}`, entry);
+    });
+
+  const warn = writerOf('WARN');
+  const onProcessWarning = (warning: Error) => warn(`[${warning.name}] ${warning.message}`);
+  process.on('warning', onProcessWarning);
 
   return {
     logDir,
-    info: (message, context) => write('info', message, context),
-    warn: (message, context) => write('warn', message, context),
-    error: (message, context) => write('error', message, context),
-    writeRaw: (file, line) => append(file, now(), secrets.mask(line)),
-    writeAudit(input) {
+    info: writerOf('INFO'),
+    warn,
+    error: writerOf('ERROR'),
+    writeAudit: neverThrowing((input) => {
       const time = now();
-      const record = completeAuditRecord(input, time);
-      append('audit.log', time, JSON.stringify(sanitizeAuditValue(record)));
-    },
+      // Masked before texts are cut: half a secret would pass the guard.
+      const record = secrets.maskValue(completeAuditRecord(input, time));
+      files.append(time, AUDIT_LOG, `${JSON.stringify(sanitizeAuditValue(record))}\n`);
+    }),
+    writeRaw: neverThrowing((file, line) => files.append(now(), file, `${secrets.mask(line)}\n`)),
     guard: (provider) => secrets.add(provider),
-    dispose: () => files.close(),
+    dispose() {
+      process.off('warning', onProcessWarning);
+      files.close();
+    },
   };
 }

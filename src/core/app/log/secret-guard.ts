@@ -11,9 +11,22 @@ export class SecretGuard {
   }
 
   mask(text: string): string {
-    const secrets = this.#providers.flatMap((provider) => provider()).filter(Boolean);
     // The longest first: a secret may hold another one.
-    secrets.sort((a, b) => b.length - a.length);
-    return secrets.reduce((masked, secret) => masked.replaceAll(secret, () => maskSecret(secret)), text);
+    const secrets = this.#providers.flatMap((provider) => provider()).sort((a, b) => b.length - a.length);
+    let masked = text;
+    for (const secret of secrets) {
+      if (!secret) continue;
+      masked = masked.replaceAll(secret, () => maskSecret(secret));
+      const inJson = JSON.stringify(secret).slice(1, -1);
+      if (inJson !== secret) masked = masked.replaceAll(inJson, () => maskSecret(secret));
+    }
+    return masked;
+  }
+
+  /** Masks every text inside a value; what has no JSON form is dropped. */
+  maskValue(value: object): unknown {
+    return JSON.parse(JSON.stringify(value), (_key, entry: unknown) =>
+      typeof entry === 'string' ? this.mask(entry) : entry,
+    );
   }
 }

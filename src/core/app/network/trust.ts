@@ -1,11 +1,18 @@
-import { rootCertificates } from 'node:tls';
+import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
+import type { Platform } from '#shell';
 
-// The runtime can't replace its own list, so every client is given this one.
-let trusted: string[] = [...rootCertificates];
+// The runtime can't replace its own list of trusted certificates, so every client is given this one.
+let trusted: readonly string[] = rootCertificates;
+let merged = false;
+let secureContext: SecureContext | undefined;
 
-/** For every HTTPS and WebSocket connection of the core. */
-export function tlsOptions(): { ca: string[] } {
-  return { ca: trusted };
+/**
+ * For every HTTPS and WebSocket connection of the core. The context is shared: to read the certificates
+ * anew takes a tenth of a second, in which nothing else runs.
+ */
+export function tlsOptions(): { secureContext: SecureContext } {
+  secureContext ??= createSecureContext({ ca: [...trusted] });
+  return { secureContext };
 }
 
 export interface TrustMerge {
@@ -14,18 +21,15 @@ export interface TrustMerge {
   total: number;
 }
 
-let merged = false;
-
-/** Adds the certificates that the system trusts; takes effect once. */
-export async function mergeSystemCAIntoDefaultTrust(platform: {
-  systemCertificates(): Promise<string[]>;
-}): Promise<TrustMerge> {
-  const unchanged = { merged: false, systemCount: 0, total: 0 };
-  if (merged) return unchanged;
-  const system = await platform.systemCertificates().catch(() => []);
-  if (merged || system.length === 0) return unchanged;
+/** Adds the certificates that the system trusts; takes effect once and never fails. */
+export async function mergeSystemCAIntoDefaultTrust(
+  platform: Pick<Platform, 'systemCertificates'>,
+): Promise<TrustMerge> {
+  const system = merged ? [] : await platform.systemCertificates().catch(() => []);
+  if (merged || system.length === 0) return { merged: false, systemCount: 0, total: 0 };
   const added = [...new Set(system)].filter((certificate) => !trusted.includes(certificate));
   trusted = [...trusted, ...added];
+  secureContext = undefined;
   merged = true;
   return { merged, systemCount: added.length, total: trusted.length };
 }

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { Writable } from 'node:stream';
 import { errorMessage } from '#shared/errors';
 import { encodeFrame } from '#shared/frame-codec';
@@ -60,7 +60,7 @@ export function writeSecretsFrame(
 }
 
 /** Completes when the child has ended or failed to start, or when the time is up. */
-export function waitForExit(child: Pick<ChildProcessWithoutNullStreams, 'exitCode' | 'signalCode' | 'once' | 'off'>, timeoutMs: number): Promise<void> {
+export function waitForExit(child: ChildProcess, timeoutMs: number): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve();
   return new Promise((resolve) => {
     const finish = () => {

@@ -20,12 +20,13 @@ export function openWithDesktop(target: string): Promise<void> {
 }
 
 const DIALOG_CLOSED = 1;
+const NO_DISPLAY = 'cannot open display';
 
 export async function selectDirectory(startPath?: string): Promise<string | null> {
   // The trailing slash opens the folder itself instead of selecting it in its parent.
   const start = startPath ? [`--filename=${startPath.replace(/\/*$/, '/')}`] : [];
   const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', '--directory', ...start]);
-  if (code === DIALOG_CLOSED) return null;
+  if (code === DIALOG_CLOSED && !stderr.includes(NO_DISPLAY)) return null;
   if (code !== 0) throw new Error(stderr.trim() || `zenity ended with code ${code}`);
   return stdout.replace(/\n$/, '');
 }

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { lstatSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { channelName } from '../channel-name.ts';
 
 export interface Folders {
   appData: string;
@@ -41,6 +41,5 @@ export function socketPath(key: string, root: string | undefined, env: NodeJS.Pr
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const { uid, mode } = lstatSync(folder);
   if (uid !== userInfo().uid || (mode & 0o077) !== 0) throw new Error(`${folder} is open to other users`);
-  const name = createHash('sha256').update(`${root ?? ''}\0${key}`).digest('hex').slice(0, 16);
-  return join(folder, `${name}.sock`);
+  return join(folder, `${channelName(key, root)}.sock`);
 }

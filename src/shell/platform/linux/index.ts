@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import type { Platform } from '../../platform.ts';
 import { splitCertificates } from '../certificates.ts';
+import { webAddress } from '../web-address.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, selectDirectory } from './desktop.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
@@ -40,7 +41,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
 
     openPath: openWithDesktop,
-    openExternal: openWithDesktop,
+    openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory,
   };
 }

@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { writeFileAtomic } from '../files/atomic-file.ts';
+import { retryBusy } from '../files/busy.ts';
+import { readJsonFile } from '../files/json-file.ts';
+import type { Log } from '../log/logger.ts';
+import { formatError } from '../log/masks.ts';
+import { uidToKey, userDataRoot } from './user-root.ts';
+
+/** What versions for a single user kept at the top of the data directory. */
+const LEGACY_USER_ENTRIES = [
+  'workspaces.json',
+  'default-workspace-root.json',
+  'cloud-default-workspace-map.json',
+  'mobile-chat.json',
+  'rezuvevoviz',
+  'ostrum',
+  'connectors-v2',
+  'downloads',
+  'cloud-files',
+];
+
+/** "migrations.json": each migration owns one key. */
+interface Marker {
+  multiUserV1?: { at: number; outcome: 'none' | 'assigned' };
+}
+
+/** Gives the data of a single-user version to the first account that signs in. */
+export class MultiUserMigration {
+  readonly #dataDir: string;
+  readonly #log: Pick<Log, 'info' | 'warn'>;
+
+  constructor(dataDir: string, log: Pick<Log, 'info' | 'warn'>) {
+    this.#dataDir = dataDir;
+    this.#log = log;
+  }
+
+  async runOnce(uid: string): Promise<void> {
+    if (!uid.trim()) {
+      this.#log.warn('[migration] runOnce 缺少 uid，跳过（未登录不做归属）');
+      return;
+    }
+    const marker = await this.#readMarker();
+    if (marker.multiUserV1) return;
+    const entries = LEGACY_USER_ENTRIES.filter((entry) => existsSync(join(this.#dataDir, entry)));
+    if (entries.length > 0) {
+      this.#log.info(`[migration] 存量用户数据迁移开始（${entries.length} 项 -> 当前用户）`);
+      const userRoot = userDataRoot(this.#dataDir, uidToKey(uid));
+      for (const entry of entries) await this.#handOver(entry, join(userRoot, entry));
+    }
+    await this.#writeMarker({
+      ...marker,
+      multiUserV1: { at: Date.now(), outcome: entries.length > 0 ? 'assigned' : 'none' },
+    });
+  }
+
+  async #handOver(entry: string, target: string): Promise<void> {
+    if (existsSync(target)) {
+      this.#log.warn(`[migration] 目标已存在，跳过（保留源目录）: ${entry}`);
+      return;
+    }
+    try {
+      await mkdir(dirname(target), { recursive: true });
+      await retryBusy(() => rename(join(this.#dataDir, entry), target));
+      this.#log.info(`[migration] 已迁移: ${entry}`);
+    } catch (error) {
+      this.#log.warn(`[migration] 迁移失败（保留源目录）: ${entry}: ${formatError(error)}`);
+    }
+  }
+
+  async #readMarker(): Promise<Marker> {
+    const isMarker = (value: unknown): value is Marker => typeof value === 'object' && value !== null;
+    const read = readJsonFile(this.#markerFile(), (value) => (isMarker(value) ? value : undefined));
+    return (await read.catch(() => undefined)) ?? {};
+  }
+
+  async #writeMarker(marker: Marker): Promise<void> {
+    try {
+      await writeFileAtomic(this.#markerFile(), JSON.stringify(marker, null, 2));
+    } catch (error) {
+      this.#log.warn(`[migration] 打点写入失败: ${formatError(error)}`);
+    }
+  }
+
+  #markerFile(): string {
+    return join(this.#dataDir, 'migrations.json');
+  }
+}

@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+import { readTextFile, writeFileAtomic } from '../files/atomic-file.ts';
+
+const USER_IDENTITY_FILE = 'identity.json';
+
+/** Tells whose folder a user root is, as its name doesn't. */
+export interface UserIdentity {
+  uid: string;
+  createdAt: number;
+  lastLoginAt: number;
+}
+
+export async function readUserIdentity(userRoot: string): Promise<UserIdentity | null> {
+  try {
+    const text = await readTextFile(join(userRoot, USER_IDENTITY_FILE));
+    const { uid, createdAt, lastLoginAt } = JSON.parse(text ?? 'null') as Record<string, unknown>;
+    if (typeof uid !== 'string' || !uid.trim()) return null;
+    const time = (value: unknown) => (typeof value === 'number' ? value : 0);
+    return { uid, createdAt: time(createdAt), lastLoginAt: time(lastLoginAt) };
+  } catch {
+    return null;
+  }
+}
+
+/** Never fails: nothing but support reads the file. */
+export async function writeUserIdentity(userRoot: string, uid: string): Promise<void> {
+  const now = Date.now();
+  const present = await readUserIdentity(userRoot);
+  const identity: UserIdentity = { uid, createdAt: present?.createdAt || now, lastLoginAt: now };
+  await writeFileAtomic(join(userRoot, USER_IDENTITY_FILE), JSON.stringify(identity, null, 2)).catch(() => undefined);
+}

@@ -1,0 +1,65 @@
+import { homedir } from 'node:os';
+import { win32 } from 'node:path';
+import type { Platform } from '../../platform.ts';
+import { pemCertificate } from '../certificates.ts';
+import { channelName } from '../channel-name.ts';
+import { toolOutput } from '../run-tool.ts';
+import { webAddress } from '../web-address.ts';
+import { powershellArgs } from './powershell.ts';
+import { isAlive, killTree, listProcesses } from './processes.ts';
+import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
+import { CERTIFICATES_SCRIPT, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+
+const LIMIT_MS = 20_000;
+// The user may take as long as he likes.
+const WITHOUT_LIMIT = 0;
+
+export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
+  return {
+    kind: 'windows',
+    path: win32,
+    appDataDir: root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming'),
+    documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(env),
+    executable: (name) => `${name}.exe`,
+    pipePath: (key) => `\\\\.\\pipe\\pelvodevu-${channelName(key, root)}`,
+
+    // A detached child would open a console window.
+    childrenLeadGroups: false,
+    killTree,
+    listProcesses,
+    isAlive,
+
+    protect: (plain) => runScript(SEAL_SCRIPT, { input: Buffer.from(plain).toString('base64') }),
+    unprotect: async (sealed) => Buffer.from(await runScript(UNSEAL_SCRIPT, { input: sealed }), 'base64').toString(),
+    registry: runRegistryTool,
+
+    machineId: async () => {
+      const id = readRegistryValue('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
+      if (!id) throw new Error('the registry holds no machine id');
+      return id;
+    },
+    systemCertificates: async () => (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
+
+    openPath: async (path) => void (await runScript(openPathScript(path))),
+    openExternal: async (url) =>
+      void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
+    selectDirectory: async (startPath) =>
+      (await runScript(folderDialogScript(startPath), { timeoutMs: WITHOUT_LIMIT })) || null,
+  };
+}
+
+async function runScript(script: string, options: { input?: string; timeoutMs?: number } = {}): Promise<string> {
+  return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: LIMIT_MS, ...options })).trim();
+}
+
+/** Often moved into the folder of a cloud drive. */
+function documentsFolder(env: NodeJS.ProcessEnv): string {
+  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+  try {
+    const folder = readRegistryValue(key, 'Personal');
+    if (folder) return expandVariables(folder, env);
+  } catch {
+    // The usual place then.
+  }
+  return win32.join(homedir(), 'Documents');
+}

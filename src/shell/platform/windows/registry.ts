@@ -1,0 +1,28 @@
+import { execFileSync } from 'node:child_process';
+import { decodeOutput } from '#shared/decode-output';
+import { runTool, type ToolResult } from '../run-tool.ts';
+
+const LIMIT_MS = 5000;
+
+export function runRegistryTool(args: string[]): Promise<ToolResult> {
+  return runTool('reg.exe', args, { timeoutMs: LIMIT_MS });
+}
+
+export function readRegistryValue(key: string, name: string): string | undefined {
+  const output = execFileSync('reg.exe', ['query', key, '/v', name], { timeout: LIMIT_MS, windowsHide: true });
+  return parseRegistryValue(decodeOutput(output), name);
+}
+
+/** Finds the value in lines such as "    Name    REG_SZ    value". */
+export function parseRegistryValue(output: string, name: string): string | undefined {
+  for (const line of output.split(/\r?\n/)) {
+    const [, found, value] = /^\s+(\S+)\s+REG_(?:EXPAND_)?SZ\s+(.*)$/.exec(line) ?? [];
+    if (found === name) return value!.trim();
+  }
+  return undefined;
+}
+
+/** Replaces "%NAME%" as the system does. */
+export function expandVariables(text: string, env: NodeJS.ProcessEnv): string {
+  return text.replaceAll(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
+}

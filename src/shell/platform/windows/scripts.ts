@@ -1,0 +1,36 @@
+import { psLiteral } from './powershell.ts';
+
+/** Both read base64 on the standard input, where no process list shows it, and answer base64. */
+export const SEAL_SCRIPT = dataProtectionScript('Protect');
+export const UNSEAL_SCRIPT = dataProtectionScript('Unprotect');
+
+function dataProtectionScript(operation: 'Protect' | 'Unprotect'): string {
+  return [
+    "$ErrorActionPreference='Stop'",
+    'Add-Type -AssemblyName System.Security',
+    '$data=[Convert]::FromBase64String([Console]::In.ReadToEnd())',
+    `[Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($data,$null,'CurrentUser'))`,
+  ].join('; ');
+}
+
+/** Prints each trusted root certificate as one line of base64. */
+export const CERTIFICATES_SCRIPT =
+  'Get-ChildItem Cert:\\LocalMachine\\Root,Cert:\\CurrentUser\\Root | ' +
+  'ForEach-Object { [Convert]::ToBase64String($_.RawData) }';
+
+export function openPathScript(path: string): string {
+  return `$ErrorActionPreference='Stop'; Invoke-Item -LiteralPath ${psLiteral(path)}`;
+}
+
+/** Prints the picked folder, or nothing when the dialog was closed. */
+export function folderDialogScript(startPath = ''): string {
+  return [
+    "$ErrorActionPreference='Stop'",
+    'Add-Type -AssemblyName System.Windows.Forms',
+    '$dialog=New-Object System.Windows.Forms.FolderBrowserDialog',
+    `$dialog.SelectedPath=${psLiteral(startPath)}`,
+    // Without an owner in front the dialog opens behind the window that asked for it.
+    '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true}',
+    "if($dialog.ShowDialog($owner) -eq 'OK'){$dialog.SelectedPath}",
+  ].join('; ');
+}
