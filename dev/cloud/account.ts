@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto';
+import { findAccount } from './accounts.ts';
+import { type Grant, handleAuthorize } from './authorize.ts';
+import { CLIENT } from './client.ts';
+import type { CloudControl } from './control.ts';
+import { type CloudModule, readForm, requestUrl, sendJson } from './http.ts';
+import type { TicketOffice } from './tickets.ts';
+
+export const ACCOUNT_PATHS = {
+  authorize: '/oauth2/v3/authorize',
+  token: '/oauth2/v3/token',
+  tokenInfo: '/oauth2/v3/token-info',
+};
+
+const REFRESH_TOKEN_SECONDS = 180 * 24 * 3600;
+
+/** Signs people in: OAuth 2.0 authorisation codes with PKCE, refresh tokens and the look-up of an account's uid. */
+export function createAccountService(tickets: TicketOffice, control: CloudControl): CloudModule {
+  const grants = new Map<string, Grant>();
+  const spentRefreshTokens = new Set<string>();
+
+  function exchangeCode(form: URLSearchParams): object {
+    const code = form.get('code') ?? '';
+    const grant = grants.get(code);
+    grants.delete(code);
+    const challenge = createHash('sha256').update(form.get('code_verifier') ?? '').digest('base64url');
+    if (!grant) return refusal('invalid_grant', 'The code is unknown or was used before');
+    if (grant.codeChallenge !== challenge) return refusal('invalid_grant', 'The code verifier does not fit');
+    if (grant.redirectUri !== form.get('redirect_uri')) return refusal('invalid_grant', 'The redirect URI differs');
+    return { ...issueTokens(grant.account.sub, grant.scope), refresh_token: issueRefreshToken(grant.account.sub, grant.scope) };
+  }
+
+  function refresh(form: URLSearchParams): object {
+    const ticket = tickets.check(form.get('refresh_token') ?? '', 'refresh');
+    if (!ticket || spentRefreshTokens.has(ticket.id)) return refusal('invalid_grant', 'The refresh token is not valid');
+    const tokens = issueTokens(ticket.sub, ticket.scope);
+    if (!control.rotateRefreshTokens) return tokens;
+    spentRefreshTokens.add(ticket.id);
+    return { ...tokens, refresh_token: issueRefreshToken(ticket.sub, ticket.scope) };
+  }
+
+  function issueRefreshToken(sub: string, scope: string): string {
+    return tickets.issue({ kind: 'refresh', sub, scope }, REFRESH_TOKEN_SECONDS);
+  }
+
+  function issueTokens(sub: string, scope: string): object {
+    const account = findAccount(sub);
+    const now = Math.floor(Date.now() / 1000);
+    return {
+      access_token: tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds),
+      expires_in: control.accessTokenSeconds,
+      scope,
+      token_type: 'Bearer',
+      id_token: tickets.sign({
+        sub,
+        openid: account?.openid,
+        aud: CLIENT.clientId,
+        iss: 'quendra',
+        iat: now,
+        exp: now + control.accessTokenSeconds,
+        nickname: account?.nickname,
+        display_name: account?.nickname,
+      }),
+    };
+  }
+
+  return {
+    async handle(request, response) {
+      switch (requestUrl(request).pathname) {
+        case ACCOUNT_PATHS.authorize:
+          await handleAuthorize(request, response, grants);
+          return true;
+        case ACCOUNT_PATHS.token: {
+          const form = await readForm(request);
+          const isKnown = form.get('client_id') === CLIENT.clientId;
+          const exchange = { authorization_code: exchangeCode, refresh_token: refresh }[form.get('grant_type') ?? ''];
+          const answer = isKnown && exchange ? exchange(form) : refusal('invalid_request', 'Unknown client or grant type');
+          sendJson(response, 'error' in answer ? 400 : 200, answer);
+          return true;
+        }
+        case ACCOUNT_PATHS.tokenInfo: {
+          const form = await readForm(request);
+          const account = findAccount(tickets.check(form.get('access_token') ?? '', 'access')?.sub);
+          const isAsked = form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account?.openid;
+          // A bare number, as large as it may be.
+          if (account && isAsked) sendJson(response, 200, `{"uid":${account.uid}}`);
+          else sendJson(response, 200, refusal('invalid_token', 'The access token is not valid'));
+          return true;
+        }
+        default:
+          return false;
+      }
+    },
+  };
+}
+
+function refusal(error: string, description: string) {
+  return { error, error_description: description };
+}

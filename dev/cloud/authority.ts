@@ -1,0 +1,45 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+const EXTENSIONS = `[req]
+distinguished_name = name
+[name]
+[authority]
+basicConstraints = critical, CA:TRUE
+keyUsage = critical, keyCertSign
+[server]
+basicConstraints = critical, CA:FALSE
+subjectAltName = IP:127.0.0.1, DNS:localhost
+`;
+
+export interface Authority {
+  caFile: string;
+  /** What the server identifies itself with. */
+  key: string;
+  cert: string;
+}
+
+/** The certificate authority kept in the folder, made there at the first start. */
+export async function openAuthority(dir: string): Promise<Authority> {
+  const path = (name: string) => join(dir, name);
+  const caFile = path('ca.pem');
+  if (!existsSync(path('server.pem'))) {
+    await mkdir(dir, { recursive: true });
+    await writeFile(path('openssl.cnf'), EXTENSIONS);
+    const certify = (section: string, name: string, subject: string, ...issuer: string[]) =>
+      run('openssl', [
+        ...['req', '-x509', '-days', '3650', '-config', path('openssl.cnf'), '-extensions', section],
+        ...['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-subj', `/CN=${subject}`],
+        ...['-keyout', path(`${name}.key`), '-out', path(`${name}.pem`), ...issuer],
+      ]);
+    await certify('authority', 'ca', 'PelvoDevu development authority');
+    await certify('server', 'server', '127.0.0.1', '-CA', caFile, '-CAkey', path('ca.key'));
+  }
+  const [key, cert] = await Promise.all([readFile(path('server.key'), 'utf8'), readFile(path('server.pem'), 'utf8')]);
+  return { caFile, key, cert };
+}

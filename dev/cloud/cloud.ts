@@ -1,0 +1,96 @@
+import { type IncomingMessage, type ServerResponse, createServer as createHttpServer } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import { type AddressInfo, type Socket, createServer } from 'node:net';
+import { once } from 'node:events';
+import type { ServiceAddresses, ZoneAddresses } from '#core/app';
+import { ACCOUNT_PATHS, createAccountService } from './account.ts';
+import { openAuthority } from './authority.ts';
+import { CLIENT } from './client.ts';
+import { type CloudControl, createControl, createControlModule } from './control.ts';
+import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
+import { type CloudModule, sendJson } from './http.ts';
+import { openTicketOffice } from './tickets.ts';
+
+export interface Cloud {
+  services: ServiceAddresses;
+  /** The authority under which the services answer. */
+  caFile: string;
+  control: CloudControl;
+  close(): Promise<void>;
+}
+
+/** The first byte of a TLS connection: a handshake record. */
+const TLS_HANDSHAKE = 22;
+
+/** Starts all services on one loopback port, chosen by the system unless given. */
+export async function startCloud(options: { dir: string; port?: number }): Promise<Cloud> {
+  const { caFile, key, cert } = await openAuthority(options.dir);
+  const tickets = await openTicketOffice(options.dir);
+  const control = createControl();
+  const answer = createAnswerer([
+    createControlModule(control),
+    createAccountService(tickets, control),
+    createCredentialService(tickets, control),
+  ]);
+
+  // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
+  const http = createHttpServer(answer);
+  const https = createHttpsServer({ key, cert }, answer);
+  const sockets = new Set<Socket>();
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
+    socket.on('error', () => socket.destroy());
+    socket.once('data', (chunk: Buffer) => {
+      socket.pause();
+      socket.unshift(chunk);
+      if (chunk[0] === TLS_HANDSHAKE) {
+        // Reads the waiting bytes by itself; a flowing socket would lose them.
+        https.emit('connection', socket);
+      } else {
+        http.emit('connection', socket);
+        socket.resume();
+      }
+    });
+  });
+  server.listen(options.port ?? 0, '127.0.0.1');
+  await once(server, 'listening');
+
+  return {
+    services: addressesOn((server.address() as AddressInfo).port),
+    caFile,
+    control,
+    async close() {
+      for (const socket of sockets) socket.destroy();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
+
+function createAnswerer(modules: CloudModule[]) {
+  return async (request: IncomingMessage, response: ServerResponse) => {
+    try {
+      for (const module of modules) {
+        if (await module.handle(request, response)) return;
+      }
+      sendJson(response, 404, { code: 'NOT_FOUND', message: `No service answers ${request.url}` });
+    } catch (error) {
+      console.error(error);
+      response.destroy();
+    }
+  };
+}
+
+function addressesOn(port: number): ServiceAddresses {
+  const api = `https://127.0.0.1:${port}`;
+  const zone: ZoneAddresses = {
+    authorize: `http://127.0.0.1:${port}${ACCOUNT_PATHS.authorize}`,
+    token: api + ACCOUNT_PATHS.token,
+    tokenInfo: api + ACCOUNT_PATHS.tokenInfo,
+    businessCredential: api + CREDENTIAL_PATHS.create,
+    gatewayToken: api + CREDENTIAL_PATHS.gatewayToken,
+    modelApi: `${api}/model/v1`,
+  };
+  return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
+}

@@ -1,0 +1,52 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+
+/** Steers the answers of all services. Over the wire: POST the fields to change to "/control". */
+export interface CloudControl {
+  /** By path: the HTTP status with which the next request fails, once. */
+  failNext: Record<string, number>;
+  /** How long every answer is held back. */
+  delayMs: number;
+  accessTokenSeconds: number;
+  credentialSeconds: number;
+  /** Whether each refresh replaces the refresh token and ends the one before. */
+  rotateRefreshTokens: boolean;
+  /** Whether no credential is given for any access token, as if all had been revoked. */
+  refuseAccessTokens: boolean;
+  /** By path: how many requests came in. */
+  requests: Record<string, number>;
+}
+
+export function createControl(): CloudControl {
+  return {
+    failNext: {},
+    delayMs: 0,
+    accessTokenSeconds: 3600,
+    credentialSeconds: 7 * 24 * 3600,
+    rotateRefreshTokens: false,
+    refuseAccessTokens: false,
+    requests: {},
+  };
+}
+
+/** Stands before all services: counts, delays and fails what they would answer. */
+export function createControlModule(control: CloudControl): CloudModule {
+  return {
+    async handle(request, response) {
+      const { pathname } = requestUrl(request);
+      if (pathname === '/control') {
+        if (request.method === 'POST') Object.assign(control, await readJson(request));
+        sendJson(response, 200, control);
+        return true;
+      }
+      control.requests[pathname] = (control.requests[pathname] ?? 0) + 1;
+      const status = control.failNext[pathname];
+      delete control.failNext[pathname];
+      if (control.delayMs > 0) await sleep(control.delayMs);
+      if (status === undefined) return false;
+      const text = 'The control asked for this failure';
+      sendJson(response, status, { error: 'temporarily_unavailable', error_description: text, code: 'FAILED', desc: text });
+      return true;
+    },
+  };
+}

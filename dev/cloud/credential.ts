@@ -1,0 +1,53 @@
+import { findAccount } from './accounts.ts';
+import type { CloudControl } from './control.ts';
+import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import type { TicketOffice } from './tickets.ts';
+
+export const CREDENTIAL_PATHS = {
+  create: '/credential/v1/create',
+  gatewayToken: '/credential/v1/token',
+};
+
+/** Gives the credential with which the other cloud services are called, and renews access tokens for its holder. */
+export function createCredentialService(tickets: TicketOffice, control: CloudControl): CloudModule {
+  return {
+    async handle(request, response) {
+      const uid = request.headers['x-uid'];
+      switch (requestUrl(request).pathname) {
+        case CREDENTIAL_PATHS.create: {
+          const body = await readJson(request);
+          const token = tickets.check(request.headers.authorization?.replace(/^Bearer /, '') ?? '', 'access');
+          if (!token || control.refuseAccessTokens || findAccount(token.sub)?.uid !== uid) {
+            sendJson(response, 401, { code: 'INVALID_ACCESS_TOKEN', message: 'The access token is not valid' });
+          } else if (!body.deviceId || body.uid !== uid || !body.clientId) {
+            sendJson(response, 200, { code: 'INVALID_REQUEST', message: 'Device, uid or client is missing' });
+          } else {
+            const seconds = control.credentialSeconds;
+            sendJson(response, 200, {
+              code: '0',
+              credentialResult: {
+                businessCredential: tickets.issue({ kind: 'credential', sub: token.sub, scope: token.scope }, seconds),
+                validTime: Math.floor(Date.now() / 1000) + seconds,
+              },
+            });
+          }
+          return true;
+        }
+        case CREDENTIAL_PATHS.gatewayToken: {
+          const { refreshToken } = await readJson(request);
+          const credential = tickets.check(String(request.headers.businesscredential), 'credential');
+          const refresh = tickets.check(String(refreshToken), 'refresh');
+          if (credential && refresh?.sub === credential.sub && findAccount(credential.sub)?.uid === uid) {
+            const { sub, scope } = refresh;
+            sendJson(response, 200, { token: tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds) });
+          } else {
+            sendJson(response, 401, { code: 'INVALID_CREDENTIAL', desc: 'The credential or refresh token is not valid' });
+          }
+          return true;
+        }
+        default:
+          return false;
+      }
+    },
+  };
+}
