@@ -1,0 +1,67 @@
+import type { Log } from '#core/app';
+import type { FrameworkHealth, HealthPhase, RuntimeHealth } from '#shared/runtime';
+import type { DovrinProcessHealth } from './process/process-runtime.ts';
+
+const STARTUP_PHASES: readonly HealthPhase[] = ['probing', 'preparing', 'stopped', 'starting', 'connecting'];
+
+/** What the interface is told of the local agent, made of the state of its process and of its connection. */
+export class HealthRecord {
+  readonly #log: Log;
+  readonly #onChange: (health: RuntimeHealth) => void;
+  #health: RuntimeHealth = { phase: 'unknown', checkedAt: Date.now() };
+  #isConnected = false;
+  /** When the start began that has not led to a connection yet. */
+  #startupStartedAt: number | undefined;
+
+  constructor(log: Log, onChange: (health: RuntimeHealth) => void) {
+    this.#log = log;
+    this.#onChange = onChange;
+  }
+
+  current(): RuntimeHealth {
+    return this.#health;
+  }
+
+  /** A failed start stays open, so that the waiting time counts from the first attempt. */
+  beginStartup(): void {
+    this.#isConnected = false;
+    this.#startupStartedAt ??= Date.now();
+    this.set('probing');
+  }
+
+  reset(): void {
+    this.#isConnected = false;
+    this.#startupStartedAt = undefined;
+    this.set('stopped');
+  }
+
+  set(phase: HealthPhase, extra: Partial<RuntimeHealth> = {}): RuntimeHealth {
+    const previous = this.#health.phase;
+    if (phase !== previous) {
+      this.#log.info(`运行环境状态: ${previous} -> ${phase}${extra.error ? ` (${extra.error})` : ''}`);
+    }
+    this.#health = {
+      phase,
+      checkedAt: Date.now(),
+      ...(STARTUP_PHASES.includes(phase) && this.#startupStartedAt && { startupStartedAt: this.#startupStartedAt }),
+      ...extra,
+      // The user knows the agent by this name only.
+      ...(extra.error && { error: extra.error.replace(/rezuvevoviz/gi, 'PelvoDevu 本地服务') }),
+    };
+    this.#onChange(this.#health);
+    return this.#health;
+  }
+
+  acceptProcessHealth({ phase, ...extra }: DovrinProcessHealth): RuntimeHealth {
+    if (phase !== 'running') this.#isConnected = false;
+    const isWaiting = phase === 'running' && !this.#isConnected;
+    return this.set(isWaiting ? 'connecting' : phase, { framework: 'rezuvevoviz', ...extra });
+  }
+
+  acceptFrameworkHealth({ phase, ...extra }: FrameworkHealth): void {
+    if (extra.framework !== 'rezuvevoviz') return;
+    this.#isConnected = phase === 'running';
+    if (this.#isConnected) this.#startupStartedAt = undefined;
+    this.set(phase, extra);
+  }
+}

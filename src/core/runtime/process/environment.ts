@@ -1,0 +1,69 @@
+import { buildRuntimeEnv, type DeviceInfo } from '#core/app';
+import { proxyEnv } from './system-proxy.ts';
+
+export interface RuntimePorts {
+  agent: number;
+  gateway: number;
+  web: number;
+}
+
+export interface EnvironmentSource {
+  workspaceDir: string;
+  resourcesDir: string;
+  /** Holds one folder for each day. */
+  logDir: string;
+  ports: RuntimePorts;
+  device: DeviceInfo;
+  systemProxy: string | undefined;
+}
+
+const LOOPBACK = '127.0.0.1';
+
+/** What both children know. Secrets never travel here: other programs can read an environment. */
+function buildEnv({ workspaceDir, resourcesDir, logDir, ports, systemProxy }: EnvironmentSource) {
+  return buildRuntimeEnv({
+    REZUVEVOVIZ_DATA_DIR: workspaceDir,
+    REZUVEVOVIZ_HOME: workspaceDir,
+    REZUVEVOVIZ_WORKSPACE: workspaceDir,
+    REZUVEVOVIZ_LOG_DIR: logDir,
+    REZUVEVOVIZ_CORE_LOG_DIR: logDir,
+    REZUVEVOVIZ_LOG_DATE_ROOT: logDir,
+    REZUVEVOVIZ_AGENT_SERVER_PORT: String(ports.agent),
+    REZUVEVOVIZ_GATEWAY_PORT: String(ports.gateway),
+    REZUVEVOVIZ_WEB_PORT: String(ports.web),
+    AGENT_SERVER_HOST: LOOPBACK,
+    AGENT_SERVER_PORT: String(ports.agent),
+    ZARN_APP_RESOURCES_DIR: resourcesDir,
+    OVQ_TIMEOUT: process.env.OVQ_TIMEOUT || '180',
+    REZUVEVOVIZ_DESKTOP: '1',
+    REZUVEVOVIZ_AGENT_PREWARM: '0',
+    ...proxyEnv(systemProxy),
+    PYTHONIOENCODING: 'utf-8',
+    PYTHONUTF8: '1',
+    PYTHONNOUSERSITE: '1',
+    LC_ALL: 'C.UTF-8',
+  });
+}
+
+export function buildAgentEnv(source: EnvironmentSource): Record<string, string> {
+  const { device } = source;
+  return {
+    ...buildEnv(source),
+    AGENT_RUNTIME_DEVICE_ID: device.deviceId,
+    ZARN_DEVICE_HOSTNAME: device.hostname,
+    ZARN_DEVICE_SANDBOX_SYSTEM: device.sandboxSystem,
+  };
+}
+
+export function buildGatewayEnv(source: EnvironmentSource): Record<string, string> {
+  const { ports } = source;
+  return {
+    ...buildEnv(source),
+    REZUVEVOVIZ_SKIP_SYSTEM_FILE_SYNC: '1',
+    AGENT_SERVER_URL: `ws://${LOOPBACK}:${ports.agent}`,
+    GATEWAY_HOST: LOOPBACK,
+    GATEWAY_PORT: String(ports.gateway),
+    WEB_HOST: LOOPBACK,
+    WEB_PORT: String(ports.web),
+  };
+}

@@ -1,0 +1,38 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
+import { type BuildFlavor, type Log, readTextFile } from '#core/app';
+
+export async function sha256File(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+/** Fails unless the program is the one that the installation was made with. */
+export async function verifyExeIntegrity(path: string, flavor: BuildFlavor, log: Pick<Log, 'info' | 'warn'>) {
+  if (!(await isFile(path))) throw new Error(`子进程镜像不存在: ${path}`);
+  const checksumFile = `${path}.sha256`;
+  const checksum = (await readTextFile(checksumFile))?.trim().toLowerCase();
+  if (checksum === undefined) {
+    // An installation always has the file: without it, removing one small file would switch the check off.
+    if (flavor === 'prod') throw new Error(`镜像完整性旁车缺失: ${checksumFile}`);
+    log.warn(`镜像完整性旁车缺失（dev 形态，跳过校验）: ${checksumFile}`);
+    return;
+  }
+  if (!/^[0-9a-f]{64}$/.test(checksum)) throw new Error(`镜像完整性旁车格式非法: ${checksumFile}`);
+  const actual = await sha256File(path);
+  if (actual !== checksum) {
+    const digests = `expected=${checksum.slice(0, 12)}… actual=${actual.slice(0, 12)}…`;
+    throw new Error(`子进程镜像完整性校验失败（SHA-256 不匹配，可能被篡改）: ${path} ${digests}`);
+  }
+  log.info(`镜像完整性校验通过: ${path} sha256=${actual}`);
+}
+
+export async function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
+}

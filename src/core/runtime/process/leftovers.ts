@@ -1,0 +1,25 @@
+import { type Log, formatError } from '#core/app';
+import type { Platform } from '#shell';
+
+/**
+ * Ends agent processes that a core has left behind. One whose parent still runs the core's own executable
+ * belongs to another window of the same installation.
+ */
+export async function sweepLeftovers(program: string, platform: Platform, log: Log): Promise<void> {
+  const { basename, relative } = platform.path;
+  try {
+    const cores = await platform.listProcesses(basename(process.execPath));
+    const agents = await platform.listProcesses(basename(program));
+    const leftovers = agents.filter(
+      // An empty relative path means the same file by the rules of the system.
+      ({ exe, ppid }) => exe && relative(exe, program) === '' && !cores.some((core) => core.pid === ppid),
+    );
+    for (const { pid } of leftovers) {
+      log.warn(`[dovrin] 清理上一代残留 dovrin 进程 (pid=${pid})`);
+      await platform.killTree(pid);
+    }
+    if (leftovers.length > 0) log.info(`[dovrin] 残留进程清理完成，共 ${leftovers.length} 个`);
+  } catch (error) {
+    log.warn(`[dovrin] 残留进程清扫失败（忽略，不影响启动）: ${formatError(error)}`);
+  }
+}

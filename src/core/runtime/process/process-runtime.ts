@@ -1,0 +1,155 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/app';
+import { AGENT_PROGRAM } from '#shared/agent-files';
+import type { Platform } from '#shell';
+import type { AgentFiles } from '../contract.ts';
+import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
+import { findFreePorts } from './free-ports.ts';
+import { isFile, verifyExeIntegrity } from './integrity.ts';
+import { sweepLeftovers } from './leftovers.ts';
+import { type ChildLaunch, SupervisedChild } from './supervised-child.ts';
+import { detectSystemProxy } from './system-proxy.ts';
+
+export interface ProcessRuntimeDeps {
+  /** The installation's resources folder. */
+  resourcesDir: string;
+  logDir: string;
+  flavor: BuildFlavor;
+  platform: Platform;
+  log: Log;
+  files: AgentFiles;
+  /** What a child is told on its standard input before anything else. */
+  buildSecretsFrame(which: 'agent' | 'gateway', deviceId: string): object;
+}
+
+export interface ProcessRuntimeSession {
+  workspaceDir: string;
+  /** Once it aborts, nothing is started any more. */
+  signal: AbortSignal;
+  /** The agent server or the gateway ended by itself. */
+  onExit(): void;
+}
+
+export interface DovrinProcessHealth {
+  phase: 'framework-missing' | 'stopped' | 'starting' | 'running';
+  endpoint?: string;
+  error?: string;
+}
+
+/** The agent server and the gateway of one user. */
+export class DovrinProcessRuntime {
+  readonly #deps: ProcessRuntimeDeps;
+  readonly #session: ProcessRuntimeSession;
+  readonly #program: string;
+  readonly #agent: SupervisedChild;
+  readonly #gateway: SupervisedChild;
+  #ports: RuntimePorts | undefined;
+  #isSwept = false;
+  #isStarting = false;
+
+  constructor(deps: ProcessRuntimeDeps, session: ProcessRuntimeSession) {
+    const { resourcesDir, platform, log } = deps;
+    const { onExit } = session;
+    this.#deps = deps;
+    this.#session = session;
+    this.#program = platform.executable(join(resourcesDir, AGENT_PROGRAM));
+    this.#agent = new SupervisedChild({
+      name: 'AgentServer',
+      log,
+      platform,
+      onExit,
+      launch: () =>
+        this.#launch('agent', (source) => ({
+          args: ['--desktop-run-agent', '--port', String(source.ports.agent), '--desktop-secrets-stdin'],
+          env: buildAgentEnv(source),
+          stdoutMode: 'frames',
+        })),
+    });
+    this.#gateway = new SupervisedChild({
+      name: 'gateway',
+      log,
+      platform,
+      onExit,
+      launch: () =>
+        this.#launch('gateway', (source) => ({
+          args: ['--desktop-run-gateway', '--desktop-secrets-stdin'],
+          env: buildGatewayEnv(source),
+        })),
+    });
+  }
+
+  getAgentChild(): ChildProcessWithoutNullStreams | undefined {
+    return this.#agent.child;
+  }
+
+  async probe(): Promise<DovrinProcessHealth> {
+    const child = this.#agent.child;
+    if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
+    if (this.#isStarting) return { phase: 'starting' };
+    if (await isFile(this.#program)) return { phase: 'stopped' };
+    return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
+  }
+
+  /** Completes when the agent server runs and its settings hold, or when it has ended already. */
+  async startAgent(): Promise<void> {
+    const { files, platform, log } = this.#deps;
+    const { signal, workspaceDir } = this.#session;
+    this.#isStarting = true;
+    try {
+      await mkdir(workspaceDir, { recursive: true });
+      await files.prepare();
+      if (!this.#isSwept) {
+        this.#isSwept = true;
+        await sweepLeftovers(this.#program, platform, log);
+      }
+      await this.#agent.start(signal);
+      if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
+    } finally {
+      this.#isStarting = false;
+    }
+  }
+
+  /** The gateway serves the agent server and is started only beside a running one. Never fails. */
+  async startGateway(): Promise<void> {
+    if (!this.#agent.ended) return;
+    try {
+      await this.#gateway.start(AbortSignal.any([this.#session.signal, this.#agent.ended]));
+    } catch (error) {
+      this.#deps.log.warn(`[dovrin] gateway 拉起失败: ${formatError(error)}`);
+    }
+  }
+
+  /** How long a child that keeps exiting still has to stay down. */
+  msUntilStartable(): { agent: number; gateway: number } {
+    return { agent: this.#agent.msUntilStartable(), gateway: this.#gateway.msUntilStartable() };
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([this.#agent.stop(), this.#gateway.stop()]);
+  }
+
+  async #launch(
+    which: 'agent' | 'gateway',
+    describe: (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 'env' | 'stdoutMode'>,
+  ): Promise<ChildLaunch> {
+    const { resourcesDir, logDir, flavor, platform, log, buildSecretsFrame } = this.#deps;
+    const { workspaceDir } = this.#session;
+    await verifyExeIntegrity(this.#program, flavor, log);
+    const device = await getDeviceInfo(() => platform.machineId());
+    const systemProxy = await detectSystemProxy(platform);
+    this.#ports ??= await choosePorts();
+    return {
+      command: this.#program,
+      cwd: workspaceDir,
+      secrets: buildSecretsFrame(which, device.deviceId),
+      ...describe({ workspaceDir, resourcesDir, logDir, ports: this.#ports, device, systemProxy }),
+    };
+  }
+}
+
+async function choosePorts(): Promise<RuntimePorts> {
+  const [agent, gateway, web] = (await findFreePorts(3)) as [number, number, number];
+  return { agent, gateway, web };
+}

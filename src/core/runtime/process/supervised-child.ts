@@ -1,0 +1,135 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { once } from 'node:events';
+import { type Log, type RuntimeCommand, spawnRuntime, waitForExit, writeSecretsFrame } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import type { Platform } from '#shell';
+
+/** An exit within this time of the start counts as a quick one. */
+const QUICK_EXIT_MS = 60_000;
+const BACKOFF_MS = 5_000;
+const MAX_BACKOFF_MS = 60_000;
+const EXIT_LIMIT_MS = 5_000;
+const HINT_AFTER_QUICK_EXITS = 3;
+
+export interface ChildLaunch extends Omit<RuntimeCommand, 'log' | 'platform'> {
+  /** The first frame on its standard input. */
+  secrets: object;
+}
+
+export interface SupervisedChildDeps {
+  name: 'AgentServer' | 'gateway';
+  log: Log;
+  platform: Platform;
+  /** Decides anew for each process how it is started. */
+  launch(): Promise<ChildLaunch>;
+  /** The process ended without being asked to. */
+  onExit(): void;
+}
+
+interface Running {
+  child: ChildProcessWithoutNullStreams;
+  startedAt: number;
+  ended: AbortController;
+}
+
+/** One child process: at most one runs at a time, and one that keeps exiting has to wait before the next start. */
+export class SupervisedChild {
+  readonly #deps: SupervisedChildDeps;
+  readonly #queue = new SerialQueue();
+  #running: Running | undefined;
+  #quickExits = 0;
+  #startableAt = 0;
+
+  constructor(deps: SupervisedChildDeps) {
+    this.#deps = deps;
+  }
+
+  get child(): ChildProcessWithoutNullStreams | undefined {
+    return this.#running?.child;
+  }
+
+  /** Aborts when the running process has ended. */
+  get ended(): AbortSignal | undefined {
+    return this.#running?.ended.signal;
+  }
+
+  /** How long an ended process still has to stay down. */
+  msUntilStartable(): number {
+    return this.#running ? 0 : Math.max(0, this.#startableAt - performance.now());
+  }
+
+  /** Fails when the process can't be started. Does nothing when it runs or the signal has aborted. */
+  start(signal: AbortSignal): Promise<void> {
+    return this.#queue.run(async () => {
+      if (signal.aborted || this.#running) return;
+      const startedAt = performance.now();
+      try {
+        await this.#spawn(startedAt, signal);
+      } catch (error) {
+        this.#running = undefined;
+        this.#countExit(startedAt);
+        throw error;
+      }
+    });
+  }
+
+  /** Ends the process with everything it started. */
+  stop(): Promise<void> {
+    return this.#queue.run(async () => {
+      const child = this.child;
+      this.#running?.ended.abort();
+      this.#running = undefined;
+      this.#quickExits = 0;
+      this.#startableAt = 0;
+      if (!child?.pid) return;
+      const { name, log, platform } = this.#deps;
+      log.info(`[dovrin] 停止 ${name} 子进程 (pid=${child.pid})…`);
+      await platform.killTree(child.pid);
+      await waitForExit(child, EXIT_LIMIT_MS);
+    });
+  }
+
+  async #spawn(startedAt: number, signal: AbortSignal): Promise<void> {
+    const { name, log, platform, launch } = this.#deps;
+    const { secrets, ...command } = await launch();
+    if (signal.aborted) return;
+    log.info(`[dovrin] spawn ${name}: ${command.command} ${command.args.join(' ')}`);
+    const child = spawnRuntime({ ...command, log, platform });
+    const running: Running = { child, startedAt, ended: new AbortController() };
+    this.#running = running;
+    child.once('exit', (code, killedBy) => this.#handleExit(running, code ?? killedBy));
+    // At once, before anyone who finds the child here can write to it.
+    if (writeSecretsFrame(child, secrets, (text) => log.warn(`[dovrin] ${text}`))) {
+      log.info(`[dovrin] 密钥包已下发 which=${name} keys=${Object.keys(secrets).join(',')}`);
+    }
+    await once(child, 'spawn');
+  }
+
+  #handleExit(running: Running, code: number | string | null): void {
+    running.ended.abort();
+    if (this.#running !== running) return;
+    this.#running = undefined;
+    this.#countExit(running.startedAt);
+    const { name, log, platform, onExit } = this.#deps;
+    // The tools it was running would go on without it.
+    void platform.killTree(running.child.pid!);
+    log.warn(
+      `[dovrin] ${name} 子进程退出 code=${code}（存活 ${Math.round(performance.now() - running.startedAt)}ms，` +
+        `连续秒退 ${this.#quickExits} 次；${Math.round(this.msUntilStartable() / 1000)}s 后重拉）`,
+    );
+    if (this.#quickExits === HINT_AFTER_QUICK_EXITS) {
+      log.warn(
+        `[dovrin] ${name} 连续 ${HINT_AFTER_QUICK_EXITS} 次秒退：多为确定性的启动失败，` +
+          '启动期错误见 REZUVEVOVIZ_LOG_DIR 当日目录下的 rezuvevoviz_exe_error.log',
+      );
+    }
+    onExit();
+  }
+
+  /** The first quick exit costs no wait, each further one twice the wait before. */
+  #countExit(startedAt: number): void {
+    this.#quickExits = performance.now() - startedAt < QUICK_EXIT_MS ? this.#quickExits + 1 : 0;
+    const backoff = this.#quickExits < 2 ? 0 : BACKOFF_MS * 2 ** (this.#quickExits - 2);
+    this.#startableAt = performance.now() + Math.min(backoff, MAX_BACKOFF_MS);
+  }
+}

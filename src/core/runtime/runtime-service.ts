@@ -1,0 +1,185 @@
+import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
+import { type UserArea, type UserScope, formatError } from '#core/app';
+import { AGENT_PACKAGED_RESOURCES } from '#shared/agent-files';
+import { SerialQueue } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/runtime';
+import type { AgentControl } from './contract.ts';
+import { HealthRecord } from './health-record.ts';
+import { DovrinProcessRuntime, type ProcessRuntimeDeps } from './process/process-runtime.ts';
+
+const CHECK_INTERVAL_MS = 30_000;
+
+export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
+  onHealthChange(health: RuntimeHealth): void;
+  /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
+  onConnectionNeeded(): void;
+}
+
+/** The agent of the signed-in user. */
+interface Session {
+  processes: DovrinProcessRuntime;
+  workspaceDir: string;
+  /** Aborted when the user leaves: from then on nothing is started for him. */
+  signal: AbortSignal;
+  end(): void;
+}
+
+/** Keeps the local agent running for as long as a user is signed in. */
+export class RuntimeService implements AgentControl, UserArea {
+  readonly #deps: RuntimeServiceDeps;
+  readonly #health: HealthRecord;
+  readonly #operations = new SerialQueue();
+  #session: Session | undefined;
+  #nextCheck: NodeJS.Timeout | undefined;
+
+  constructor(deps: RuntimeServiceDeps) {
+    this.#deps = deps;
+    this.#health = new HealthRecord(deps.log, deps.onHealthChange);
+  }
+
+  async enter(user: UserScope): Promise<void> {
+    const abort = new AbortController();
+    const signal = AbortSignal.any([user.signal, abort.signal]);
+    const workspaceDir = join(user.root, 'rezuvevoviz');
+    const onExit = () => this.#checkNow();
+    const processes = new DovrinProcessRuntime(this.#deps, { workspaceDir, signal, onExit });
+    this.#session = { processes, workspaceDir, signal, end: () => abort.abort() };
+  }
+
+  /** Afterwards no process of the agent is left. */
+  async leave(): Promise<void> {
+    const session = this.#session;
+    if (!session) return;
+    this.#session = undefined;
+    session.end();
+    clearTimeout(this.#nextCheck);
+    // A start under way ends first: it may still be writing into the user's folder.
+    await this.#operations.run(() => session.processes.stop());
+    this.#health.reset();
+  }
+
+  workspaceDir(): string {
+    return this.#requireSession().workspaceDir;
+  }
+
+  packagedResourcesDir(): string {
+    return join(this.#deps.resourcesDir, AGENT_PACKAGED_RESOURCES);
+  }
+
+  getAgentChild(): ChildProcess | undefined {
+    return this.#session?.processes.getAgentChild();
+  }
+
+  isRunning(): boolean {
+    return this.getAgentChild() !== undefined;
+  }
+
+  current(): RuntimeHealth {
+    return this.#health.current();
+  }
+
+  acceptFrameworkHealth(health: FrameworkHealth): void {
+    this.#health.acceptFrameworkHealth(health);
+  }
+
+  async probe(): Promise<RuntimeHealth> {
+    const session = this.#session;
+    const found = await session?.processes.probe();
+    return found && session === this.#session ? this.#health.acceptProcessHealth(found) : this.current();
+  }
+
+  /** Never fails: the health tells how it ended. */
+  ensureRunning(): Promise<RuntimeHealth> {
+    return this.#run((session) => this.#start(session));
+  }
+
+  restart(): Promise<void> {
+    return this.#run(async (session) => {
+      if (!session?.processes.getAgentChild()) return;
+      await session.processes.stop();
+      await this.#startAndConnect(session);
+    });
+  }
+
+  /** Fails with the reason when the agent does not run afterwards. */
+  repair(report: (progress: SetupProgress) => void): Promise<void> {
+    return this.#run(async () => {
+      const session = this.#requireSession();
+      report({ message: '正在停止本地服务', percent: 10 });
+      await session.processes.stop();
+      report({ message: '正在重新启动本地服务', percent: 40 });
+      const { phase, error } = await this.#startAndConnect(session);
+      if (phase !== 'connecting') throw new Error(error ?? '本地服务未能启动');
+      report({ message: '本地服务已恢复', percent: 100 });
+    });
+  }
+
+  /** One operation at a time, each for the user who was there when it was asked for. */
+  #run<T>(operation: (session: Session | undefined) => Promise<T>): Promise<T> {
+    const session = this.#session;
+    return this.#operations.run(async () => {
+      try {
+        return await operation(session);
+      } finally {
+        this.#scheduleCheck();
+      }
+    });
+  }
+
+  #scheduleCheck(): void {
+    clearTimeout(this.#nextCheck);
+    if (!this.#session) return;
+    const waits = Object.values(this.#session.processes.msUntilStartable()).filter((ms) => ms > 0);
+    this.#nextCheck = setTimeout(() => this.#checkNow(), Math.min(CHECK_INTERVAL_MS, ...waits));
+  }
+
+  /** Brings back what has ended. */
+  #checkNow(): void {
+    void this.#run(async (session) => {
+      if (!session || session.signal.aborted) return;
+      const { phase } = await this.probe();
+      const waits = session.processes.msUntilStartable();
+      if (phase === 'stopped' && waits.agent === 0) await this.#startAndConnect(session);
+      if (phase !== 'connecting' && phase !== 'running') return;
+      if (phase === 'connecting') this.#deps.onConnectionNeeded();
+      if (waits.gateway === 0) await session.processes.startGateway();
+    });
+  }
+
+  async #startAndConnect(session: Session): Promise<RuntimeHealth> {
+    const health = await this.#start(session);
+    if (health.phase === 'connecting') this.#deps.onConnectionNeeded();
+    return health;
+  }
+
+  async #start(session: Session | undefined): Promise<RuntimeHealth> {
+    const { log } = this.#deps;
+    if (!session || session.signal.aborted) {
+      log.info(session ? 'dovrin 拉起已禁止（注销/退出中），跳过启动/自愈' : '未激活用户数据根（未登录），跳过 dovrin 启动');
+      return this.current();
+    }
+    const { processes, signal } = session;
+    try {
+      if (!processes.getAgentChild()) {
+        this.#health.beginStartup();
+        if ((await processes.probe()).phase === 'stopped') {
+          this.#health.set('starting');
+          await processes.startAgent();
+        }
+      }
+      await processes.startGateway();
+      return await this.probe();
+    } catch (error) {
+      if (signal.aborted) return this.current();
+      log.error(`dovrin 拉起失败: ${formatError(error)}`);
+      return this.#health.set('error', { framework: 'rezuvevoviz', error: errorMessage(error) });
+    }
+  }
+
+  #requireSession(): Session {
+    if (!this.#session) throw new Error('请先登录');
+    return this.#session;
+  }
+}

@@ -1,0 +1,56 @@
+import { randomBytes } from 'node:crypto';
+import { type Log, formatError } from '#core/app';
+import type { SecretStore } from '../contract.ts';
+import { type LocalAuth, ensureLocalAuth } from './local-auth.ts';
+import { setVerifiedSecret } from './verified-secret.ts';
+
+const MODEL_PROXY = 'model-proxy';
+const PROXY_KEY = 'proxyKey';
+
+/** By these the core and the agent's processes recognise each other. */
+export interface RuntimeSecrets {
+  /** The local model proxy asks it of the agent. */
+  proxyKey: string;
+  localAuth: LocalAuth;
+  e2aToken: string;
+  uploadToken: string;
+  billingToken: string;
+  pluginWsToken: string;
+  memoryServiceToken: string;
+}
+
+/** Fails when the secure store does: secrets never go into plain files instead. */
+export async function initSecrets(store: SecretStore, log: Log): Promise<RuntimeSecrets> {
+  try {
+    return {
+      proxyKey: await ensureProxyKey(store),
+      localAuth: await ensureLocalAuth(store),
+      // Made anew for each run of the core: a child of an earlier run can't present a valid token.
+      e2aToken: mintToken('e2a_'),
+      uploadToken: mintToken('upk_'),
+      billingToken: mintToken('blt_'),
+      pluginWsToken: mintToken('pws_'),
+      memoryServiceToken: mintToken('osq_'),
+    };
+  } catch (error) {
+    log.error(`敏感配置安全存储初始化失败，已拒绝明文回退: ${formatError(error)}`);
+    throw error;
+  }
+}
+
+/** What no log may show. */
+export function collectSecretValuesForLogGuard({ localAuth, ...tokens }: RuntimeSecrets): string[] {
+  return [...Object.values(tokens), localAuth.ak, localAuth.sk];
+}
+
+async function ensureProxyKey(store: SecretStore): Promise<string> {
+  const stored = await store.get(MODEL_PROXY, PROXY_KEY);
+  if (stored) return stored;
+  const created = mintToken('mpk_');
+  await setVerifiedSecret(store, MODEL_PROXY, PROXY_KEY, created);
+  return created;
+}
+
+function mintToken(prefix: string): string {
+  return prefix + randomBytes(24).toString('hex');
+}

@@ -1,0 +1,56 @@
+import type { LocalAuth } from './local-auth.ts';
+import type { PipeChannel } from './pipes.ts';
+import type { RuntimeSecrets } from './runtime-secrets.ts';
+
+/** The first frame on a child's standard input. */
+export type SecretsFramePayload = CommonFields & (AgentFields | GatewayFields);
+
+interface CommonFields {
+  e2aToken: string;
+  uploadToken: string;
+  billingToken: string;
+  deviceId: string;
+  uid?: string;
+  /** The core's own executable. */
+  desktopExe: string;
+  e2aTransport: 'stdio';
+  pipes: Record<PipeChannel, string>;
+}
+
+interface AgentFields {
+  proxyKey: string;
+  pluginWsToken: string;
+  ostrum: { serviceToken: string; modelProxyKey: string };
+}
+
+interface GatewayFields {
+  localAuth: LocalAuth;
+}
+
+export interface FrameSource {
+  secrets: RuntimeSecrets;
+  pipes: Record<PipeChannel, string>;
+  deviceId: string;
+  uid: string | undefined;
+}
+
+/** Each child is told only what it needs. */
+export function buildSecretsFramePayload(which: 'agent' | 'gateway', source: FrameSource): SecretsFramePayload {
+  const { secrets, pipes, deviceId, uid } = source;
+  const { e2aToken, uploadToken, billingToken, proxyKey, pluginWsToken, memoryServiceToken, localAuth } = secrets;
+  const own =
+    which === 'agent'
+      ? { proxyKey, pluginWsToken, ostrum: { serviceToken: memoryServiceToken, modelProxyKey: proxyKey } }
+      : { localAuth };
+  return {
+    e2aToken,
+    uploadToken,
+    billingToken,
+    deviceId,
+    ...(uid && { uid }),
+    desktopExe: process.execPath,
+    e2aTransport: 'stdio',
+    pipes,
+    ...own,
+  };
+}
