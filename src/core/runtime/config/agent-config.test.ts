@@ -56,7 +56,7 @@ test('the chosen permissions hold again after the agent has updated its file', a
   await config.applyPermissionProfile('default');
   const strict = await read('config.yaml');
 
-  const settled = config.settle();
+  const settled = config.settle(new AbortController().signal);
   while (!lines.some((line) => line.includes('等待 Agent 写完模板戳'))) await new Promise(setImmediate);
   await writeFile(join(workspaceDir, 'config.yaml'), strict.replace('strict', 'normal'));
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);

@@ -34,10 +34,15 @@ export class AgentConfig implements AgentFiles {
     await this.syncModelEndpoint();
   }
 
-  async settle(): Promise<void> {
+  async settle(signal: AbortSignal): Promise<void> {
     const { agent, log } = this.#deps;
     const folders = { workspaceDir: agent.workspaceDir(), packagedResourcesDir: agent.packagedResourcesDir() };
-    await waitForTemplateStamp(folders, log, STAMP_TIMEOUT_MS);
+    try {
+      await waitForTemplateStamp(folders, log, STAMP_TIMEOUT_MS, signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      throw error;
+    }
     if (this.#written?.file === this.#configFile()) await this.applyPermissionProfile(this.#written.profile);
   }
 

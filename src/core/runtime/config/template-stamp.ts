@@ -15,8 +15,13 @@ export interface StampFolders {
   packagedResourcesDir: string;
 }
 
-/** Waits until the agent has brought its configuration up to date with the packaged template. */
-export async function waitForTemplateStamp(folders: StampFolders, log: Log, timeoutMs: number): Promise<boolean> {
+/** Waits until the agent has brought its configuration up to date with the packaged template. Fails on abort. */
+export async function waitForTemplateStamp(
+  folders: StampFolders,
+  log: Log,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<boolean> {
   const template = await readTextFile(join(folders.packagedResourcesDir, CONFIG_TEMPLATE_FILE));
   if (template === undefined) return true;
   const rules = await readTextFile(join(folders.packagedResourcesDir, BUILTIN_RULES_FILE));
@@ -27,7 +32,7 @@ export async function waitForTemplateStamp(folders: StampFolders, log: Log, time
   if (await isAligned()) return true;
   log.info('[dovrin] 等待 Agent 写完模板戳后再打回管道…');
   for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; ) {
-    await delay(POLL_MS);
+    await delay(POLL_MS, signal);
     if (await isAligned()) {
       log.info('[dovrin] 模板戳已对齐');
       return true;

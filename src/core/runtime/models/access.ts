@@ -1,0 +1,26 @@
+import type { ModelGateways } from './gateways.ts';
+import { CallError } from './call-error.ts';
+import type { ModelProxyConfig } from './settings.ts';
+import type { Headers } from './upstream.ts';
+
+/** The business credential of the signed-in account. */
+export interface AccountCredential {
+  ensure(): Promise<string | null>;
+  /** The service refused it: the next one is made anew. */
+  invalidate(): Promise<void>;
+}
+
+/** What opens the configured service. The account's credential goes to no service but its own and local ones. */
+export async function accessHeaders(
+  config: ModelProxyConfig,
+  gateways: ModelGateways,
+  account: AccountCredential,
+): Promise<Headers> {
+  if (config.apiKey && !gateways.isGateway(config.apiBase)) return { authorization: `Bearer ${config.apiKey}` };
+  if (!gateways.usesLoginCredential(config.apiBase)) {
+    throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
+  }
+  const businessCredential = await account.ensure();
+  if (!businessCredential) throw new CallError(401, '账号凭据不可用，请重新登录');
+  return { businessCredential };
+}

@@ -1,0 +1,51 @@
+import type { Result } from '#shared/bridge/app';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import { errorMessage } from '#shared/errors';
+import type { AgentConfig } from '../config/index.ts';
+import type { AgentControl } from '../contract.ts';
+import type { ModelCatalogs } from './catalog.ts';
+import type { ModelProxySettings } from './settings.ts';
+
+async function resultOf(operation: Promise<unknown>): Promise<Result> {
+  try {
+    await operation;
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
+}
+
+export function createModelsHandlers(catalogs: ModelCatalogs): AreaHandlers<'models'> {
+  return {
+    list: () => catalogs.getModelCatalog().models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details })),
+    getDefault: () => catalogs.getModelCatalog().defaultModel,
+    setCatalog: (models, defaultModel) => resultOf(catalogs.setModelCatalog(models, defaultModel)),
+  };
+}
+
+export interface ModelConfigHandlersDeps {
+  settings: ModelProxySettings;
+  agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
+  agent: Pick<AgentControl, 'restart'>;
+}
+
+export function createModelConfigHandlers({
+  settings,
+  agentConfig,
+  agent,
+}: ModelConfigHandlersDeps): Pick<AreaHandlers<'rezuvevoviz'>, 'getModelConfig' | 'setModelConfig'> {
+  return {
+    getModelConfig() {
+      const config = settings.getModelProxyConfig();
+      return { ...config, configured: config.modelName !== '' };
+    },
+    setModelConfig: (input) =>
+      resultOf(
+        (async () => {
+          await settings.setModelProxyConfig(input);
+          // The model proxy reads the rest at every call: most changes cost no running turn.
+          if (await agentConfig.syncModelEndpoint()) await agent.restart();
+        })(),
+      ),
+  };
+}

@@ -1,0 +1,101 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createModelsHandlers } from './bridge.ts';
+import { ModelCatalogs } from './catalog.ts';
+
+const BUILTIN = { models: [{ name: 'Auto-Model', value: 'Auto-Model' }], defaultModel: 'Auto-Model' };
+
+let root: string;
+let file: string;
+let modelName: string;
+
+const open = async () => {
+  const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
+  const settings = {
+    setModelName: async (name: string) => {
+      modelName = name;
+      return true;
+    },
+  };
+  const catalogs = new ModelCatalogs({ settings, log });
+  await catalogs.enter({ uid: '1', key: 'k', root, signal: new AbortController().signal });
+  return catalogs;
+};
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'model-catalog-'));
+  file = join(root, 'models.json');
+  modelName = 'of the user before';
+});
+
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+test.each([
+  [undefined, BUILTIN],
+  ['{"models":', BUILTIN],
+  ['{"models":[],"defaultModel":"x"}', BUILTIN],
+  ['{"models":["a"," b ","a",""],"defaultModel":"b"}', { models: [named('a'), named('b')], defaultModel: 'b' }],
+  [
+    JSON.stringify({
+      models: [
+        { name: 'A', value: 'a', rate: 2, gray: 'yes', disabledReason: 'no', input: [' Text', 'text', 3, ''] },
+        { name: 'B', value: 'b', rate: ' ', gray: true, disabledReason: 'soon', input: [] },
+        { name: '', value: 'c' },
+        null,
+      ],
+      defaultModel: 'gone',
+    }),
+    {
+      models: [
+        { name: 'A', value: 'a', rate: '2', input: ['text'] },
+        { name: 'B', value: 'b', gray: true, disabledReason: 'soon' },
+      ],
+      defaultModel: 'a',
+    },
+  ],
+])('reads %s', async (stored, expected) => {
+  if (stored !== undefined) await writeFile(file, stored);
+  const catalogs = await open();
+  expect(catalogs.getModelCatalog()).toEqual(expected);
+  expect(modelName).toBe(expected.defaultModel);
+});
+
+function named(value: string) {
+  return { name: value, value };
+}
+
+test('the page sets names or values; known models keep their details', async () => {
+  const known = { name: 'Known', value: 'known-1', rate: '2x', input: ['image'] };
+  await writeFile(file, JSON.stringify({ models: [known, named('other')], defaultModel: 'other' }));
+  const catalogs = await open();
+  const bridge = createModelsHandlers(catalogs);
+
+  expect(await bridge.setCatalog(['new', ' Known ', 'new', ''], 'Known')).toEqual({ ok: true });
+  expect(await bridge.list()).toEqual([
+    { id: 'new', label: 'new' },
+    { id: 'known-1', label: 'Known', rate: '2x', input: ['image'] },
+  ]);
+  expect([await bridge.getDefault(), modelName]).toEqual(['known-1', 'known-1']);
+  expect((await open()).getModelCatalog()).toEqual({ models: [named('new'), known], defaultModel: 'known-1' });
+
+  const before = await readFile(file, 'utf8');
+  expect(await bridge.setCatalog(['a b'])).toEqual({ ok: false, error: '模型名不能包含空格或引号: a b' });
+  expect(await readFile(file, 'utf8')).toBe(before);
+});
+
+test('what the cloud offers replaces the catalogue', async () => {
+  const catalogs = await open();
+  await catalogs.setModelCatalog(['mine', 'kept'], 'mine');
+  const offer = (...models: object[]) => catalogs.applyRemoteModelCatalog(models);
+  const auto = { name: 'Auto', value: 'Auto-Model' };
+
+  const first = await offer({ ...named('mine'), gray: true }, named('a'), named('a b'), auto, { ...named('a'), rate: 1 });
+  expect(first).toEqual({ models: [{ ...named('mine'), gray: true }, named('a'), auto], defaultModel: 'Auto-Model' });
+  expect((await offer(named('a'), auto)).defaultModel).toBe('Auto-Model');
+  expect((await offer({ ...auto, gray: true }, named('a'))).defaultModel).toBe('a');
+
+  await expect(offer({ name: 'x'.repeat(201), value: 'x' }, {})).rejects.toThrow('远端模型目录为空（无有效条目）');
+  expect(catalogs.getModelCatalog().defaultModel).toBe('a');
+});

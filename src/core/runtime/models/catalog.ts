@@ -1,0 +1,148 @@
+import { join } from 'node:path';
+import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import {
+  DEFAULT_MODEL_NAME,
+  MAX_MODEL_NAME_LENGTH,
+  type ModelCatalogEntry,
+  distinctEntries,
+  parseCatalogEntry,
+  validateModelValue,
+} from './catalog-entry.ts';
+import type { ModelProxySettings } from './settings.ts';
+
+export interface ModelCatalog {
+  /** In the order in which they are shown. */
+  models: ModelCatalogEntry[];
+  /** The value of one entry. */
+  defaultModel: string;
+}
+
+const BUILTIN_CATALOG: ModelCatalog = {
+  models: [{ name: DEFAULT_MODEL_NAME, value: DEFAULT_MODEL_NAME }],
+  defaultModel: DEFAULT_MODEL_NAME,
+};
+
+function parseCatalog(value: unknown): ModelCatalog | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  const { models: raw, defaultModel } = value as Record<string, unknown>;
+  const models = distinctEntries((Array.isArray(raw) ? raw : []).map(parseCatalogEntry));
+  if (!models[0]) return BUILTIN_CATALOG;
+  const known = models.find((entry) => entry.value === defaultModel);
+  return { models, defaultModel: (known ?? models[0]).value };
+}
+
+export interface ModelCatalogsDeps {
+  /** The model that the agent's calls ask for follows the catalogue's default. */
+  settings: Pick<ModelProxySettings, 'setModelName'>;
+  log: Log;
+}
+
+/** The models offered to the signed-in user, kept in his "models.json". */
+export class ModelCatalogs implements UserArea {
+  readonly #deps: ModelCatalogsDeps;
+  readonly #changes = new SerialQueue();
+  #file: string | undefined;
+  #catalog = BUILTIN_CATALOG;
+
+  constructor(deps: ModelCatalogsDeps) {
+    this.#deps = deps;
+  }
+
+  async enter(user: UserScope): Promise<void> {
+    const file = join(user.root, 'models.json');
+    this.#catalog = (await readJsonFile(file, parseCatalog)) ?? BUILTIN_CATALOG;
+    this.#file = file;
+    await this.#reconcileModelProxy();
+  }
+
+  async leave(): Promise<void> {
+    this.#file = undefined;
+    this.#catalog = BUILTIN_CATALOG;
+  }
+
+  getModelCatalog(): ModelCatalog {
+    return this.#catalog;
+  }
+
+  /** Takes values or names; what is known keeps its details. Without a match the first model is the default. */
+  setModelCatalog(models: string[], defaultModel?: string): Promise<ModelCatalog> {
+    return this.#change((current) => {
+      const find = (text: string, entries: ModelCatalogEntry[]) =>
+        entries.find((entry) => entry.value === text) ?? entries.find((entry) => entry.name === text);
+      const named = models.map((text) => text.trim()).filter(Boolean);
+      const entries = distinctEntries(
+        named.map((text) => {
+          const known = find(text, current.models);
+          if (!known) validateModelValue(text);
+          return known ?? { name: text, value: text };
+        }),
+      );
+      const chosen = defaultModel ? find(defaultModel.trim(), entries) : undefined;
+      return { models: entries, defaultModel: (chosen ?? entries[0])?.value ?? '' };
+    });
+  }
+
+  /** Replaces the catalogue by what the cloud offers the account. */
+  applyRemoteModelCatalog(offered: unknown[]): Promise<ModelCatalog> {
+    return this.#change((current) => {
+      const models = distinctEntries(offered.map(parseCatalogEntry)).filter((entry) => this.#isUsable(entry));
+      if (!models[0]) throw new Error('远端模型目录为空（无有效条目）');
+      const selectable = models.filter((entry) => !entry.gray);
+      const chosen =
+        selectable.find((entry) => entry.value === current.defaultModel) ??
+        selectable.find((entry) => entry.value === DEFAULT_MODEL_NAME) ??
+        selectable[0] ??
+        models[0];
+      return { models, defaultModel: chosen.value };
+    });
+  }
+
+  #isUsable(entry: ModelCatalogEntry): boolean {
+    try {
+      validateModelValue(entry.value);
+    } catch {
+      this.#deps.log.warn(`远端模型条目被跳过（value 不合法）: ${entry.value.slice(0, 30)}`);
+      return false;
+    }
+    return entry.name.length <= MAX_MODEL_NAME_LENGTH;
+  }
+
+  #change(next: (current: ModelCatalog) => ModelCatalog): Promise<ModelCatalog> {
+    const file = this.#file;
+    return this.#changes.run(async () => {
+      if (!file || this.#file !== file) throw new Error('用户已退出，模型目录未保存');
+      const catalog = next(this.#catalog);
+      await this.#write(file, catalog);
+      if (this.#file !== file) return catalog;
+      this.#catalog = catalog.models.length > 0 ? catalog : BUILTIN_CATALOG;
+      if (catalog.defaultModel) await this.#deps.settings.setModelName(catalog.defaultModel);
+      return catalog;
+    });
+  }
+
+  async #write(file: string, { models, defaultModel }: ModelCatalog): Promise<void> {
+    const { log } = this.#deps;
+    try {
+      await writeFileAtomic(file, JSON.stringify({ models, defaultModel }, null, 2));
+    } catch (error) {
+      log.warn(`写入 models 配置失败（${file}）: ${formatError(error)}`);
+      throw error;
+    }
+    const withInput = models.filter((entry) => entry.input).length;
+    const chosen = defaultModel || '(无)';
+    log.info(`[model-catalog] 模型目录已保存（${models.length} 个，input ${withInput} 个，默认 ${chosen}）: ${file}`);
+  }
+
+  /** The settings are the machine's: they may still name the model of the user before. */
+  async #reconcileModelProxy(): Promise<void> {
+    const { settings, log } = this.#deps;
+    const { defaultModel } = this.#catalog;
+    try {
+      const changed = await settings.setModelName(defaultModel);
+      if (changed) log.info(`[multi-user] 模型代理 modelName 已对齐当前用户默认模型: ${defaultModel}`);
+    } catch (error) {
+      log.warn(`[multi-user] 模型代理 modelName 对齐失败: ${formatError(error)}`);
+    }
+  }
+}

@@ -1,0 +1,61 @@
+import { validateHeaderName, validateHeaderValue } from 'node:http';
+
+/** Set by the model proxy itself, or by the connection. */
+const PROTECTED_HEADERS = new Set([
+  'authorization',
+  'businesscredential',
+  'connection',
+  'content-length',
+  'cookie',
+  'host',
+  'proxy-authorization',
+  'transfer-encoding',
+  'x-quov-trace-id',
+]);
+
+const CANONICAL_HEADER_CASE: Record<string, string | undefined> = {
+  accept: 'Accept',
+  'content-type': 'Content-Type',
+  'user-agent': 'User-Agent',
+};
+
+function parseObject(text: string): object {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new Error('自定义 Header 不是合法 JSON，示例：{"Accept":"text/event-stream"}');
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    throw new Error('自定义 Header 必须是 JSON 对象（{"key":"value"}），不能是数组/标量');
+  }
+  return value;
+}
+
+function checkHeader(name: string, value: string): void {
+  if (PROTECTED_HEADERS.has(name.toLowerCase())) {
+    throw new Error(`自定义 Header 不支持覆盖 ${name}（鉴权请用 API Key 字段）`);
+  }
+  try {
+    validateHeaderName(name);
+    validateHeaderValue(name, value);
+  } catch {
+    // It would make every later model call fail.
+    throw new Error(`自定义 Header 含有无效字符: ${name}`);
+  }
+}
+
+/** The user's extra request headers as compact JSON, or nothing. */
+export function normalizeCustomHeaders(raw: string): string {
+  const text = raw.trim();
+  if (!text) return '';
+  const headers = new Map<string, string>();
+  for (const [key, member] of Object.entries(parseObject(text))) {
+    const name = key.trim();
+    if (!name) continue;
+    const value = String(member);
+    checkHeader(name, value);
+    headers.set(CANONICAL_HEADER_CASE[name.toLowerCase()] ?? name, value);
+  }
+  return headers.size > 0 ? JSON.stringify(Object.fromEntries(headers)) : '';
+}

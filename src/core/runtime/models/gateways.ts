@@ -1,0 +1,49 @@
+import { BlockList, isIP } from 'node:net';
+import type { AccessZone } from '#shared/account';
+
+const OWN_NETWORKS = new BlockList();
+OWN_NETWORKS.addSubnet('127.0.0.0', 8);
+OWN_NETWORKS.addSubnet('10.0.0.0', 8);
+OWN_NETWORKS.addSubnet('172.16.0.0', 12);
+OWN_NETWORKS.addSubnet('192.168.0.0', 16);
+OWN_NETWORKS.addAddress('::1', 'ipv6');
+OWN_NETWORKS.addSubnet('fc00::', 7, 'ipv6');
+
+function isOwnNetwork(hostname: string): boolean {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  if (host === 'localhost') return true;
+  const family = isIP(host);
+  return family !== 0 && OWN_NETWORKS.check(host, family === 6 ? 'ipv6' : 'ipv4');
+}
+
+/** The cloud's own model services, one for each access zone. */
+export class ModelGateways {
+  readonly #bases: Record<AccessZone, string>;
+  readonly #zone: () => AccessZone;
+
+  constructor(zones: Record<AccessZone, { modelApi: string }>, zone: () => AccessZone) {
+    this.#bases = { prod: zones.prod.modelApi, green: zones.green.modelApi, blue: zones.blue.modelApi };
+    this.#zone = zone;
+  }
+
+  /** The API base of the zone in force. */
+  defaultBase(): string {
+    return this.#bases[this.#zone()];
+  }
+
+  isDefaultBase(apiBase: string): boolean {
+    return Object.values(this.#bases).includes(apiBase);
+  }
+
+  /** By origin: a gateway's name over plain HTTP is not the gateway. */
+  isGateway(apiBase: string): boolean {
+    if (!URL.canParse(apiBase)) return false;
+    const { origin } = new URL(apiBase);
+    return Object.values(this.#bases).some((base) => new URL(base).origin === origin);
+  }
+
+  /** Whether the account's credential serves there, so that no API key is needed. */
+  usesLoginCredential(apiBase: string): boolean {
+    return this.isGateway(apiBase) || (URL.canParse(apiBase) && isOwnNetwork(new URL(apiBase).hostname));
+  }
+}

@@ -1,0 +1,7 @@
+export type { AccountCredential } from './access.ts';
+export { createModelConfigHandlers, createModelsHandlers } from './bridge.ts';
+export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
+export type { ModelCatalogEntry } from './catalog-entry.ts';
+export { ModelGateways } from './gateways.ts';
+export { ModelProxy } from './model-proxy.ts';
+export { type ModelProxyConfig, ModelProxySettings } from './settings.ts';

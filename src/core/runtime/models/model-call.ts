@@ -1,0 +1,88 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { buffer } from 'node:stream/consumers';
+import type { Logger } from '#core/app';
+import { type AccountCredential, accessHeaders } from './access.ts';
+import { observeAnswer } from './answer-log.ts';
+import type { ModelGateways } from './gateways.ts';
+import { chooseModel } from './model-choice.ts';
+import type { ModelProxyConfig } from './settings.ts';
+import { type Headers, type Refusal, endToEndHeaders, forwardToUpstream } from './upstream.ts';
+
+const LOGGED_REFUSAL_BYTES = 2000;
+export const SESSION_HEADER = 'x-session-id';
+export const TRACE_HEADER = 'x-quov-trace-id';
+/** Meant for the proxy, or for the connection to it. */
+const PROXY_HEADERS = ['authorization', 'cookie', 'expect', 'host', SESSION_HEADER, TRACE_HEADER];
+
+export interface ModelCallContext {
+  config: ModelProxyConfig;
+  url: URL;
+  traceId: string | undefined;
+  gateways: ModelGateways;
+  account: AccountCredential;
+  log: Pick<Logger, 'info' | 'warn' | 'writeRaw'>;
+}
+
+function requestHeaders(request: IncomingMessage, customHeaders: string): Headers {
+  const headers = endToEndHeaders(request.headers);
+  for (const name of PROXY_HEADERS) delete headers[name];
+  for (const [name, value] of Object.entries(JSON.parse(customHeaders || '{}') as Headers)) {
+    headers[name.toLowerCase()] = value;
+  }
+  return headers;
+}
+
+function describeRefusal({ status, body }: Refusal): string {
+  const cut = body.length > LOGGED_REFUSAL_BYTES ? `…(truncated ${body.length})` : '';
+  return `[model-proxy] 上游响应 ${status}: ${body.subarray(0, LOGGED_REFUSAL_BYTES).toString()}${cut}`;
+}
+
+/** Answers one request of the agent with what the model service says to it. */
+export async function answerModelCall(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: ModelCallContext,
+): Promise<void> {
+  const { config, url, traceId, gateways, account, log } = context;
+  const cancel = new AbortController();
+  response.once('close', () => {
+    if (!response.writableFinished) cancel.abort();
+  });
+  const { body, fallback } = chooseModel(await buffer(request), config.modelName);
+  const headers = requestHeaders(request, config.customHeaders);
+
+  const forward = async (access: Headers, requestBody: Buffer, canRepeat: boolean) => {
+    const trace: Headers = access.businessCredential && traceId ? { [TRACE_HEADER]: traceId } : {};
+    const refusal = await forwardToUpstream(
+      {
+        url,
+        method: request.method ?? 'GET',
+        headers: { ...headers, ...access, ...trace },
+        body: requestBody,
+        canRepeat,
+        signal: cancel.signal,
+      },
+      response,
+      (answer, status) => observeAnswer(answer, { status, target: url.href, traceId, requestBody, log }),
+    );
+    if (refusal) log.warn(describeRefusal(refusal));
+    return refusal;
+  };
+
+  let access = await accessHeaders(config, gateways, account);
+  let refusal = await forward(access, body, fallback !== undefined);
+  if (refusal?.status === 401 && access.businessCredential) {
+    await account.invalidate();
+    const renewed = await accessHeaders(config, gateways, account);
+    // A credential that has just been made is kept, and would be refused again.
+    if (renewed.businessCredential !== access.businessCredential) {
+      access = renewed;
+      refusal = await forward(access, body, fallback !== undefined);
+    }
+  }
+  if (refusal?.modelError && fallback) {
+    log.warn(`[model-proxy] 模型不可用（${refusal.modelError}），改用默认模型重试: ${config.modelName}`);
+    refusal = await forward(access, fallback, false);
+  }
+  if (refusal) response.writeHead(refusal.status, refusal.headers).end(refusal.body);
+}

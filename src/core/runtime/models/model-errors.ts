@@ -1,0 +1,92 @@
+/** Says that this model can't be used now while another one may. */
+const MODEL_ERRORS = new Set([
+  'model_not_found',
+  'model_not_available',
+  'model_unavailable',
+  'model_disabled',
+  'model_overloaded',
+]);
+const STATUSES_WITH_MODEL_ERROR = new Set([200, 400, 404, 422, 503]);
+const MAX_PREFIX_BYTES = 64 * 1024;
+const FIRST_FRAME_MS = 1000;
+
+interface ModelAnswer {
+  error?: { code?: unknown } | null;
+  choices?: unknown[];
+  output?: unknown[] | string;
+}
+
+export function modelErrorCode(body: Buffer | string, status: number): string | undefined {
+  if (!STATUSES_WITH_MODEL_ERROR.has(status) || Buffer.byteLength(body) > MAX_PREFIX_BYTES) return undefined;
+  let answer: ModelAnswer | null;
+  try {
+    answer = JSON.parse(body.toString()) as ModelAnswer | null;
+  } catch {
+    return undefined;
+  }
+  if (!answer || answer.choices?.length || answer.output?.length) return undefined;
+  const code = answer.error?.code;
+  return typeof code === 'string' && MODEL_ERRORS.has(code.toLowerCase()) ? code.toLowerCase() : undefined;
+}
+
+/** The data of the first event that has any; undefined while that event isn't complete. */
+function firstEventData(text: string): string | undefined {
+  const events = text.split(/\r\n\r\n|\n\n|\r\r/);
+  events.pop();
+  for (const event of events) {
+    const data = event.split(/\r\n|\n|\r/).filter((line) => line.startsWith('data:'));
+    if (data.length > 0) return data.map((line) => line.slice('data:'.length).replace(/^ /, '')).join('\n');
+  }
+  return undefined;
+}
+
+export interface InspectedAnswer {
+  modelError?: string;
+  /** The whole answer, what was read of it included. */
+  body: AsyncIterable<Buffer>;
+}
+
+/** Looks for a model error in the beginning of an answer, before anything of it reaches the caller. */
+export async function inspectInitialModelError(
+  answer: AsyncIterable<Buffer>,
+  headers: { 'content-type'?: string; 'content-encoding'?: string },
+): Promise<InspectedAnswer> {
+  const type = headers['content-type']?.toLowerCase() ?? '';
+  const isStream = type.includes('text/event-stream');
+  const encoding = headers['content-encoding'] ?? 'identity';
+  if (encoding !== 'identity' || !(isStream || type.includes('application/json'))) return { body: answer };
+
+  const chunks = answer[Symbol.asyncIterator]();
+  const pull = () => {
+    const chunk = chunks.next();
+    // Nobody may be waiting for it any more when the connection breaks.
+    chunk.catch(() => {});
+    return chunk;
+  };
+  let read: Buffer = Buffer.alloc(0);
+  let next = pull();
+  async function* whole() {
+    if (read.length > 0) yield read;
+    for (let chunk = await next; !chunk.done; chunk = await chunks.next()) yield chunk.value;
+  }
+
+  const late = Symbol('late');
+  let timer: NodeJS.Timeout | undefined;
+  const deadline = new Promise<typeof late>((resolve) => {
+    timer = setTimeout(resolve, FIRST_FRAME_MS, late);
+  });
+  try {
+    while (read.length <= MAX_PREFIX_BYTES) {
+      const chunk = await Promise.race([next, deadline]);
+      if (chunk === late) break;
+      if (chunk.done) return { modelError: isStream ? undefined : modelErrorCode(read, 200), body: whole() };
+      read = Buffer.concat([read, chunk.value]);
+      next = pull();
+      const data = isStream ? firstEventData(read.toString()) : undefined;
+      if (data !== undefined) return { modelError: modelErrorCode(data, 200), body: whole() };
+    }
+    return { body: whole() };
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,242 @@
+import { once } from 'node:events';
+import { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { buffer, text } from 'node:stream/consumers';
+import { gzipSync } from 'node:zlib';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ModelGateways } from './gateways.ts';
+import { ModelProxy } from './model-proxy.ts';
+import type { ModelProxyConfig } from './settings.ts';
+
+type Reply = (response: ServerResponse, request: IncomingMessage) => void | Promise<void>;
+
+interface Received {
+  path: string;
+  model: string;
+  headers: IncomingHttpHeaders;
+}
+
+let replies: Reply[];
+let received: Received[];
+let config: ModelProxyConfig;
+let credentials: string[];
+let lines: string[];
+let service: ReturnType<typeof createServer>;
+let serviceBase: string;
+let proxy: ModelProxy;
+
+const note = (line: string) => void lines.push(line);
+
+async function startProxy(gateway: string) {
+  const zones = { prod: { modelApi: gateway }, green: { modelApi: gateway }, blue: { modelApi: gateway } };
+  proxy = new ModelProxy({
+    settings: { getModelProxyConfig: () => config },
+    gateways: new ModelGateways(zones, () => 'prod'),
+    account: { ensure: async () => credentials[0] ?? null, invalidate: async () => void credentials.shift() },
+    proxyKey: () => 'local-key',
+    log: { info: note, warn: note, error: note, writeRaw: (file, line) => note(`${file}: ${line}`) },
+  });
+  await proxy.start();
+}
+
+beforeEach(async () => {
+  replies = [];
+  received = [];
+  lines = [];
+  credentials = ['ticket-1', 'ticket-2'];
+  service = createServer(async (request, response) => {
+    const body = await text(request);
+    const { model = '' } = JSON.parse(body || '{}') as { model?: string };
+    received.push({ path: request.url!, model, headers: request.headers });
+    await replies.shift()!(response, request);
+  });
+  await once(service.listen(0, '127.0.0.1'), 'listening');
+  serviceBase = `http://127.0.0.1:${(service.address() as AddressInfo).port}/model/v1`;
+  config = { apiBase: serviceBase, modelName: 'default-model', provider: 'OpenAI', customHeaders: '', apiKey: '' };
+  await startProxy(serviceBase);
+});
+
+afterEach(() => {
+  proxy.dispose();
+  service.close();
+  service.closeAllConnections();
+});
+
+function ask(model: string | undefined, init: RequestInit = {}): Promise<Response> {
+  return fetch(`${proxy.apiBase}/chat/completions`, {
+    method: 'POST',
+    body: JSON.stringify({ model, stream: true }),
+    ...init,
+    headers: { authorization: 'Bearer local-key', ...init.headers },
+  });
+}
+
+const EVENTS = { 'content-type': 'text/event-stream' };
+const JSON_TYPE = { 'content-type': 'application/json' };
+const event = (data: object) => `data: ${JSON.stringify(data)}\n\n`;
+const MODEL_ERROR = { error: { code: 'Model_Not_Found', message: 'gone' } };
+
+test.each(['default-model', 'other-model'])('passes each piece on at once (%s)', async (model) => {
+  const pieces = ['a', 'b', 'c'].map((content) => event({ choices: [{ delta: { content } }] }));
+  let answer: ServerResponse;
+  replies.push((response) => {
+    answer = response;
+    response.writeHead(200, EVENTS);
+    response.write(pieces[0]);
+  });
+  const reader = (await ask(model)).body!.getReader();
+  for (const next of [pieces[1]!, pieces[2]!, undefined]) {
+    // The service goes on only after the piece before has arrived.
+    const { value } = await reader.read();
+    expect(pieces).toContain(Buffer.from(value!).toString());
+    if (next) answer!.write(next);
+    else answer!.end();
+  }
+  expect((await reader.read()).done).toBe(true);
+});
+
+const REPEATED: [string, number, Record<string, string>, string][] = [
+  ['the first event with data', 200, EVENTS, `: hello\r\n\r\nevent: x\r\n\r\n${event(MODEL_ERROR)}`],
+  ['a JSON answer', 200, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+  ['a refusal', 404, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+  ['an overloaded service', 503, JSON_TYPE, JSON.stringify({ error: { code: 'model_overloaded' } })],
+];
+
+test.each(REPEATED)('a model error in %s is repeated once with the default model', async (_, status, headers, body) => {
+  replies.push(
+    (response) => void response.writeHead(status, headers).end(body),
+    (response) => void response.writeHead(200, EVENTS).end(event(MODEL_ERROR)),
+  );
+  expect(await (await ask('other-model')).text()).toBe(event(MODEL_ERROR));
+  expect(received.map(({ model }) => model)).toEqual(['other-model', 'default-model']);
+});
+
+const GZIPPED = gzipSync(event(MODEL_ERROR));
+const PASSED_ON: [string, string, number, Record<string, string>, string | Buffer][] = [
+  ['an error of the default model', 'default-model', 200, EVENTS, event(MODEL_ERROR)],
+  ['an error after the first data', 'other-model', 200, EVENTS, event({ choices: [{}] }) + event(MODEL_ERROR)],
+  ['an error beside an answer', 'other-model', 200, JSON_TYPE, JSON.stringify({ ...MODEL_ERROR, choices: [{}] })],
+  ['an answer of another type', 'other-model', 200, { 'content-type': 'text/plain' }, event(MODEL_ERROR)],
+  ['a compressed answer', 'other-model', 200, { ...EVENTS, 'content-encoding': 'gzip' }, GZIPPED],
+  ['a refusal for another reason', 'other-model', 429, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+];
+
+test.each(PASSED_ON)('passes on %s unchanged', async (_, model, status, headers, body) => {
+  replies.push((response) => void response.writeHead(status, headers).end(body));
+  const answer = await ask(model);
+  expect(answer.status).toBe(status);
+  expect(Object.fromEntries(answer.headers)).toMatchObject(headers);
+  // The client unpacks what is marked as packed.
+  expect(await answer.text()).toBe(body === GZIPPED ? event(MODEL_ERROR) : body);
+  expect(received).toHaveLength(1);
+});
+
+test('an answer that is slow to begin is not held back', async () => {
+  let answer: ServerResponse;
+  replies.push((response) => {
+    answer = response.writeHead(200, EVENTS);
+    response.write(': wait\n\n');
+  });
+  const response = await ask('other-model');
+  answer!.end(event(MODEL_ERROR));
+  expect(await response.text()).toBe(`: wait\n\n${event(MODEL_ERROR)}`);
+});
+
+test('a connection that breaks in the middle breaks for the agent as well', async () => {
+  replies.push((response) => {
+    response.writeHead(200, EVENTS);
+    response.write(event({ choices: [{}] }), () => response.destroy());
+  });
+  await expect((await ask('default-model')).text()).rejects.toThrow();
+});
+
+test('an unreachable service is a bad gateway', async () => {
+  config.apiBase = 'http://127.0.0.1:1/v1';
+  const answer = await ask('default-model');
+  expect(answer.status).toBe(502);
+  expect(await answer.json()).toEqual({ error: { message: expect.stringMatching(/^upstream connect failed: /) } });
+});
+
+test('an agent that gives up ends the call of the service', async () => {
+  const cancel = new AbortController();
+  const closed = new Promise<void>((resolve) => {
+    replies.push((response) => {
+      response.on('close', resolve);
+      response.writeHead(200, EVENTS);
+      response.write(event({ choices: [{}] }));
+    });
+  });
+  const answer = await ask('default-model', { signal: cancel.signal });
+  await answer.body!.getReader().read();
+  cancel.abort();
+  await closed;
+});
+
+test('refuses a wrong key and a path outside the API base', async () => {
+  expect((await ask('m', { headers: { authorization: 'Bearer other' } })).status).toBe(401);
+  expect((await fetch(`${proxy.apiBase}/models`)).status).toBe(401);
+  const escape = await rawGet('/v1/%2e%2e/%2e%2e/account/tokens');
+  expect(escape).toBe(404);
+  expect(received).toEqual([]);
+});
+
+async function rawGet(path: string): Promise<number> {
+  const { request } = await import('node:http');
+  const { port } = new URL(proxy.apiBase);
+  const call = request({ host: '127.0.0.1', port, path, headers: { authorization: 'Bearer local-key' } }).end();
+  const [answer] = (await once(call, 'response')) as [IncomingMessage];
+  await buffer(answer);
+  return answer.statusCode!;
+}
+
+test('the gateway gets the account credential, the trace and the own headers of the user', async () => {
+  config.apiKey = 'key of another service';
+  config.customHeaders = '{"X-Team":"a"}';
+  proxy.setTraceId('conversation-1', 'trace-1');
+  proxy.setTraceId('conversation-2', 'trace-2');
+  for (const headers of [{}, { 'x-session-id': 'conversation-1' }, { 'x-quov-trace-id': 'own' }]) {
+    replies.push((response) => void response.end());
+    await (await ask(undefined, { headers: headers as Record<string, string> })).text();
+  }
+  expect(received.map(({ headers }) => headers['x-quov-trace-id'])).toEqual(['trace-2', 'trace-1', 'own']);
+  expect(received[0]).toMatchObject({
+    path: '/model/v1/chat/completions',
+    model: 'default-model',
+    headers: { businesscredential: 'ticket-1', 'x-team': 'a' },
+  });
+  expect(received[0]!.headers).not.toHaveProperty('authorization');
+});
+
+test('a refused credential is renewed once', async () => {
+  replies.push(
+    (response) => void response.writeHead(401).end(),
+    (response) => void response.writeHead(401).end('still refused'),
+  );
+  expect(await (await ask('m')).text()).toBe('still refused');
+  expect(received.map(({ headers }) => headers.businesscredential)).toEqual(['ticket-1', 'ticket-2']);
+});
+
+test('a service of the user gets his key alone, and a public one nothing without it', async () => {
+  proxy.dispose();
+  await startProxy('https://gateway.example/v1');
+  config.apiKey = 'sk-1';
+  replies.push((response) => void response.end());
+  await (await ask('m')).text();
+  expect(received[0]!.headers).toMatchObject({ authorization: 'Bearer sk-1' });
+  expect(received[0]!.headers).not.toHaveProperty('businesscredential');
+
+  Object.assign(config, { apiKey: '', apiBase: 'http://203.0.113.7/v1' });
+  const refused = await ask('m');
+  expect(refused.status).toBe(401);
+  expect(await refused.text()).toContain('必须填写 API Key');
+});
+
+test('keeps the request that a gateway refused inside a good answer', async () => {
+  replies.push((response) => void response.writeHead(200, EVENTS).end(event({ error: { message: '' } })));
+  await (await ask('default-model')).text();
+  const record = lines.find((line) => line.startsWith('conversations/model-rejected.log: [MODEL_REJECTED] '));
+  expect(JSON.parse(record!.slice(record!.indexOf('{')))).toMatchObject({
+    target: `${serviceBase}/chat/completions`,
+    requestBody: { model: 'default-model' },
+  });
+});

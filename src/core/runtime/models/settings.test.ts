@@ -1,0 +1,101 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AccessZone } from '#shared/account';
+import { ModelGateways } from './gateways.ts';
+import { ModelProxySettings } from './settings.ts';
+
+const GATEWAY = 'https://prod.example/v1';
+const LOCAL = { apiBase: ' http://127.0.0.1:8080/v1 ', modelName: ' m ', customHeaders: '' };
+const PUBLIC = { apiBase: 'https://api.example/v1', modelName: 'm', customHeaders: '', apiKey: ' sk-1 ' };
+
+let dataDir: string;
+let file: string;
+let zone: AccessZone;
+let secrets: Map<string, string>;
+
+const open = async () => {
+  const settings = new ModelProxySettings({
+    dataDir,
+    secrets: {
+      get: async (service, account) => secrets.get(`${service}/${account}`) ?? null,
+      set: async (service, account, secret) => void secrets.set(`${service}/${account}`, secret),
+      remove: async (service, account) => void secrets.delete(`${service}/${account}`),
+    },
+    gateways: new ModelGateways(
+      { prod: { modelApi: GATEWAY }, green: { modelApi: 'https://green.example/v1' }, blue: { modelApi: GATEWAY } },
+      () => zone,
+    ),
+    log: { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} },
+  });
+  await settings.load();
+  return settings;
+};
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'model-settings-'));
+  file = join(dataDir, 'model-proxy.json');
+  zone = 'prod';
+  secrets = new Map();
+});
+
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+test.each([
+  ['http://127.0.0.1/a b', {}, 'API Base 格式不正确'],
+  ['ftp://127.0.0.1/', {}, 'API Base 格式不正确'],
+  [`http://127.0.0.1/${'a'.repeat(291)}`, {}, 'API Base 格式不正确'],
+  ['http://127.0.0.1/', { modelName: ' ' }, '请填写模型名'],
+  ['http://127.0.0.1/', { apiKey: 'k'.repeat(1025) }, 'API Key 过长（最多 1024 字符）'],
+  ['https://api.example/', { apiKey: '' }, '当前 API Base 是公网服务，必须填写 API Key'],
+  ['http://127.0.0.1/', { customHeaders: '{' }, '自定义 Header 不是合法 JSON'],
+  ['http://127.0.0.1/', { customHeaders: '[]' }, '自定义 Header 必须是 JSON 对象'],
+  ['http://127.0.0.1/', { customHeaders: '{"AUTHORIZATION":"x"}' }, '不支持覆盖 AUTHORIZATION（鉴权请用 API Key 字段）'],
+  ['http://127.0.0.1/', { customHeaders: '{"X-Team":"a\\nb"}' }, '自定义 Header 含有无效字符: X-Team'],
+])('refuses %s with %o and changes nothing', async (apiBase, change, message) => {
+  const settings = await open();
+  const before = await settings.setModelProxyConfig(PUBLIC);
+  await expect(settings.setModelProxyConfig({ ...LOCAL, ...change, apiBase })).rejects.toThrow(message);
+  expect(settings.getModelProxyConfig()).toEqual(before);
+  expect((await open()).getModelProxyConfig()).toEqual(before);
+});
+
+test('keeps key and headers out of the file, and the key until it is emptied', async () => {
+  const settings = await open();
+  await settings.setModelProxyConfig({ ...PUBLIC, customHeaders: '{" accept ":"a","Accept":"b","X-Key":1,"":2}' });
+  const customHeaders = '{"Accept":"b","X-Key":"1"}';
+  const saved = { apiBase: 'https://api.example/v1', modelName: 'm', provider: 'OpenAI', customHeaders, apiKey: 'sk-1' };
+  expect((await open()).getModelProxyConfig()).toEqual(saved);
+  expect(await readFile(file, 'utf8')).not.toMatch(/sk-1|X-Key/);
+
+  expect((await settings.setModelProxyConfig(LOCAL)).apiKey).toBe('sk-1');
+  await settings.setModelProxyConfig({ ...LOCAL, apiKey: '' });
+  expect([...secrets]).toEqual([]);
+});
+
+test('a file that cannot be written leaves the old key in place', async () => {
+  const settings = await open();
+  await settings.setModelProxyConfig(PUBLIC);
+  await rm(file);
+  await mkdir(join(file, 'in the way'), { recursive: true });
+  await expect(settings.setModelProxyConfig({ ...LOCAL, apiKey: 'sk-2' })).rejects.toThrow();
+  expect(secrets.get('model-proxy/apiKey')).toBe('sk-1');
+  expect(settings.getModelProxyConfig().apiBase).toBe(PUBLIC.apiBase);
+});
+
+test('moves the secrets of an older file into the secure store', async () => {
+  await writeFile(file, JSON.stringify({ apiBase: PUBLIC.apiBase, apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' }));
+  expect((await open()).getModelProxyConfig()).toMatchObject({ apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' });
+  expect(Object.keys(JSON.parse(await readFile(file, 'utf8')))).toEqual(['apiBase', 'modelName', 'provider']);
+  expect((await open()).getModelProxyConfig().apiKey).toBe('sk-old');
+});
+
+test('without a choice of the user, the gateway follows the zone; a damaged file reads as no choice', async () => {
+  await writeFile(file, '{"apiBase":');
+  const settings = await open();
+  expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model' });
+  await settings.setModelProxyConfig({ ...LOCAL, apiBase: GATEWAY });
+  zone = 'green';
+  expect(settings.getModelProxyConfig().apiBase).toBe('https://green.example/v1');
+});

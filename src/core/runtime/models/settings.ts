@@ -1,0 +1,148 @@
+import { join } from 'node:path';
+import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import type { ModelConfigInput } from '#shared/runtime';
+import type { SecretStore } from '../contract.ts';
+import { setVerifiedSecret } from '../secrets/verified-secret.ts';
+import { DEFAULT_MODEL_NAME } from './catalog-entry.ts';
+import { normalizeCustomHeaders } from './custom-headers.ts';
+import type { ModelGateways } from './gateways.ts';
+
+const SERVICE = 'model-proxy';
+const API_BASE = /^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
+const MAX_API_KEY_LENGTH = 1024;
+
+/** The model service behind the local model proxy. */
+export interface ModelProxyConfig {
+  apiBase: string;
+  modelName: string;
+  provider: string;
+  /** A JSON object as text, or empty. */
+  customHeaders: string;
+  /** Empty where the account's credential serves. */
+  apiKey: string;
+}
+
+const EMPTY: ModelProxyConfig = { apiBase: '', modelName: '', provider: '', customHeaders: '', apiKey: '' };
+
+export interface ModelProxySettingsDeps {
+  dataDir: string;
+  secrets: SecretStore;
+  gateways: ModelGateways;
+  log: Log;
+}
+
+function parseStored(value: unknown): ModelProxyConfig | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  const record = value as Record<string, unknown>;
+  const text = (field: string) => (typeof record[field] === 'string' ? record[field].trim() : '');
+  return {
+    apiBase: text('apiBase'),
+    modelName: text('modelName'),
+    provider: text('provider'),
+    customHeaders: text('customHeaders'),
+    apiKey: text('apiKey'),
+  };
+}
+
+/** One for the machine. Key and headers lie in the secure store, the rest in "model-proxy.json". */
+export class ModelProxySettings {
+  readonly #deps: ModelProxySettingsDeps;
+  readonly #file: string;
+  readonly #changes = new SerialQueue();
+  #stored = EMPTY;
+
+  constructor(deps: ModelProxySettingsDeps) {
+    this.#deps = deps;
+    this.#file = join(deps.dataDir, 'model-proxy.json');
+  }
+
+  async load(): Promise<void> {
+    const { secrets } = this.#deps;
+    const file = (await readJsonFile(this.#file, parseStored)) ?? EMPTY;
+    const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
+    const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
+    this.#stored = { ...file, apiKey, customHeaders };
+    // Older installations kept both in the plain file.
+    if (file.apiKey || file.customHeaders) {
+      await this.#save({
+        ...file,
+        apiKey: apiKey || file.apiKey,
+        customHeaders: customHeaders || normalizeCustomHeaders(file.customHeaders),
+      });
+    }
+  }
+
+  getModelProxyConfig(): ModelProxyConfig {
+    const { gateways } = this.#deps;
+    const { apiBase, modelName, provider, ...rest } = this.#stored;
+    return {
+      // A default that was written once follows the access zone.
+      apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
+      modelName: modelName || DEFAULT_MODEL_NAME,
+      provider: provider || 'OpenAI',
+      ...rest,
+    };
+  }
+
+  /** Fails with a message for the user, and then nothing has changed. */
+  setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
+    return this.#changes.run(async () => {
+      await this.#save(this.#check(input));
+      return this.getModelProxyConfig();
+    });
+  }
+
+  /** Answers whether it was another one before. */
+  setModelName(modelName: string): Promise<boolean> {
+    return this.#changes.run(async () => {
+      if (this.getModelProxyConfig().modelName === modelName) return false;
+      await this.#save({ ...this.#stored, modelName });
+      return true;
+    });
+  }
+
+  #check(input: ModelConfigInput): ModelProxyConfig {
+    const apiBase = input.apiBase.trim();
+    const modelName = input.modelName.trim();
+    const apiKey = input.apiKey?.trim() ?? this.#stored.apiKey;
+    if (!API_BASE.test(apiBase) || !URL.canParse(apiBase)) {
+      throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
+    }
+    if (!modelName) throw new Error('请填写模型名');
+    if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
+    if (!apiKey && !this.#deps.gateways.usesLoginCredential(apiBase)) {
+      throw new Error('当前 API Base 是公网服务，必须填写 API Key');
+    }
+    const customHeaders = normalizeCustomHeaders(input.customHeaders);
+    return { apiBase, modelName, provider: input.provider?.trim() ?? '', customHeaders, apiKey };
+  }
+
+  async #save(next: ModelProxyConfig): Promise<void> {
+    const previous = this.#stored;
+    await this.#saveSecrets(next, previous);
+    try {
+      const { apiBase, modelName, provider } = next;
+      await writeFileAtomic(this.#file, JSON.stringify({ apiBase, modelName, provider }, null, 2));
+    } catch (error) {
+      this.#deps.log.warn(`写入 model-proxy 配置失败: ${formatError(error)}`);
+      // The new key must not go to the old address after the next start.
+      await this.#saveSecrets(previous, next);
+      throw error;
+    }
+    this.#stored = next;
+  }
+
+  async #saveSecrets(next: ModelProxyConfig, previous: ModelProxyConfig): Promise<void> {
+    for (const account of ['apiKey', 'customHeaders'] as const) {
+      if (next[account] !== previous[account]) await this.#saveSecret(account, next[account]);
+    }
+  }
+
+  async #saveSecret(account: string, secret: string): Promise<void> {
+    const { secrets } = this.#deps;
+    if (secret) return setVerifiedSecret(secrets, SERVICE, account, secret);
+    await secrets.remove(SERVICE, account);
+    if ((await secrets.get(SERVICE, account)) !== null) throw new Error(`安全存储删除校验失败: ${SERVICE}/${account}`);
+  }
+}
