@@ -12,5 +12,7 @@ export interface PlatformOptions {
 export function createPlatform(options: PlatformOptions = {}): Platform {
   const given = options.dataDir ?? (BUILD_FLAVOR === 'debug' ? process.env.ZARN_DATA_DIR : undefined);
   const root = given ? resolve(given) : undefined;
-  return process.platform === 'win32' ? createWindowsPlatform(root, process.env) : createLinuxPlatform(root, process.env);
+  return process.platform === 'win32'
+    ? createWindowsPlatform(root, process.env)
+    : createLinuxPlatform(root, process.env);
 }

@@ -16,7 +16,12 @@ const ZONE_HOST_TRIPLES: ServiceHosts[] = [
     ip: '192.0.2.11',
     plainHttpOnGreen: true,
   },
-  { prod: 'models.pelvodevu.example', domain: 'models.blue.pelvodevu.example', ip: '192.0.2.12', plainHttpOnGreen: true },
+  {
+    prod: 'models.pelvodevu.example',
+    domain: 'models.blue.pelvodevu.example',
+    ip: '192.0.2.12',
+    plainHttpOnGreen: true,
+  },
   { prod: 'download.pelvodevu.example', ip: '192.0.2.13', plainHttpOnGreen: true },
 ];
 

@@ -46,5 +46,8 @@ export function shouldReapOnQuit(
 function namesFolder(text: string, folder: string): boolean {
   const path = folder.replace(/\/+$/, '');
   if (!path) return false;
-  return text.split(path).slice(1).some((rest) => /^(?:$|[/"'\s])/.test(rest));
+  return text
+    .split(path)
+    .slice(1)
+    .some((rest) => /^(?:$|[/"'\s])/.test(rest));
 }

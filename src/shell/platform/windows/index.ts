@@ -38,7 +38,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       if (!id) throw new Error('the registry holds no machine id');
       return id;
     },
-    systemCertificates: async () => (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
+    systemCertificates: async () =>
+      (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
 
     openPath: async (path) => void (await runScript(openPathScript(path))),
     openExternal: async (url) =>

@@ -1,0 +1,62 @@
+import * as fs from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readTextFile, writeFileAtomic } from './atomic-file.ts';
+import { readJsonFile } from './json-file.ts';
+
+// Only Windows refuses a rename because another program reads the file.
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const real = await importOriginal<typeof fs>();
+  return { ...real, rename: vi.fn(real.rename) };
+});
+
+let dir: string;
+let path: string;
+
+beforeEach(async () => {
+  dir = await fs.mkdtemp(join(tmpdir(), 'files-'));
+  path = join(dir, 'deep', 'state.json');
+});
+
+afterEach(() => fs.rm(dir, { recursive: true }));
+
+const busy = () => Promise.reject(Object.assign(new Error('in use'), { code: 'EPERM' }));
+
+test('a write outlasts a file that is busy for a moment', async () => {
+  await writeFileAtomic(path, 'old');
+  vi.mocked(fs.rename).mockImplementationOnce(busy).mockImplementationOnce(busy);
+  await writeFileAtomic(path, 'new', { mode: 0o600 });
+  expect(await readTextFile(path)).toBe('new');
+  expect((await fs.stat(path)).mode & 0o777).toBe(0o600);
+});
+
+test('a write that fails leaves the old content and no temporary file', async () => {
+  await writeFileAtomic(path, 'old');
+  vi.mocked(fs.rename).mockRejectedValueOnce(new Error('broken'));
+  await expect(writeFileAtomic(path, 'new')).rejects.toThrow('broken');
+  expect(await readTextFile(path)).toBe('old');
+  expect(await fs.readdir(join(dir, 'deep'))).toEqual(['state.json']);
+});
+
+test('of overlapping writes the last one stays', async () => {
+  const contents = Array.from({ length: 20 }, (_, i) => String(i).repeat((20 - i) * 10_000));
+  await Promise.all(contents.map((content) => writeFileAtomic(path, content)));
+  expect(await readTextFile(path)).toBe(contents.at(-1));
+});
+
+test('a damaged file is set aside, a missing one is no error, an unreadable one is', async () => {
+  const parse = (value: unknown) => (Array.isArray(value) ? value : undefined);
+  expect(await readJsonFile(path, parse)).toBeUndefined();
+  for (const damaged of ['[1, 2', '{"valid": "but no list"}']) {
+    await writeFileAtomic(path, damaged);
+    expect(await readJsonFile(path, parse)).toBeUndefined();
+    const [aside] = await fs.readdir(join(dir, 'deep'));
+    expect(aside).toMatch(/^state\.json\.damaged-/);
+    expect(await readTextFile(join(dir, 'deep', aside!))).toBe(damaged);
+    await fs.rm(join(dir, 'deep', aside!));
+  }
+  await writeFileAtomic(path, '[1]');
+  expect(await readJsonFile(path, parse)).toEqual([1]);
+  await expect(readJsonFile(dir, parse)).rejects.toThrow('EISDIR');
+});

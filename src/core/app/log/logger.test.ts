@@ -1,0 +1,92 @@
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { conversationLogFileName } from './lines.ts';
+import { createLogger, type Logger } from './logger.ts';
+
+let dir: string;
+let now: Date;
+let log: Logger;
+
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'log-'));
+  now = new Date('2024-03-06T15:59:59.999Z');
+  log = createLogger(dir, () => now);
+});
+
+afterEach(() => {
+  log.dispose();
+  rmSync(dir, { recursive: true });
+});
+
+const read = (file: string) => readFileSync(join(dir, file), 'utf8');
+
+test('the day changes at midnight in China', () => {
+  log.info('[runtime] 之前');
+  now = new Date('2024-03-06T16:00:00.000Z');
+  log.warn('之后', { requestId: 'r1' });
+  expect(read('2024-03-06/main.log')).toBe('2024-03-06 23:59:59.999 INFO [runtime] 之前\n');
+  expect(read('2024-03-07/main.log')).toBe('2024-03-07 00:00:00.000 WARN [app] 之后 req=r1\n');
+});
+
+test('a conversation has a log of its own', () => {
+  log.info('[a] 一', { conversationId: 'c1' });
+  log.info('[a] 二 conversationId=c1|more');
+  log.info('[a] 三 sessionid=(空)');
+  const lines = read(`2024-03-06/conversations/${conversationLogFileName('c1')}`)
+    .trimEnd()
+    .split('\n');
+  expect(lines.map((line) => line.slice(-1))).toEqual(['一', 'e']);
+});
+
+test('no file holds a guarded secret, whole or cut', () => {
+  const secret = 's3cret"\\token-'.repeat(10);
+  log.guard(() => ['', 's3cret', secret]);
+  log.info(`token=${secret}`, { conversationId: 'c1' });
+  log.writeRaw('e2a-messages.log', JSON.stringify({ secret }));
+  log.writeAudit({
+    event: 'auth.login',
+    source: 'renderer',
+    result: 'failed',
+    // The cut after 512 characters falls into the secret.
+    details: { reason: 'x'.repeat(500) + secret, headers: { a: 1 } },
+  });
+  const main = read('2024-03-06/main.log');
+  const all = [main, read('2024-03-06/e2a-messages.log'), read('2024-03-06/audit.log')].join('');
+  expect(all).not.toContain('s3cret');
+  expect(main).toContain(`token=***_${secret.length}`);
+  expect(all).toContain('"headers":"[redacted]"');
+});
+
+test('an audit record is completed and cannot forge its own time', () => {
+  const forged = { event: 'app.exit', source: 'main', result: 'started', timestamp: 'never' } as const;
+  log.writeAudit(forged);
+  expect(JSON.parse(read('2024-03-06/audit.log'))).toEqual({
+    event: 'app.exit',
+    source: 'main',
+    result: 'started',
+    actor: { type: 'system' },
+    schemaVersion: 1,
+    eventId: expect.stringMatching(/^[\da-f-]{36}$/),
+    timestamp: now.toISOString(),
+  });
+});
+
+test('a full file goes on under its name and keeps one predecessor', () => {
+  const megabyte = 'x'.repeat(1024 * 1024 - 1);
+  for (let i = 0; i < 23; i += 1) log.writeRaw('big.log', megabyte);
+  log.writeRaw('big.log', 'x'.repeat(20 * 1024 * 1024));
+  log.writeRaw('big.log', 'last');
+  expect(read('2024-03-06/big.log')).toBe('last\n');
+  expect(statSync(join(dir, '2024-03-06/big.old.log')).size).toBe(10 * 1024 * 1024);
+});
+
+test('logging never throws', () => {
+  const cyclic: Record<string, unknown> = {};
+  cyclic.self = cyclic;
+  log.writeAudit({ event: 'a.b', source: 'main', result: 'success', details: cyclic });
+  const nowhere = createLogger('/dev/null/logs');
+  nowhere.error('lost');
+  nowhere.dispose();
+});

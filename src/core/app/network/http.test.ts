@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import type { AddressInfo, Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createPlatform } from '#shell';
+import { httpRequest } from './http.ts';
+import { mergeSystemCAIntoDefaultTrust } from './trust.ts';
+
+let dir: string;
+let plain: string;
+let secure: string;
+const servers: Server[] = [];
+
+const answer: RequestListener = (request, response) => {
+  if (request.url === '/never') return;
+  if (request.url === '/half') {
+    response.writeHead(200, { 'content-length': 100 });
+    response.write('half', () => response.destroy());
+    return;
+  }
+  response.writeHead(418, { 'x-method': request.method });
+  request.pipe(response);
+};
+
+async function listen(server: Server): Promise<number> {
+  servers.push(server);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return (server.address() as AddressInfo).port;
+}
+
+beforeAll(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'http-'));
+  const [key, cert] = [join(dir, 'key.pem'), join(dir, 'cert.pem')];
+  const request = `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1`;
+  execFileSync('openssl', [...request.split(' '), '-keyout', key, '-out', cert], { stdio: 'ignore' });
+  plain = `http://127.0.0.1:${await listen(createServer(answer))}`;
+  const certificate = { key: readFileSync(key), cert: readFileSync(cert) };
+  secure = `https://127.0.0.1:${await listen(createHttpsServer(certificate, answer))}`;
+});
+
+afterAll(() => {
+  for (const server of servers) server.close();
+  rmSync(dir, { recursive: true });
+});
+
+test('every whole answer is an answer', async () => {
+  const response = await httpRequest(plain, { method: 'POST', body: '你好' });
+  expect(response).toMatchObject({ status: 418, text: '你好', headers: { 'x-method': 'POST' } });
+});
+
+test('half an answer, none in time and a cancelled request fail', async () => {
+  await expect(httpRequest(`${plain}/half`)).rejects.toThrow('aborted');
+  await expect(httpRequest(`${plain}/never`, { timeoutMs: 50 })).rejects.toMatchObject({ name: 'TimeoutError' });
+  const reason = new Error('the user left');
+  await expect(httpRequest(`${plain}/never`, { signal: AbortSignal.abort(reason) })).rejects.toBe(reason);
+});
+
+test('only servers that the system trusts are spoken to', async () => {
+  await expect(httpRequest(secure)).rejects.toThrow('self-signed certificate');
+  process.env.SSL_CERT_FILE = join(dir, 'cert.pem');
+  const platform = createPlatform({ dataDir: dir });
+  expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
+  expect((await httpRequest(secure)).status).toBe(418);
+  expect(await mergeSystemCAIntoDefaultTrust(platform)).toEqual({ merged: false, systemCount: 0, total: 0 });
+});

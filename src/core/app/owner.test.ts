@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { Owner } from './owner.ts';
+
+test('closes in reverse order, whatever fails', async () => {
+  const events: string[] = [];
+  const owner = new Owner({ warn: (message) => events.push(message) });
+  owner.add(() => void events.push('first'));
+  owner.add(() => Promise.reject(new Error('stuck')));
+  owner.add(() => void events.push('last'));
+  await owner.dispose();
+  await owner.dispose();
+  expect(events).toEqual(['last', '[app] 资源关闭失败: Error: stuck', 'first']);
+});

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { encodeFrame, FRAME_MAX_BYTES, FrameCodecError, FrameDecoder } from './frame-codec.ts';
+
+const VALUES = [{ text: '你好，世界' }, 42, null, 'end'];
+
+function rawFrame(body: string): Buffer {
+  const header = Buffer.alloc(4);
+  header.writeUInt32LE(Buffer.byteLength(body));
+  return Buffer.concat([header, Buffer.from(body)]);
+}
+
+/** Reads as a transport does: after an error it asks for the frames behind the bad one. */
+function readAll(decoder: FrameDecoder, chunks: Buffer[]) {
+  const values: unknown[] = [];
+  const errors: string[] = [];
+  for (const chunk of chunks) {
+    for (let next: Buffer | undefined = chunk; next;) {
+      try {
+        values.push(...decoder.feed(next));
+        next = undefined;
+      } catch (error) {
+        if (!(error instanceof FrameCodecError)) throw error;
+        values.push(...error.values);
+        errors.push(error.message);
+        next = Buffer.alloc(0);
+      }
+    }
+  }
+  return { values, errors, pending: decoder.pendingBytes() };
+}
+
+const bytesOf = (stream: Buffer) => [...stream].map((byte) => Buffer.from([byte]));
+
+test.each([
+  ['a body that is not JSON', rawFrame('   '), '帧负载非合法 JSON（len=3）'],
+  ['an over-long body', rawFrame('x'.repeat(101)), '帧负载超长: 101 > 100'],
+])('good frames around %s arrive, in one chunk and byte by byte', (_name, bad, message) => {
+  const stream = Buffer.concat([...VALUES.map(encodeFrame), bad, ...VALUES.map(encodeFrame)]);
+  const expected = { values: [...VALUES, ...VALUES], errors: [message], pending: 0 };
+  expect(readAll(new FrameDecoder(100), [stream])).toEqual(expected);
+  expect(readAll(new FrameDecoder(100), bytesOf(stream))).toEqual(expected);
+});
+
+test('a frame of length 0 fails and leaves a usable decoder', () => {
+  const decoder = new FrameDecoder();
+  expect(readAll(decoder, [Buffer.alloc(4)])).toEqual({ values: [], errors: ['帧长度为 0（协议错误）'], pending: 0 });
+  expect(decoder.feed(encodeFrame('next'))).toEqual(['next']);
+});
+
+test('half a frame stays pending until its rest arrives', () => {
+  const decoder = new FrameDecoder();
+  const frame = encodeFrame(VALUES[0]);
+  expect(decoder.feed(Buffer.concat([frame, frame, frame.subarray(0, 9)]))).toEqual([VALUES[0], VALUES[0]]);
+  expect(decoder.pendingBytes()).toBe(9);
+  expect(decoder.feed(frame.subarray(9))).toEqual([VALUES[0]]);
+});
+
+test('a body of exactly the limit passes and one byte more is refused', () => {
+  expect(new FrameDecoder(100).feed(encodeFrame('x'.repeat(98)))).toEqual(['x'.repeat(98)]);
+  expect(() => encodeFrame('x'.repeat(FRAME_MAX_BYTES - 1))).toThrow('帧负载超长');
+  expect(() => encodeFrame(undefined)).toThrow('帧负载为空');
+});

@@ -1,0 +1,120 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { createLinuxPlatform } from './index.ts';
+import { selectDirectory } from './desktop.ts';
+
+describe.runIf(process.platform === 'linux')('the Linux side', () => {
+  let dir: string;
+
+  beforeEach(async () => {
+    dir = await mkdtemp(join(tmpdir(), 'platform-'));
+  });
+
+  afterEach(() => rm(dir, { recursive: true }));
+
+  test('a tree ends whole, with the children whose parent has gone', async () => {
+    const platform = createLinuxPlatform(dir, process.env);
+    // The inner shell ends at once and leaves a sleeper that belongs to nobody; another one ignores signals.
+    const script = `sh -c 'sleep 300 & echo $!'; (trap '' TERM INT; sleep 300) & echo $!; echo $$; wait`;
+    const child = spawn('sh', ['-c', script], { detached: platform.childrenLeadGroups });
+    let output = '';
+    while (output.split('\n').length < 4) output += String((await once(child.stdout, 'data'))[0]);
+    const pids = output.trim().split('\n').map(Number);
+    expect(pids.map(platform.isAlive)).toEqual([true, true, true]);
+
+    await platform.killTree(child.pid!);
+    expect(pids.map(platform.isAlive)).toEqual([false, false, false]);
+    await platform.killTree(child.pid!);
+    await platform.killTree(0);
+  });
+
+  test('processes are found by program, a script by its own name', async () => {
+    const platform = createLinuxPlatform(dir, process.env);
+    const program = join(dir, 'agent-program');
+    const script = join(dir, 'agent-script');
+    await copyFile('/bin/sh', program);
+    await writeFile(script, `#!${process.execPath}\nconsole.log(1); setInterval(() => {}, 1000);\n`);
+    await chmod(script, 0o755);
+    const children = [spawn(program, ['-c', 'echo 1; read answer']), spawn(script, ['x'])];
+    // An editor that holds the script's path is not the script.
+    children.push(spawn('sh', ['-c', 'echo 1; sleep 300; :', script]));
+    await Promise.all(children.map((child) => once(child.stdout, 'data')));
+
+    const found = await platform.listProcesses('agent-program', 'agent-script');
+    expect(found.filter(({ exe }) => dirname(exe) === dir).map(({ pid, ppid, exe }) => ({ pid, ppid, exe }))).toEqual([
+      { pid: children[0]!.pid, ppid: process.pid, exe: program },
+      { pid: children[1]!.pid, ppid: process.pid, exe: script },
+    ]);
+    await Promise.all(children.map((child) => platform.killTree(child.pid!)));
+  });
+
+  test('a sealed secret opens on this computer only, and only unchanged', async () => {
+    const platform = createLinuxPlatform(dir, process.env);
+    const sealed = await Promise.all(['密码', ''].map(platform.protect));
+    expect(sealed.join()).not.toContain('密码');
+    expect(await Promise.all(sealed.map(createLinuxPlatform(dir, process.env).unprotect))).toEqual(['密码', '']);
+
+    const changed = Buffer.from(sealed[0]!, 'base64');
+    changed[changed.length - 1]! ^= 1;
+    await expect(platform.unprotect(changed.toString('base64'))).rejects.toThrow();
+    await expect(createLinuxPlatform(join(dir, 'other'), process.env).unprotect(sealed[0]!)).rejects.toThrow();
+    const [key] = await readdir(join(dir, 'keys'));
+    expect((await stat(join(dir, 'keys', key!))).mode & 0o777).toBe(0o600);
+  });
+
+  test('channels are private, short, and differ between data folders', async () => {
+    const env = { XDG_RUNTIME_DIR: join(dir, 'x'.repeat(200)) };
+    const paths = ['a', 'b'].flatMap((name) =>
+      ['one', 'two'].map((key) => createLinuxPlatform(join(dir, name), env).pipePath(key)),
+    );
+    expect(new Set(paths).size).toBe(4);
+    expect(Math.max(...paths.map((path) => path.length))).toBeLessThan(100);
+    expect((await stat(dirname(paths[0]!))).mode & 0o777).toBe(0o700);
+
+    const open = join(tmpdir(), `open-${process.pid}`);
+    await mkdir(join(open, 'pelvodevu'), { recursive: true, mode: 0o755 });
+    expect(() => createLinuxPlatform(dir, { XDG_RUNTIME_DIR: open }).pipePath('one')).toThrow('open to other users');
+    await rm(open, { recursive: true });
+  });
+
+  test.each([
+    ['printf "%s\\n" "/home/u/我的 项目"', '/home/u/我的 项目'],
+    ['exit 1', null],
+  ])('the folder dialog: %s', async (dialog, answer) => {
+    await withProgram('zenity', dialog, async () => expect(await selectDirectory('/home')).toBe(answer));
+  });
+
+  test('a dialog that could not open is no closed dialog', async () => {
+    await withProgram('zenity', 'echo "cannot open display: " >&2; exit 1', () =>
+      expect(selectDirectory()).rejects.toThrow('cannot open display'),
+    );
+  });
+
+  test('addresses open in the browser, other schemes never', async () => {
+    const platform = createLinuxPlatform(dir, process.env);
+    await withProgram('xdg-open', `echo "$1" > ${dir}/opened`, async () => {
+      await platform.openExternal('https://example.com/a b');
+      expect(await readFile(join(dir, 'opened'), 'utf8')).toBe('https://example.com/a%20b\n');
+      await expect(platform.openExternal('file:///etc/passwd')).rejects.toThrow('file:');
+      await expect(platform.openExternal('--help')).rejects.toThrow();
+    });
+    await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('code 2'));
+  });
+
+  /** Puts a program of ours first on the path. */
+  async function withProgram(name: string, script: string, run: () => Promise<unknown>) {
+    const path = process.env.PATH;
+    await writeFile(join(dir, name), `#!/bin/sh\n${script}\n`);
+    await chmod(join(dir, name), 0o755);
+    process.env.PATH = `${dir}:${path}`;
+    try {
+      await run();
+    } finally {
+      process.env.PATH = path;
+    }
+  }
+});

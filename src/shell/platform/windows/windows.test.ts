@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { psLiteral } from './powershell.ts';
+import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
+import { expandVariables, parseRegistryValue } from './registry.ts';
+import { folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+
+test('no quote of a path ends its PowerShell text', () => {
+  expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
+  const path = 'C:\\Users\\O’Brien; Remove-Item x';
+  for (const script of [openPathScript(path), folderDialogScript(path)]) {
+    expect(script).toContain(`'C:\\Users\\O’’Brien; Remove-Item x'`);
+  }
+});
+
+test('secrets travel on the standard input', () => {
+  for (const script of [SEAL_SCRIPT, UNSEAL_SCRIPT]) expect(script).toContain('[Console]::In.ReadToEnd()');
+  expect(SEAL_SCRIPT).toContain("::Protect($data,$null,'CurrentUser')");
+  expect(UNSEAL_SCRIPT).toContain("::Unprotect($data,$null,'CurrentUser')");
+});
+
+test('processes are asked for by name', () => {
+  expect(processListScript(['node.exe', "a'b.exe"])).toBe(
+    "Get-CimInstance Win32_Process -Filter 'Name=''node.exe'' OR Name=''a''''b.exe''' | " +
+      'Select-Object ProcessId,ParentProcessId,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
+  );
+  expect(killTreeArgs(42)).toEqual(['/pid', '42', '/t', '/f']);
+});
+
+test.each([
+  ['\r\n', []],
+  [
+    '{"ProcessId":7,"ParentProcessId":1,"ExecutablePath":null,"CommandLine":"x y"}',
+    [{ pid: 7, ppid: 1, exe: '', cmd: 'x y' }],
+  ],
+  ['[{"ProcessId":"7"},null,{"ProcessId":8}]', [{ pid: 8, ppid: 0, exe: '', cmd: '' }]],
+])('the process list %j', (output, entries) => {
+  expect(parseProcessList(output)).toEqual(entries);
+});
+
+test('registry values', () => {
+  const output = '\r\nHKEY_CURRENT_USER\\Key\r\n    Personal    REG_EXPAND_SZ    %USERPROFILE%\\My Documents\r\n\r\n';
+  const value = parseRegistryValue(output, 'Personal');
+  expect(value).toBe('%USERPROFILE%\\My Documents');
+  expect(expandVariables(value!, { USERPROFILE: 'C:\\Users\\a' })).toBe('C:\\Users\\a\\My Documents');
+  expect(parseRegistryValue(output, 'Other')).toBeUndefined();
+});
