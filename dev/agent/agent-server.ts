@@ -11,7 +11,7 @@ import { chooseFault } from './switches.ts';
 import { Turn, type TurnSurroundings } from './turn.ts';
 
 const TURN_LIMIT = 8;
-const HISTORY_PAGE = 100;
+const HISTORY_PAGE = 200;
 const HISTORY_PAGE_LIMIT = 1_000;
 const SESSION_PAGE = 100;
 
@@ -68,7 +68,11 @@ export class AgentServer {
       this.#sessions.delete(text(params.session_id));
       return { success: true };
     },
-    'history.get': (params) => this.#history(this.#session(params).log.records, params),
+    'history.get': (params) => {
+      const session = this.#sessions.get(text(params.session_id));
+      if (!session) throw new ZarnError('invalid page_idx or session history not found', 'RPC_FAILED');
+      return this.#history(session.log.records, params);
+    },
   };
 
   constructor(options: AgentServerOptions) {
@@ -130,7 +134,7 @@ export class AgentServer {
 
   #session(params: Params): Session {
     const session = this.#sessions.get(text(params.session_id));
-    if (!session) throw new ZarnError('session history not found', 'SESSION_NOT_FOUND');
+    if (!session) throw new ZarnError('会话不存在', 'SESSION_NOT_FOUND');
     return session;
   }
 

@@ -1,0 +1,125 @@
+import type { ChatMessage, HistoryPage } from '#shared/chat';
+import { errorCode, errorMessage } from '#shared/errors';
+import { FrameworkError } from '../errors.ts';
+import { isFields, textOf, type Fields } from './frames.ts';
+import { historyMessages } from './history-messages.ts';
+import { recordTime } from './history-turns.ts';
+
+/** Asks the agent; answers the result of its reply or fails with the agent's reason. */
+export type AgentRequest = (method: string, params: Fields, timeoutMs?: number) => Promise<Fields>;
+
+const PAGE_RECORDS = 200;
+/** How much more is read at a time to reach the question that a page's oldest turn began with. */
+const REMAINDER_RECORDS = 40;
+const NO_HISTORY = 'invalid page_idx or session history not found';
+
+interface RecordPage {
+  /** Newest first. */
+  records: Fields[];
+  nextCursor: string | null;
+}
+
+/** The messages of a conversation, oldest first; a limit of 0 or less reads them all. */
+export async function readMessages(
+  request: AgentRequest,
+  conversationId: string,
+  limit: number,
+): Promise<ChatMessage[]> {
+  const records =
+    limit > 0
+      ? await readPagedHistory(request, conversationId, limit)
+      : await readCursorHistory(request, conversationId);
+  return historyMessages(conversationId, oldestFirst(records));
+}
+
+/** One page for scrolling back. It always begins with a question: no turn is cut in two. */
+export async function readHistoryPage(
+  request: AgentRequest,
+  conversationId: string,
+  { cursor, limit }: { cursor: string | null; limit: number },
+): Promise<HistoryPage> {
+  let page: RecordPage;
+  try {
+    page = await readRecordPage(request, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
+  } catch (error) {
+    if (cursor !== null || !isCursorProtocolUnavailable(error)) throw error;
+    return { messages: await readMessages(request, conversationId, Infinity), nextCursor: null, hasMore: false };
+  }
+  const { records } = page;
+  while (page.nextCursor !== null && records.at(-1)?.role !== 'user') {
+    page = await readRecordPage(request, conversationId, page.nextCursor, REMAINDER_RECORDS);
+    records.push(...page.records);
+  }
+  return {
+    messages: historyMessages(conversationId, oldestFirst(records)),
+    nextCursor: page.nextCursor,
+    hasMore: page.nextCursor !== null,
+  };
+}
+
+async function readCursorHistory(request: AgentRequest, conversationId: string): Promise<Fields[]> {
+  const records: Fields[] = [];
+  let cursor: string | null = null;
+  try {
+    do {
+      const page: RecordPage = await readRecordPage(request, conversationId, cursor, PAGE_RECORDS);
+      records.push(...page.records);
+      cursor = page.nextCursor;
+    } while (cursor !== null);
+  } catch (error) {
+    if (!isCursorProtocolUnavailable(error)) throw error;
+    return readPagedHistory(request, conversationId, Infinity);
+  }
+  return records;
+}
+
+async function readRecordPage(
+  request: AgentRequest,
+  conversationId: string,
+  cursor: string | null,
+  limit: number,
+): Promise<RecordPage> {
+  const result = await request('history.get', { session_id: conversationId, cursor, limit });
+  const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
+  return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
+}
+
+/** The older form of the protocol: pages by number, each of the standard size. */
+async function readPagedHistory(request: AgentRequest, conversationId: string, limit: number): Promise<Fields[]> {
+  const records: Fields[] = [];
+  for (let page = 1; page <= Math.ceil(limit / PAGE_RECORDS); page += 1) {
+    let result: Fields;
+    try {
+      result = await request('history.get', { session_id: conversationId, page_idx: page });
+    } catch (error) {
+      if (page === 1 && isMissingHistory(error)) return [];
+      throw error;
+    }
+    const received = recordsOf(result);
+    records.push(...received);
+    if (received.length === 0 || page === result.total_pages) break;
+  }
+  return records;
+}
+
+function recordsOf(result: Fields): Fields[] {
+  return Array.isArray(result.messages) ? result.messages.filter(isFields) : [];
+}
+
+/** Records of the same moment keep the order in which the agent wrote them. */
+function oldestFirst(records: readonly Fields[]): Fields[] {
+  const time = (record: Fields | undefined) => (record && recordTime(record)) ?? 0;
+  const isOldestFirst = time(records[0]) < time(records.at(-1));
+  return (isOldestFirst ? [...records] : records.toReversed()).sort((a, b) => time(a) - time(b));
+}
+
+function isCursorProtocolUnavailable(error: unknown): boolean {
+  return (
+    errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR' ||
+    /invalid page_idx|session history not found|cursor history requires JSONL/i.test(errorMessage(error))
+  );
+}
+
+function isMissingHistory(error: unknown): boolean {
+  return error instanceof FrameworkError && error.code === 'FRAMEWORK_RPC_FAILED' && error.message === NO_HISTORY;
+}
