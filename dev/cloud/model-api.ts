@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto';
+import type { ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { restoreVisibleUserText } from '#shared/user-context';
+import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import { type SceneAnswer, type SceneTurn, playScene } from './model-scenes.ts';
+
+export { SCENES } from './model-scenes.ts';
+
+const PACE = { characters: 4, piecesPerSecond: 200 };
+
+const REFUSALS: Record<number, [code: string, message: string]> = {
+  400: ['invalid_request', '请求的内容无法处理'],
+  401: ['invalid_api_key', '凭据无效或已过期'],
+  429: ['rate_limit_exceeded', '请求过于频繁，请稍后再试'],
+  503: ['service_unavailable', '模型服务暂时不可用'],
+};
+
+interface ChatRequest {
+  model?: string;
+  stream?: boolean;
+  tools?: unknown[];
+  messages?: { role: string; content?: unknown }[];
+}
+
+function textOf(content: unknown): string {
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
+  return content.map((part: { text?: string }) => part.text ?? '').join('');
+}
+
+function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
+  const questions = messages.filter(({ role }) => role === 'user');
+  const [earlier, question] = [questions.at(-2), questions.at(-1)].map(
+    (message) => message && restoreVisibleUserText(textOf(message.content)),
+  );
+  const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const results = since.filter(({ role }) => role === 'tool').map(({ content }) => textOf(content));
+  return { question: question ?? '', earlier, results };
+}
+
+function toolCalls({ tools = [] }: SceneAnswer) {
+  return tools.map(({ name, args }, index) => ({
+    index,
+    id: `call_${randomUUID()}`,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(args) },
+  }));
+}
+
+function pieces(text: string, length: number): string[] {
+  const characters = [...text];
+  return Array.from({ length: Math.ceil(characters.length / length) }, (_, index) =>
+    characters.slice(index * length, (index + 1) * length).join(''),
+  );
+}
+
+async function streamAnswer(response: ServerResponse, model: string, answer: SceneAnswer): Promise<void> {
+  const id = `chatcmpl-${randomUUID()}`;
+  const send = (delta: object, finish: string | null = null) => {
+    const choices = [{ index: 0, delta, finish_reason: finish }];
+    response.write(`data: ${JSON.stringify({ id, object: 'chat.completion.chunk', model, choices })}\n\n`);
+  };
+  response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8', 'Cache-Control': 'no-store' });
+  send({ role: 'assistant', content: '' });
+
+  const { characters, piecesPerSecond } = answer.pace ?? PACE;
+  const deltas = [
+    ...pieces(answer.thinking ?? '', characters).map((piece) => ({ reasoning_content: piece })),
+    ...pieces(answer.text ?? '', characters).map((piece) => ({ content: piece })),
+  ];
+  const startedAt = performance.now();
+  for (let sent = 0; sent < deltas.length && !response.destroyed; ) {
+    // By the clock: timers alone are too coarse for hundreds of pieces a second.
+    const due = ((performance.now() - startedAt) / 1000) * piecesPerSecond;
+    while (sent < Math.min(due, deltas.length)) send(deltas[sent++]!);
+    await sleep(1000 / piecesPerSecond);
+  }
+  if (answer.breaks) return void response.destroy();
+
+  for (const call of toolCalls(answer)) {
+    send({ tool_calls: [{ ...call, function: { name: call.function.name, arguments: '' } }] });
+    for (const piece of pieces(call.function.arguments, 200)) {
+      send({ tool_calls: [{ index: call.index, function: { arguments: piece } }] });
+    }
+  }
+  send({}, answer.tools ? 'tool_calls' : 'stop');
+  response.end('data: [DONE]\n\n');
+}
+
+function sendAnswer(response: ServerResponse, model: string, answer: SceneAnswer): void {
+  const message = {
+    role: 'assistant',
+    content: answer.text ?? '',
+    ...(answer.thinking && { reasoning_content: answer.thinking }),
+    ...(answer.tools && { tool_calls: toolCalls(answer) }),
+  };
+  const choices = [{ index: 0, message, finish_reason: answer.tools ? 'tool_calls' : 'stop' }];
+  sendJson(response, 200, { id: `chatcmpl-${randomUUID()}`, object: 'chat.completion', model, choices });
+}
+
+function refuse(response: ServerResponse, status: number): void {
+  const [code, message] = REFUSALS[status]!;
+  sendJson(response, status, { error: { code, message } });
+}
+
+/** The cloud's own model, in the usual chat-completions form. It plays scenes that the question chooses. */
+export function createModelApi(): CloudModule {
+  return {
+    async handle(request, response) {
+      const { pathname } = requestUrl(request);
+      if (!pathname.startsWith('/model/')) return false;
+      if (!request.headers.businesscredential && !request.headers.authorization) {
+        refuse(response, 401);
+      } else if (pathname !== '/model/v1/chat/completions' || request.method !== 'POST') {
+        sendJson(response, 404, { error: { code: 'not_found', message: `没有 ${request.method} ${pathname}` } });
+      } else {
+        const { model = 'Auto-Model', messages, tools, stream }: ChatRequest = await readJson(request);
+        const answer = playScene(readTurn(messages), !!tools?.length);
+        if (answer.status) refuse(response, answer.status);
+        else if (stream) await streamAnswer(response, model, answer);
+        else sendAnswer(response, model, answer);
+      }
+      return true;
+    },
+  };
+}

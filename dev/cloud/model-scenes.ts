@@ -1,0 +1,214 @@
+import { longAnswer, markdownAnswer } from './model-texts.ts';
+
+/** What the model knows of the turn it has to go on with. */
+export interface SceneTurn {
+  question: string;
+  /** The question before this one. */
+  earlier?: string;
+  /** What the tools have answered since the question, in order. */
+  results: string[];
+}
+
+export interface SceneAnswer {
+  thinking?: string;
+  text?: string;
+  tools?: { name: string; args: object }[];
+  /** How fast the text arrives; 200 pieces of 4 characters unless the scene is about speed. */
+  pace?: { characters: number; piecesPerSecond: number };
+  /** Refuses the call with this HTTP status. */
+  status?: number;
+  /** Breaks the connection where the text ends. */
+  breaks?: boolean;
+}
+
+export interface Scene {
+  /** Chosen when the question holds this word; the first scene that fits plays. */
+  trigger: string;
+  shows: string;
+  play(turn: SceneTurn): SceneAnswer;
+}
+
+const NEW_FILE = '工作总结.md';
+
+function quote(text: string): string {
+  const short = text.length > 2000 ? `${text.slice(0, 2000)}\n…` : text;
+  return `\n\n\`\`\`\`text\n${short.trimEnd()}\n\`\`\`\`\n`;
+}
+
+function hasFailed(result: string): boolean {
+  return /拒绝|不允许|缺少参数|退出码 [^0]|\bE[A-Z]{4,}\b/.test(result);
+}
+
+/** A file that the question names. */
+function namedFile(question: string): string | undefined {
+  return /[\w\u4e00-\u9fff./-]*[\w\u4e00-\u9fff-]\.[a-z]\w{0,4}\b/i.exec(question)?.[0];
+}
+
+function textFileOf(listing: string): string | undefined {
+  return listing.split('\n').find((name) => /\.(md|txt|csv|json|ya?ml|html|py|[jt]sx?)$/i.test(name));
+}
+
+const TODOS = ['查看项目文件夹', '整理要点', '写出结论'];
+
+function todos(done: number): { name: string; args: object } {
+  return {
+    name: 'update_todos',
+    args: {
+      todos: TODOS.map((content, index) => ({
+        id: String(index + 1),
+        content,
+        activeForm: `正在${content}`,
+        status: index < done ? 'completed' : index === done ? 'in_progress' : 'pending',
+      })),
+    },
+  };
+}
+
+const QUESTIONS = [
+  {
+    header: '格式',
+    question: '结果用什么格式？',
+    options: [
+      { label: '文档', description: '适合阅读和打印' },
+      { label: '表格', description: '适合筛选和计算' },
+      { label: '演示', description: '适合当面讲解' },
+    ],
+  },
+  {
+    header: '内容',
+    question: '要包含哪些部分？（可多选）',
+    multi_select: true,
+    options: [{ label: '摘要' }, { label: '数据' }, { label: '风险' }, { label: '下一步' }],
+  },
+  { header: '补充', question: '还有什么要特别注意的？' },
+];
+
+export const SCENES: Scene[] = [
+  {
+    trigger: '模型错误',
+    shows: '模型服务拒绝请求：400、401、429 或 503，由问题里的数字决定',
+    play: ({ question }) => ({ status: Number(/\b(400|401|429|503)\b/.exec(question)?.[0] ?? 503) }),
+  },
+  {
+    trigger: '断线',
+    shows: '连接在回答中途断开',
+    play: () => ({ thinking: '先想一想。', text: '这段回答说到一半，连接就会', breaks: true }),
+  },
+  {
+    trigger: '长答案',
+    shows: '约 200 KB 的 Markdown，每秒约 500 段',
+    play: () => ({ text: longAnswer(), pace: { characters: 10, piecesPerSecond: 500 } }),
+  },
+  {
+    trigger: '失败工具',
+    shows: '一个工具失败，模型换个办法继续',
+    play({ results: [failure, listing] }) {
+      if (failure === undefined) {
+        return { text: '我先读取上次的记录。', tools: [{ name: 'read_file', args: { path: '不存在的文件.txt' } }] };
+      }
+      if (listing === undefined) {
+        return { text: '这个文件读不到，我换个办法：看看文件夹里有什么。', tools: [{ name: 'list_directory', args: {} }] };
+      }
+      return { text: `读取失败的原因是：${quote(failure)}\n不过文件夹可以查看，里面有：${quote(listing)}` };
+    },
+  },
+  {
+    trigger: '待办',
+    shows: '任务清单随着工具调用逐项完成',
+    play({ results }) {
+      switch (results.length) {
+        case 0:
+          return { thinking: '这件事分三步，先列出清单。', text: '我分三步来做。', tools: [todos(0)] };
+        case 1:
+          return { tools: [{ name: 'list_directory', args: {} }] };
+        case 2:
+          return { text: '文件夹已经看过，接着整理要点。', tools: [todos(1)] };
+        case 3:
+          return { text: '要点已经理清，最后写出结论。', tools: [todos(2)] };
+        case 4:
+          return { tools: [todos(3)] };
+        default:
+          return { text: `三步都完成了。文件夹里目前有：${quote(results[1]!)}` };
+      }
+    },
+  },
+  {
+    trigger: '提问',
+    shows: '向用户提出单选、多选和自由回答的问题',
+    play({ results: [answers] }) {
+      if (answers === undefined) {
+        return { text: '开始之前，我需要确认几件事。', tools: [{ name: 'ask_user', args: { questions: QUESTIONS } }] };
+      }
+      return { text: `明白了，我会按你的选择来做：${quote(answers)}` };
+    },
+  },
+  {
+    trigger: '写文件',
+    shows: '在项目文件夹里写一个文件',
+    play({ question, results: [result] }) {
+      const path = namedFile(question) ?? NEW_FILE;
+      if (result === undefined) {
+        const content = `# 工作总结\n\n要求：${question}\n\n- 已完成：建立文件\n- 下一步：补充内容\n`;
+        return {
+          thinking: `用户要一个文件，我写到 ${path}。`,
+          text: '我来写这个文件。',
+          tools: [{ name: 'write_file', args: { path, content } }],
+        };
+      }
+      if (hasFailed(result)) return { text: `文件没有写成：${result}\n\n需要的话，我可以换个位置再试。` };
+      return { text: `文件 **${path}** 已经写好，里面有要求、已完成的事项和下一步。` };
+    },
+  },
+  {
+    trigger: '读取',
+    shows: '列出项目文件夹并读取其中的文件',
+    play({ question, results: [listing, content] }) {
+      if (listing === undefined) return { text: '我先看看有哪些文件。', tools: [{ name: 'list_directory', args: {} }] };
+      const path = namedFile(question) ?? textFileOf(listing);
+      if (!path) return { text: `文件夹里没有可以读取的文本文件：${quote(listing)}` };
+      if (content === undefined) return { tools: [{ name: 'read_file', args: { path } }] };
+      return { text: `**${path}** 共 ${content.split('\n').length} 行：${quote(content)}` };
+    },
+  },
+  {
+    trigger: '列出',
+    shows: '列出项目文件夹',
+    play({ results: [listing] }) {
+      if (listing === undefined) return { tools: [{ name: 'list_directory', args: {} }] };
+      return { text: `文件夹里有 ${listing.split('\n').length} 项：${quote(listing)}` };
+    },
+  },
+  {
+    trigger: '运行',
+    shows: '运行一条命令：反引号里的，没有就用 echo',
+    play({ question, results: [output] }) {
+      const command = /`([^`]+)`/.exec(question)?.[1] ?? 'echo PelvoDevu';
+      if (output === undefined) {
+        return { text: `我运行 \`${command}\`。`, tools: [{ name: 'run_command', args: { command } }] };
+      }
+      return { text: `${hasFailed(output) ? '命令没有成功' : '命令已完成'}，输出是：${quote(output)}` };
+    },
+  },
+  {
+    trigger: '慢',
+    shows: '用一分钟才说完的回答',
+    play: () => ({
+      thinking: '这件事不着急。',
+      text: Array.from({ length: 60 }, (_, index) => `第 ${String(index + 1).padStart(2)} 秒。\n`).join(''),
+      pace: { characters: 8, piecesPerSecond: 1 },
+    }),
+  },
+];
+
+const DEFAULT_SCENE: Pick<Scene, 'play'> = {
+  play: ({ question, earlier }) => ({
+    thinking: `用户问的是「${question.trim().slice(0, 40)}」。先给结论，再列步骤，最后估算用时。`,
+    text: markdownAnswer(question, earlier),
+  }),
+};
+
+export function playScene(turn: SceneTurn, canUseTools: boolean): SceneAnswer {
+  // Small calls beside the agent, such as one for a title, quote the question but offer no tools.
+  const scene = canUseTools ? SCENES.find(({ trigger }) => turn.question.includes(trigger)) : undefined;
+  return (scene ?? DEFAULT_SCENE).play(turn);
+}
