@@ -1,0 +1,36 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { AccessZoneSetting } from './access-zone.ts';
+
+const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
+let dataDir: string;
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'zone-'));
+});
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+async function open(flavor: 'prod' | 'debug'): Promise<AccessZoneSetting> {
+  const setting = new AccessZoneSetting({ dataDir, flavor, log });
+  await setting.load();
+  return setting;
+}
+
+test('the zone is kept, and a production build knows only its own', async () => {
+  const setting = await open('debug');
+  expect(setting.getAccessZone()).toBe('prod');
+  await expect(setting.setAccessZone('mars')).rejects.toThrow('非法接入区域: mars');
+  await setting.setAccessZone('green');
+  expect((await open('debug')).getAccessZone()).toBe('green');
+
+  const locked = await open('prod');
+  expect(locked.getAccessZone()).toBe('prod');
+  await expect(locked.setAccessZone('green')).rejects.toThrow('现网包接入区域已锁定为现网，不可切换');
+});
+
+test('a damaged file reads as the default', async () => {
+  await writeFile(join(dataDir, 'access-zone.json'), '{"zone": "gre');
+  expect((await open('debug')).getAccessZone()).toBe('prod');
+});

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { RuntimeHealth } from '#shared/runtime';
+import { HealthRecord } from './health-record.ts';
+
+const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
+const connection = { framework: 'rezuvevoviz', checkedAt: 1 } as const;
+
+test('the waiting time counts from the first attempt until the agent is connected', () => {
+  const records: RuntimeHealth[] = [];
+  const health = new HealthRecord(log, (record) => records.push(record));
+  health.beginStartup();
+  const { startupStartedAt } = health.current();
+  expect(startupStartedAt).toBeGreaterThan(0);
+
+  health.set('error', { error: 'disk full' });
+  expect(health.current()).not.toHaveProperty('startupStartedAt');
+  health.beginStartup();
+  expect(health.acceptProcessHealth({ phase: 'running' })).toMatchObject({ phase: 'connecting', startupStartedAt });
+
+  health.acceptFrameworkHealth({ ...connection, phase: 'running', framework: 'cloud' });
+  expect(health.current().phase).toBe('connecting');
+  health.acceptFrameworkHealth({ ...connection, phase: 'running' });
+  expect(health.acceptProcessHealth({ phase: 'running' }).phase).toBe('running');
+  expect(health.acceptProcessHealth({ phase: 'stopped' })).not.toHaveProperty('startupStartedAt');
+  expect(health.acceptProcessHealth({ phase: 'running' }).phase).toBe('connecting');
+  expect(records).toHaveLength(9);
+});

@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPlatform } from '#shell';
+import { verifyExeIntegrity } from './integrity.ts';
+import { sweepLeftovers } from './leftovers.ts';
+import { SupervisedChild } from './supervised-child.ts';
+import { layOutTestAgent } from './test-agent.ts';
+
+let root: string;
+let lines: string[];
+const note = (line: string) => void lines.push(line);
+const log = { info: note, warn: note, error: note, writeAudit: () => {} };
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'child-'));
+  lines = [];
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await rm(root, { recursive: true, force: true });
+});
+
+function superviseScript(code: string, onExit = () => {}): SupervisedChild {
+  const env = { PATH: process.env.PATH! };
+  const launch = async () => ({ command: process.execPath, args: ['-e', code], env, cwd: root, secrets: {} });
+  return new SupervisedChild({ name: 'gateway', log, platform: createPlatform({ dataDir: root }), launch, onExit });
+}
+
+test('a child that keeps exiting stays down longer each time, until it has lived for a minute', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  let exited = () => {};
+  const child = superviseScript('process.stdin.resume()', () => exited());
+  const waits: number[] = [];
+  for (const seconds of [2, 2, 2, 2, 2, 2, 2, 60]) {
+    await child.start(new AbortController().signal);
+    vi.advanceTimersByTime(seconds * 1000);
+    const exit = new Promise<void>((resolve) => (exited = resolve));
+    child.child!.kill();
+    await exit;
+    waits.push(child.msUntilStartable() / 1000);
+  }
+  expect(waits).toEqual([0, 5, 10, 20, 40, 60, 60, 0]);
+  expect(lines.filter((line) => line.includes('rezuvevoviz_exe_error.log'))).toHaveLength(1);
+});
+
+test('what a dead child had started ends with it', async () => {
+  const tool = `require('child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])`;
+  const child = superviseScript(`require('fs').writeFileSync('tool', String(${tool}.pid)); setInterval(() => {}, 1000)`);
+  await child.start(new AbortController().signal);
+  const pid = await vi.waitFor(async () => {
+    const written = Number(await readFile(join(root, 'tool'), 'utf8'));
+    expect(written).toBeGreaterThan(0);
+    return written;
+  }, 5000);
+  child.child!.kill('SIGKILL');
+  await vi.waitFor(() => expect(createPlatform().isAlive(pid)).toBe(false), 5000);
+});
+
+test('a program that cannot be started says so', async () => {
+  const launch = async () => ({ command: join(root, 'missing'), args: [], env: {}, secrets: {} });
+  const child = new SupervisedChild({ name: 'AgentServer', log, platform: createPlatform(), launch, onExit: () => {} });
+  await expect(child.start(new AbortController().signal)).rejects.toThrow('ENOENT');
+  expect(child.child).toBeUndefined();
+});
+
+test('the sweep ends what an earlier core left behind and nothing else', async () => {
+  const platform = createPlatform({ dataDir: root });
+  const program = await layOutTestAgent(join(root, 'resources'), platform);
+  const own = spawn(program, ['--desktop-run-agent'], { cwd: root });
+  const shell = spawn('sh', ['-c', '"$0" --stay </dev/null >/dev/null 2>&1 & echo $!', program], { cwd: root });
+  const [output] = (await once(shell.stdout, 'data')) as [Buffer];
+  const orphan = Number(output.toString());
+  if (shell.exitCode === null) await once(shell, 'exit');
+  await vi.waitFor(async () => {
+    const pids = (await platform.listProcesses(basename(program))).map(({ pid }) => pid);
+    expect(pids).toEqual(expect.arrayContaining([own.pid, orphan]));
+  });
+
+  await sweepLeftovers(program, platform, log);
+  expect([platform.isAlive(orphan), platform.isAlive(own.pid!)]).toEqual([false, true]);
+  own.kill();
+});
+
+test.each([
+  ['the digest in capitals', (digest: string) => ` ${digest.toUpperCase()}\n`, 'prod', undefined],
+  ['another digest', () => '0'.repeat(64), 'prod', 'SHA-256 不匹配'],
+  ['the layout of checksum tools', (digest: string) => `${digest}  program`, 'prod', '格式非法'],
+  ['no checksum in an installation', () => undefined, 'prod', '旁车缺失'],
+  ['no checksum in a debug run', () => undefined, 'debug', undefined],
+] as const)('integrity with %s', async (_name, checksum, flavor, failure) => {
+  const program = join(root, 'program');
+  await writeFile(program, 'abc');
+  const text = checksum('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
+  if (text) await writeFile(`${program}.sha256`, text);
+  const verified = verifyExeIntegrity(program, flavor, log);
+  await (failure ? expect(verified).rejects.toThrow(failure) : verified);
+});

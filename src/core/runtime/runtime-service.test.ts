@@ -1,0 +1,157 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { UserScope } from '#core/app';
+import type { HealthPhase, RuntimeHealth } from '#shared/runtime';
+import { type Platform, createPlatform } from '#shell';
+import { type TestRun, layOutTestAgent, readTestRuns } from './process/test-agent.ts';
+import { RuntimeService } from './runtime-service.ts';
+
+const ENVIRONMENT = /^(REZUVEVOVIZ_|AGENT_|GATEWAY_|WEB_|PYTHON|ZARN_|.*_proxy$|.*_PROXY$|OVQ_TIMEOUT$|LC_ALL$|PATH$|TZ$|TEMP$|TMP$)/;
+
+let root: string;
+let platform: Platform;
+let program: string;
+let lines: string[];
+let phases: HealthPhase[];
+let onConnectionNeeded: ReturnType<typeof vi.fn<() => void>>;
+let settle: (signal: AbortSignal) => Promise<void>;
+let runtime: RuntimeService;
+let userLeaves: AbortController;
+
+function runs(role: TestRun['role']): TestRun[] {
+  return readTestRuns(join(root, 'user/rezuvevoviz')).filter((run) => run.role === role);
+}
+
+/** The running process of each role, once it has told of itself. */
+async function started(role: TestRun['role'], count = 1): Promise<TestRun> {
+  await vi.waitFor(() => expect(runs(role)).toHaveLength(count), 5000);
+  return runs(role).at(-1)!;
+}
+
+async function enter(): Promise<void> {
+  userLeaves = new AbortController();
+  const user: UserScope = { uid: 'u1', key: 'k1', root: join(root, 'user'), signal: userLeaves.signal };
+  await runtime.enter(user);
+}
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'runtime-'));
+  platform = createPlatform({ dataDir: root });
+  program = await layOutTestAgent(join(root, 'resources'), platform);
+  lines = [];
+  phases = [];
+  settle = async () => {};
+  onConnectionNeeded = vi.fn();
+  const note = (line: string) => void lines.push(line);
+  runtime = new RuntimeService({
+    resourcesDir: join(root, 'resources'),
+    logDir: join(root, 'logs'),
+    flavor: 'prod',
+    platform,
+    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+    files: { prepare: async () => {}, settle: (signal) => settle(signal) },
+    buildSecretsFrame: (which) => ({ which, secret: 'never-shown' }),
+    onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
+    onConnectionNeeded,
+  });
+  await enter();
+});
+
+afterEach(async () => {
+  await runtime.leave();
+  const left = readTestRuns(join(root, 'user/rezuvevoviz')).filter(({ pid }) => platform.isAlive(pid));
+  await rm(root, { recursive: true, force: true });
+  expect(left).toEqual([]);
+});
+
+test('a start brings up agent and gateway, and tells secrets on standard input only', async () => {
+  vi.stubEnv('CORE_TOKEN', 'of the core');
+  vi.stubEnv('REZUVEVOVIZ_INHERITED', 'of another run');
+  expect(await runtime.ensureRunning()).toMatchObject({ phase: 'connecting', framework: 'rezuvevoviz' });
+  expect(phases).toEqual(['probing', 'starting', 'connecting']);
+  vi.unstubAllEnvs();
+
+  for (const role of ['agent', 'gateway'] as const) {
+    const { args, env, firstFrame } = await started(role);
+    expect(firstFrame).toEqual({ which: role, secret: 'never-shown' });
+    expect(JSON.stringify({ args, env })).not.toContain('never-shown');
+    expect(Object.keys(env).filter((name) => !ENVIRONMENT.test(name))).toEqual([]);
+    expect(env).not.toHaveProperty('REZUVEVOVIZ_INHERITED');
+    expect(env.REZUVEVOVIZ_HOME).toBe(runtime.workspaceDir());
+  }
+  expect(lines.join('\n')).not.toContain('never-shown');
+});
+
+test('a start finds what runs already and keeps its connection', async () => {
+  await runtime.ensureRunning();
+  runtime.acceptFrameworkHealth({ phase: 'running', framework: 'rezuvevoviz', checkedAt: 1 });
+  const { pid } = runtime.getAgentChild()!;
+  expect((await runtime.ensureRunning()).phase).toBe('running');
+  expect(runtime.getAgentChild()!.pid).toBe(pid);
+  expect(lines.filter((line) => line.includes('spawn'))).toHaveLength(2);
+});
+
+test('agent and gateway come back at once when they die, and the connection is asked for', async () => {
+  await runtime.ensureRunning();
+  runtime.acceptFrameworkHealth({ phase: 'running', framework: 'rezuvevoviz', checkedAt: 1 });
+  const gateway = await started('gateway');
+
+  process.kill((await started('agent')).pid, 'SIGKILL');
+  await started('agent', 2);
+  await vi.waitFor(() => expect(onConnectionNeeded).toHaveBeenCalledOnce());
+  expect(runtime.current().phase).toBe('connecting');
+
+  process.kill(gateway.pid, 'SIGKILL');
+  await started('gateway', 2);
+  expect(runs('agent')).toHaveLength(2);
+});
+
+test('two quick restarts run one after the other', async () => {
+  await runtime.restart();
+  expect(runtime.isRunning()).toBe(false);
+
+  await runtime.ensureRunning();
+  await started('agent');
+  await Promise.all([runtime.restart(), runtime.restart()]);
+  await vi.waitFor(() => expect(runs('agent').at(-1)?.pid).toBe(runtime.getAgentChild()?.pid));
+  expect(runs('agent').some((run) => run.overlaps)).toBe(false);
+  expect(onConnectionNeeded).toHaveBeenCalledTimes(2);
+});
+
+test('a user who leaves during a start or a restart ends it', async () => {
+  const settling = vi.fn();
+  settle = (signal) => {
+    settling();
+    return new Promise((resolve) => signal.addEventListener('abort', () => resolve()));
+  };
+  const start = runtime.ensureRunning();
+  const restart = runtime.restart();
+  await vi.waitFor(() => expect(settling).toHaveBeenCalled());
+  userLeaves.abort();
+  await runtime.leave();
+  await Promise.all([start, restart]);
+  expect(runtime.isRunning()).toBe(false);
+  expect((await runtime.ensureRunning()).phase).toBe('stopped');
+  expect(lines.filter((line) => line.includes('spawn'))).toHaveLength(1);
+});
+
+test('a program that was tampered with is never started, and a repair says why', async () => {
+  await writeFile(program, '#!/bin/sh\n');
+  const health = await runtime.ensureRunning();
+  expect(health).toMatchObject({ phase: 'error', error: expect.stringContaining('SHA-256 不匹配') });
+  expect(health.error).not.toMatch(/rezuvevoviz/i);
+  await expect(runtime.repair(() => {})).rejects.toThrow('SHA-256 不匹配');
+  expect(runs('agent')).toEqual([]);
+
+  await layOutTestAgent(join(root, 'resources'), platform);
+  const percents: number[] = [];
+  await runtime.repair(({ percent }) => void percents.push(percent));
+  expect(percents.at(-1)).toBe(100);
+  await started('agent');
+
+  await rm(program);
+  await expect(runtime.repair(() => {})).rejects.toThrow('本地运行时未安装');
+  expect(runtime.current().phase).toBe('framework-missing');
+});

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { SecretStore } from '../contract.ts';
+import { LoginUid } from './login-uid.ts';
+import { collectSecretValuesForLogGuard, initSecrets } from './runtime-secrets.ts';
+import { buildSecretsFramePayload } from './secrets-frame.ts';
+
+const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
+
+let stored: Map<string, string>;
+let store: SecretStore;
+
+beforeEach(() => {
+  stored = new Map();
+  store = {
+    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
+    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
+    remove: async (service, account) => void stored.delete(`${service}/${account}`),
+  };
+});
+
+test('a run keeps the lasting secrets and mints its own tokens', async () => {
+  const first = await initSecrets(store, log);
+  const second = await initSecrets(store, log);
+  expect([second.proxyKey, second.localAuth]).toEqual([first.proxyKey, first.localAuth]);
+  expect(first.e2aToken).toMatch(/^e2a_[0-9a-f]{48}$/);
+  expect(second.e2aToken).not.toBe(first.e2aToken);
+  expect([...stored.values()].join()).not.toContain(first.e2aToken);
+
+  stored.set('local-relay/default', '{"ak":"a","sk":1,"agentId":"x"}');
+  expect((await initSecrets(store, log)).localAuth.sk).toHaveLength(64);
+});
+
+test('a store that forgets stops the start', async () => {
+  store.set = async () => {};
+  await expect(initSecrets(store, log)).rejects.toThrow('安全存储写入校验失败');
+});
+
+test('each child is told only its own secrets, and the log guard knows them all', async () => {
+  const secrets = await initSecrets(store, log);
+  const source = { secrets, pipes: {} as never, deviceId: 'd1', uid: 'u1' };
+  const agent = buildSecretsFramePayload('agent', source);
+  const gateway = buildSecretsFramePayload('gateway', source);
+  expect(agent).toMatchObject({ e2aToken: secrets.e2aToken, proxyKey: secrets.proxyKey, uid: 'u1', deviceId: 'd1' });
+  expect(gateway).toMatchObject({ e2aToken: secrets.e2aToken, localAuth: secrets.localAuth });
+  expect(agent).not.toHaveProperty('localAuth');
+  for (const field of ['proxyKey', 'pluginWsToken', 'ostrum']) expect(gateway).not.toHaveProperty(field);
+
+  let told = JSON.stringify([agent, gateway]);
+  for (const secret of collectSecretValuesForLogGuard(secrets)) told = told.replaceAll(secret, '');
+  expect(told).not.toMatch(/[0-9a-f]{32}/);
+});
+
+test('the login uid lasts until logout', async () => {
+  const uid = new LoginUid({ store, log });
+  await expect(uid.set(' ')).rejects.toThrow('uid 不能为空');
+  await uid.set(' 42 ');
+  const later = new LoginUid({ store, log });
+  await later.load();
+  expect(later.get()).toBe('42');
+  await later.clear();
+  expect([later.get(), stored.size]).toEqual([undefined, 0]);
+});
