@@ -6,6 +6,9 @@ export function runKeyFromMessageId(id: string | undefined): string | undefined 
   return base?.match(/^(.+):(?:user|assistant)$/s)?.[1];
 }
 
+/** Parts of one answer are numbered in their ids. */
+const ID_ORDER = new Intl.Collator('en', { numeric: true });
+
 interface Placed {
   message: ChatMessage;
   anchor: number;
@@ -32,7 +35,7 @@ function comparePlaced(a: Placed, b: Placed): number {
     a.anchor - b.anchor ||
     Number(b.message.role === 'user') - Number(a.message.role === 'user') ||
     a.message.createdAt - b.message.createdAt ||
-    a.message.id.localeCompare(b.message.id)
+    ID_ORDER.compare(a.message.id, b.message.id)
   );
 }
 

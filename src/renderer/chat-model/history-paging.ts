@@ -1,18 +1,26 @@
+import type { HistoryPage } from '#shared/chat';
+
+/** How far back the window has read the history of a conversation. */
 export interface HistoryPagingState {
   /** Cursor of the next older page. */
   cursor: string | null;
   hasMore: boolean;
+  /** An older page is being read. */
   loading: boolean;
+  /** Why the last older page could not be read. */
   error?: string;
-  silentPages: number;
+  /** The newest page has set the cursor. */
   initialized: boolean;
-  fullLoad: boolean;
+  /** Grows when the way back has to be read anew. */
   epoch: number;
 }
 
-/** The paging state after the newest page was read. */
-export declare function applyHeadPage(
+/** The state after the newest page was read: the way back that was already read stays. */
+export function applyHeadPage(
   state: HistoryPagingState,
-  page: { nextCursor: string | null; hasMore: boolean },
-  options?: { fullLoad?: boolean; resetCursor?: boolean },
-): HistoryPagingState;
+  page: Pick<HistoryPage, 'nextCursor' | 'hasMore'>,
+  options: { resetCursor?: boolean } = {},
+): HistoryPagingState {
+  if (state.initialized && !options.resetCursor) return { ...state, loading: false, error: undefined };
+  return { epoch: state.epoch, cursor: page.nextCursor, hasMore: page.hasMore, loading: false, initialized: true };
+}

@@ -4,17 +4,21 @@ export const WARNING_SIGN = '\u26A0\uFE0F';
 
 /** All text of a message; the paragraphs of an answer stay apart, the pieces around a user's chips don't. */
 export function textFromMessage(message: ChatMessage): string {
-  return joinedText(message, () => true);
+  return joinTexts(message.role, message.blocks);
 }
 
 /** What the message says itself, without notes about the course of the turn. */
-export function messageNonWarningText(message: ChatMessage): string {
-  return joinedText(message, (block) => block.trace !== 'warning' && block.trace !== 'compact');
+export function answerText(message: ChatMessage): string {
+  return joinTexts(
+    message.role,
+    message.blocks.filter((block) => block.type === 'text' && !block.trace),
+  );
 }
 
-function joinedText(message: ChatMessage, accepts: (block: BlockOf<'text'>) => boolean): string {
-  const texts = message.blocks.flatMap((block) => (block.type === 'text' && accepts(block) ? [block.text] : []));
-  return texts.join(message.role === 'user' ? '' : '\n\n');
+function joinTexts(role: ChatMessage['role'], blocks: readonly ChatBlock[]): string {
+  const texts = blocks.flatMap((block) => (block.type === 'text' && isNonBlank(block.text) ? [block.text] : []));
+  if (role === 'user') return texts.join('');
+  return texts.reduce((joined, text) => joined + (/^\n|^$/.test(text) || !joined ? '' : '\n\n') + text, '');
 }
 
 export function isWarningTraceBlock(block: ChatBlock): block is BlockOf<'text'> {
@@ -47,11 +51,39 @@ function isVisibleBlock(block: ChatBlock): boolean {
   }
 }
 
+export function mediaKeys(messages: readonly ChatMessage[]): string[] {
+  return messages.flatMap((message) =>
+    message.blocks.flatMap((block) => (block.type === 'file' || block.type === 'image' ? mediaKey(block) || [] : [])),
+  );
+}
+
 /** Where the file or image is, else what it is called. */
-export function mediaKey(block: BlockOf<'file' | 'image'>): string {
+function mediaKey(block: BlockOf<'file' | 'image'>): string {
   return (block.url || (block.type === 'file' && block.name) || '').trim();
 }
 
 export function isNonBlank(text: string | undefined): text is string {
   return text !== undefined && /\S/.test(text);
+}
+
+/** Whether both look the same in the chat. */
+export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
+  return (
+    a === b ||
+    (a.id === b.id &&
+      a.role === b.role &&
+      a.historyError === b.historyError &&
+      a.historyWarning === b.historyWarning &&
+      a.historyAborted === b.historyAborted &&
+      a.historyOpen === b.historyOpen &&
+      a.transient === b.transient &&
+      a.blocks.length === b.blocks.length &&
+      a.blocks.every((block, index) => sameBlock(block, b.blocks[index]!)))
+  );
+}
+
+function sameBlock(a: ChatBlock, b: ChatBlock): boolean {
+  if ((a.type === 'text' || a.type === 'thinking') && a.type === b.type) return a.text === b.text;
+  if ((a.type === 'file' || a.type === 'image') && a.type === b.type) return mediaKey(a) === mediaKey(b);
+  return a.type === b.type;
 }

@@ -2,7 +2,7 @@ import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/events';
 import { runKeyFromMessageId } from '#shared/message-order';
 import { userMessageIdForRunId } from './message-ids.ts';
-import { isNonBlank, messageNonWarningText } from './messages.ts';
+import { isNonBlank, answerText } from './messages.ts';
 import { endedRun, isRunActive, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
 import { pushTimelineSegment } from './timeline.ts';
 
@@ -63,7 +63,8 @@ function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
   if (runId === undefined || runId === run.runId) return run;
   const key = runKeyFromMessageId(run.userMessageId);
   if (key !== undefined && key !== runId) return undefined;
-  return { ...run, runId, userMessageId: userMessageIdForRunId(runId) };
+  const named: ChatRun = { ...run, runId, userMessageId: userMessageIdForRunId(runId) };
+  return key === undefined ? { ...named, joinedMidway: true } : named;
 }
 
 /** The run for an event of a conversation that has none, as after a reload of the window. */
@@ -80,7 +81,7 @@ export function fallbackRun(event: ChatStreamEvent, now = Date.now()): ChatRun {
     output: '',
     tools: [],
     files: [],
-    timeline: [],
+    joinedMidway: true,
   };
 }
 
@@ -181,7 +182,7 @@ function fileKey(file: FileBlock): string | undefined {
 function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): ChatRun {
   const status: TerminalRunStatus = event.type === 'done' ? 'completed' : event.type;
   const message = event.type === 'done' ? event.message : undefined;
-  const finalText = message ? messageNonWarningText(message) : '';
+  const finalText = message ? answerText(message) : '';
   const error = event.type === 'error' ? event : undefined;
   const kept = keepTerminalRun(run, status, finalText, now, error?.error);
   if (kept) return kept;
@@ -201,7 +202,7 @@ function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): Ch
 }
 
 /** Nothing of an answer that content safety rejected may stay readable. */
-const WITHHELD_ANSWER = {
+const WITHHELD_ANSWER: Partial<ChatRun> = {
   riskRejected: true,
   thinking: '',
   output: '',
@@ -209,7 +210,7 @@ const WITHHELD_ANSWER = {
   files: [],
   timeline: [],
   references: undefined,
-} as const satisfies Partial<Record<keyof ChatRun, unknown>>;
+};
 
 /** The final text usually repeats what was streamed; only what never arrived is laid in. */
 function withFinalText(run: ChatRun, text: string): ChatRun {

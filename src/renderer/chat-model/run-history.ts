@@ -1,6 +1,6 @@
 import type { ChatMessage } from '#shared/chat';
 import { assistantIdForRun, baseMessageId } from './message-ids.ts';
-import { messageHasVisibleBlocks, messageNonWarningText, textFromMessage, WARNING_SIGN } from './messages.ts';
+import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { endedRun, isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
 
 /** A run whose latest event is younger than this is left alone. */
@@ -49,7 +49,7 @@ export function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): Chat
   return endedRun(
     {
       ...run,
-      output: messageNonWarningText(message) || run.output,
+      output: answerText(message) || run.output,
       endedAt: run.endedAt ?? message.createdAt,
       ...(wasStopped && { userStopped: true }),
     },

@@ -53,6 +53,8 @@ export interface ChatRun {
   errorCode?: string;
   errorMessage?: string;
   userStopped?: true;
+  /** The window knows only the end of the turn, as after a reload; history has its beginning. */
+  joinedMidway?: true;
   riskRejected?: true;
 }
 

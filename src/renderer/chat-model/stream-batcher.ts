@@ -105,7 +105,7 @@ export function createStreamEventBatcher(
   }
 
   function flushBuffers(): void {
-    for (const conversationId of [...buffers.keys()]) flush(conversationId);
+    for (const conversationId of buffers.keys()) flush(conversationId);
   }
 
   function cancelScheduled(): void {

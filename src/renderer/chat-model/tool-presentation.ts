@@ -1,4 +1,5 @@
 import type { ChatRunTool } from './run.ts';
+import { isAskUserToolName } from './turn-tools.ts';
 
 export type ToolKind =
   | 'command'
@@ -11,6 +12,82 @@ export type ToolKind =
   | 'web'
   | 'general';
 
+interface ToolClass {
+  kind: ToolKind;
+  label: string;
+  /** Whole names. */
+  names?: string[];
+  /** What a name may hold anywhere. */
+  parts?: string[];
+}
+
+/** The first that fits decides. Names are bare and in lower case. */
+const TOOL_CLASSES: ToolClass[] = [
+  {
+    kind: 'command',
+    label: '运行命令',
+    names: ['bash', 'shell', 'sh', 'cmd', 'exec', 'terminal', 'powershell', 'command', 'run_code', 'execute_code'],
+    parts: ['run_command', 'execute_command', 'exec_command', 'shell_command', 'run_shell', 'run_script'],
+  },
+  { kind: 'download', label: '发送文件', names: ['send_file', 'send_files', 'send_file_to_user'] },
+  { kind: 'download', label: '下载文件', parts: ['download'] },
+  {
+    kind: 'image',
+    label: '生成图片',
+    names: ['text_to_image', 'draw_image'],
+    parts: ['imagegen', 'generate_image', 'create_image'],
+  },
+  {
+    kind: 'file-edit',
+    label: '编辑文件',
+    names: ['edit', 'multi_edit', 'patch'],
+    parts: ['apply_patch', 'edit_file', 'search_replace', 'str_replace', 'update_file'],
+  },
+  {
+    kind: 'file-create',
+    label: '文件创建',
+    names: ['write', 'create'],
+    parts: ['write_file', 'create_file', 'save_file', 'export_file'],
+  },
+  {
+    kind: 'file-search',
+    label: '查找文件',
+    names: ['ls', 'list', 'find'],
+    parts: ['grep', 'glob', 'find_file', 'list_file', 'search_file', 'directory', 'readdir'],
+  },
+  {
+    kind: 'file-read',
+    label: '读取文件',
+    names: ['read', 'view', 'cat'],
+    parts: [
+      ...['read_file', 'read_pdf', 'view_file', 'open_file', 'load_file', 'read_text', 'view_image', 'inspect_image'],
+      ...['open_image', 'visual_question', 'image_reading'],
+    ],
+  },
+  { kind: 'web', label: '网页搜索', parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'] },
+  { kind: 'general', label: '定时任务', parts: ['cron_'] },
+];
+
+export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
+  if (isAskUserToolName(name)) return { kind: 'general', label: '询问你' };
+  const bareName = normalizeToolName(name);
+  const found = TOOL_CLASSES.find(
+    ({ names, parts }) => names?.includes(bareName) || parts?.some((part) => bareName.includes(part)),
+  );
+  if (!found) return { kind: 'general', label: '调用工具' };
+  const isSent = found.kind === 'download' && /send|upload/.test(bareName);
+  return { kind: found.kind, label: isSent ? '发送文件' : found.label };
+}
+
+/** "files__readFile" and "files.read-file" are both "read_file". */
+function normalizeToolName(name: string): string {
+  const bareName = name.trim().split(/__|[./:]/).at(-1)!;
+  return bareName
+    .replace(/([a-z0-9])([A-Z])/g, '$1_$2')
+    .replace(/[\s-]+/g, '_')
+    .toLowerCase();
+}
+
 export interface ToolPresentation {
   kind: ToolKind;
   label: string;
@@ -19,13 +96,74 @@ export interface ToolPresentation {
   additionalInput?: unknown;
 }
 
+const FILE_ARGUMENT = { label: '文件路径', keys: ['file_path', 'filePath', 'path', 'file', 'filename', 'directory', 'dir'] };
+
+/** Which argument says most about a call, the best name first. */
+const PRIMARY_ARGUMENT: Record<ToolKind, { label: string; keys: string[] }> = {
+  command: { label: '命令', keys: ['command', 'cmd', 'script', 'code'] },
+  web: { label: '搜索内容', keys: ['query', 'search_query', 'q', 'keyword', 'url'] },
+  image: { label: '图片信息', keys: ['prompt', 'description', 'text'] },
+  download: { label: '下载地址', keys: ['url', 'download_url', ...FILE_ARGUMENT.keys] },
+  general: { label: '工具名称', keys: ['tool_name', 'tool'] },
+  'file-edit': FILE_ARGUMENT,
+  'file-create': FILE_ARGUMENT,
+  'file-read': FILE_ARGUMENT,
+  'file-search': { ...FILE_ARGUMENT, keys: [...FILE_ARGUMENT.keys, 'pattern', 'query'] },
+};
+
+export function getToolPresentation({
+  name,
+  displayName,
+  input,
+}: Pick<ChatRunTool, 'name' | 'displayName' | 'input'>): ToolPresentation {
+  const toolClass = classifyTool(name);
+  if (isAskUserToolName(name)) return toolClass;
+  const presentation: ToolPresentation = { ...toolClass, label: displayName?.trim() || toolClass.label };
+  const argument = PRIMARY_ARGUMENT[toolClass.kind];
+
+  const fields = isRecord(input) ? input : undefined;
+  const key = argument.keys.find((candidate) => isPresent(fields?.[candidate]));
+  const spoken = typeof input === 'string' && toolClass.kind !== 'general' ? input : undefined;
+  const value = key ? fields![key] : spoken;
+  // Arguments that are missing or cut off leave at least the technical name to show.
+  if (isPresent(value)) presentation.primary = { label: argument.label, value };
+  else if (name.trim()) presentation.primary = { label: PRIMARY_ARGUMENT.general.label, value: name.trim() };
+
+  if (fields) {
+    const rest = Object.entries(fields).filter(([field]) => !argument.keys.includes(field));
+    if (rest.length > 0) presentation.additionalInput = Object.fromEntries(rest);
+  } else if (isPresent(input) && input !== value) {
+    presentation.additionalInput = input;
+  }
+  return presentation;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isPresent(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== '';
+}
+
 export interface ToolPreview {
   text: string;
   truncated: boolean;
 }
 
-export declare function classifyTool(name: string): { kind: ToolKind; label: string };
-export declare function getToolPresentation(
-  tool: Pick<ChatRunTool, 'name' | 'displayName' | 'input'>,
-): ToolPresentation;
-export declare function formatToolPreview(value: unknown): ToolPreview;
+const PREVIEW_LENGTH = 8000;
+
+export function formatToolPreview(value: unknown): ToolPreview {
+  const text = previewText(value);
+  return { text: text.slice(0, PREVIEW_LENGTH), truncated: text.length > PREVIEW_LENGTH };
+}
+
+function previewText(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value, null, 2) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}

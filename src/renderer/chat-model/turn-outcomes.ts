@@ -1,7 +1,11 @@
 import type { TerminalRunStatus } from './run.ts';
 
-/** Key of the page storage; belongs to the signed-in user. */
+/** Key of the page storage; what stands there belongs to the signed-in user. */
 export const SESSION_RUN_OUTCOME_KEY = 'zarn.turn-outcomes';
+
+const ROWS_PER_CONVERSATION = 40;
+/** How far the starts of one turn may lie apart when it is told twice. */
+const SAME_START_MS = 2000;
 
 /** What stays of a turn for which the agent stores no answer. */
 export interface ChatRunOutcome {
@@ -18,26 +22,116 @@ export interface ChatRunOutcome {
   riskRejected?: true;
 }
 
-export interface OutcomeTurn {
-  userId?: string;
-  userCreatedAt?: number;
-  userText: string;
-  hasResponse: boolean;
-}
-
-export type OutcomeStorage = Pick<Storage, 'getItem' | 'setItem'>;
+type TurnKey = Pick<ChatRunOutcome, 'conversationId' | 'userMessageId' | 'userText' | 'startedAt'>;
 
 export interface TurnOutcomeLedger {
+  /** Keeps only what history won't tell: stopped, failed and empty turns. */
   recordTurnRunOutcome(outcome: ChatRunOutcome): void;
-  clearTurnRunOutcome(outcome: Pick<ChatRunOutcome, 'conversationId' | 'userMessageId' | 'userText' | 'startedAt'>): void;
-  /** The same array as long as nothing changed. */
+  clearTurnRunOutcome(turn: TurnKey): void;
+  /** Oldest first; the same array as long as nothing changed. */
   readConversationRunOutcomes(conversationId: string): readonly ChatRunOutcome[];
   clearConversationRunOutcomes(conversationId: string): void;
 }
 
-export declare function createTurnOutcomeLedger(storage: OutcomeStorage): TurnOutcomeLedger;
-/** For each turn its row or nothing. */
-export declare function assignTurnRunOutcomes(
-  rows: readonly ChatRunOutcome[],
-  turns: readonly OutcomeTurn[],
-): (ChatRunOutcome | undefined)[];
+const NO_ROWS: readonly ChatRunOutcome[] = [];
+
+export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setItem'>): TurnOutcomeLedger {
+  let storedText: string | null = null;
+  let stored = new Map<string, ChatRunOutcome[]>();
+
+  function read(): Map<string, ChatRunOutcome[]> {
+    const text = storage.getItem(SESSION_RUN_OUTCOME_KEY);
+    if (text !== storedText) {
+      storedText = text;
+      stored = parseOutcomeMap(text);
+    }
+    return stored;
+  }
+
+  function write(conversationId: string, rows: ChatRunOutcome[]): void {
+    const map = new Map(read());
+    if (rows.length > 0) map.set(conversationId, rows);
+    else map.delete(conversationId);
+    try {
+      storage.setItem(SESSION_RUN_OUTCOME_KEY, JSON.stringify(Object.fromEntries(map)));
+    } catch {
+      // A full storage must not stop the turn; its end is then only shown until the window closes.
+    }
+  }
+
+  return {
+    recordTurnRunOutcome(outcome) {
+      const conversationId = outcome.conversationId.trim();
+      if (!conversationId || (outcome.status === 'completed' && !outcome.noResponse)) return;
+      const rows = read().get(conversationId) ?? [];
+      const index = rows.findIndex((row) => isSameTurn(row, outcome));
+      const known = rows[index];
+      // The empty end of a turn may be told after the failure that caused it.
+      if (outcome.noResponse && known && known.status !== 'completed') return;
+      const row = { ...outcome, conversationId, ...(known?.riskRejected && { riskRejected: known.riskRejected }) };
+      write(conversationId, (known ? rows.with(index, row) : [...rows, row]).slice(-ROWS_PER_CONVERSATION));
+    },
+    clearTurnRunOutcome(turn) {
+      const conversationId = turn.conversationId.trim();
+      const rows = read().get(conversationId) ?? [];
+      const kept = rows.filter((row) => !isSameTurn(row, turn));
+      if (kept.length < rows.length) write(conversationId, kept);
+    },
+    readConversationRunOutcomes(conversationId) {
+      return read().get(conversationId) ?? NO_ROWS;
+    },
+    clearConversationRunOutcomes(conversationId) {
+      if (read().has(conversationId)) write(conversationId, []);
+    },
+  };
+}
+
+function isSameTurn(row: ChatRunOutcome, turn: TurnKey): boolean {
+  if (turn.userMessageId && row.userMessageId === turn.userMessageId) return true;
+  const startGap = Math.abs(row.startedAt - turn.startedAt);
+  return row.userText.trim() === turn.userText.trim() && startGap <= SAME_START_MS;
+}
+
+function parseOutcomeMap(text: string | null): Map<string, ChatRunOutcome[]> {
+  const map = new Map<string, ChatRunOutcome[]>();
+  let value: unknown;
+  try {
+    value = JSON.parse(text ?? '{}');
+  } catch {
+    return map;
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return map;
+  for (const [conversationId, rows] of Object.entries(value)) {
+    const outcomes = Array.isArray(rows) ? rows.flatMap((row) => parseOutcome(row) ?? []) : [];
+    if (conversationId && outcomes.length > 0) map.set(conversationId, outcomes);
+  }
+  return map;
+}
+
+function parseOutcome(value: unknown): ChatRunOutcome | undefined {
+  const row = value as Partial<ChatRunOutcome> | null;
+  if (typeof row !== 'object' || row === null || typeof row.conversationId !== 'string') return undefined;
+  const { conversationId, status, userCreatedAt, startedAt, endedAt } = row;
+  if (status !== 'aborted' && status !== 'error' && status !== 'completed') return undefined;
+  if (!conversationId || !isTime(userCreatedAt) || !isTime(startedAt) || !isTime(endedAt)) return undefined;
+  return {
+    conversationId,
+    userMessageId: textOr(row.userMessageId, ''),
+    userCreatedAt,
+    userText: textOr(row.userText, ''),
+    status,
+    startedAt,
+    endedAt,
+    error: textOr(row.error, '').trim() || undefined,
+    noResponse: row.noResponse === true || undefined,
+    riskRejected: row.riskRejected === true || undefined,
+  };
+}
+
+function isTime(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0;
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === 'string' ? value : fallback;
+}

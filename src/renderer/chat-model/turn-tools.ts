@@ -1,17 +1,151 @@
+import type { BlockOf, ChatBlock, TimelineSegment, TurnTimelineEntry } from '#shared/chat';
+import { isErrorTraceBlock, isNonBlank, isWarningTraceBlock } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';
 
-export type TurnTimelineEntry =
-  | { kind: 'thinking' | 'text'; key: string; text: string }
-  | { kind: 'tool'; key: string; toolId: string }
-  | { kind: 'todo'; key: string };
+interface PlacedBlock {
+  block: ChatBlock;
+  /** Counts through the whole turn, so that a call without an id gets the same one everywhere. */
+  index: number;
+  at: number;
+}
 
-export declare function turnTools(turn: ChatTurn): ChatRunTool[];
-/** The question tool shows how far the user's answer is, not what was recorded. */
-export declare function presentTurnTools(
+function placedBlocks(turn: ChatTurn): PlacedBlock[] {
+  let index = 0;
+  return turn.responses.flatMap(({ blocks, createdAt }) =>
+    blocks.map((block) => ({ block, index: ++index, at: createdAt })),
+  );
+}
+
+function blockToolId(block: BlockOf<'tool_use' | 'tool_result'>, index: number): string {
+  return block.toolCallId || `${block.toolName || 'tool'}-${index}`;
+}
+
+/** The tool calls of a turn as its messages tell of them. */
+export function turnTools(turn: ChatTurn): ChatRunTool[] {
+  const tools = new Map<string, ChatRunTool>();
+  for (const { block, index, at } of placedBlocks(turn)) {
+    if (block.type === 'tool_use') {
+      const id = blockToolId(block, index);
+      const known = tools.get(id);
+      tools.set(id, known ? withRepeatedCall(known, block, at) : newCall(id, block, at));
+    } else if (block.type === 'tool_result') {
+      const id = blockToolId(block, index);
+      const call = tools.get(id) ?? openCallOf(block.toolName, tools);
+      const tool = call ?? { id, name: block.toolName || '工具结果', startedAt: at };
+      const status = block.isError ? 'failed' : 'completed';
+      const isError = block.isError ?? call?.isError;
+      tools.set(tool.id, { ...tool, status, output: block.toolOutput, updatedAt: at, ...(isError && { isError }) });
+    }
+  }
+  return [...tools.values()];
+}
+
+function newCall(id: string, block: BlockOf<'tool_use'>, at: number): ChatRunTool {
+  return {
+    id,
+    name: block.toolName || '未知工具',
+    status: block.isError ? 'failed' : (block.toolStatus ?? 'completed'),
+    startedAt: at,
+    updatedAt: at,
+    ...(block.toolInput !== undefined && { input: block.toolInput }),
+    ...(block.displayName && { displayName: block.displayName }),
+    ...(block.isError && { isError: true }),
+  };
+}
+
+/** A call is told again when its turn was read in several snapshots; the latest knows its status. */
+function withRepeatedCall(tool: ChatRunTool, block: BlockOf<'tool_use'>, at: number): ChatRunTool {
+  const repeated = newCall(tool.id, block, at);
+  const isLatest = at >= tool.updatedAt && (block.isError || block.toolStatus);
+  return {
+    ...repeated,
+    ...tool,
+    ...(isLatest && { status: repeated.status, isError: repeated.isError }),
+    startedAt: Math.min(tool.startedAt, at),
+    updatedAt: Math.max(tool.updatedAt, at),
+  };
+}
+
+function openCallOf(name: string | undefined, tools: Map<string, ChatRunTool>): ChatRunTool | undefined {
+  return name ? [...tools.values()].findLast((tool) => tool.name === name && tool.output === undefined) : undefined;
+}
+
+export interface TurnWork {
+  tools: ChatRunTool[];
+  timeline: TurnTimelineEntry[];
+}
+
+/** What the agent did in a turn: as its live run tells, behind what was stored before the window joined it. */
+export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
+  if (run && !run.joinedMidway) return { tools: run.tools, timeline: run.timeline ?? [] };
+  const stored = { tools: turnTools(turn), timeline: buildTurnTimeline(turn) ?? [] };
+  if (!run) return stored;
+  const tools = new Map([...stored.tools, ...run.tools].map((tool) => [tool.id, tool]));
+  return { tools: [...tools.values()], timeline: [...stored.timeline, ...(run.timeline ?? [])] };
+}
+
+/** The question tool shows how far the user's answer is, not what was recorded of the call. */
+export function presentTurnTools(
   tools: readonly ChatRunTool[],
   run: ChatRun | undefined,
-  now?: number,
-): ChatRunTool[];
-export declare function buildTurnTimeline(turn: ChatTurn): TurnTimelineEntry[] | undefined;
-export declare function isAskUserToolName(name: string): boolean;
+  now = Date.now(),
+): ChatRunTool[] {
+  const prompt = run?.askUser;
+  const isWaiting = prompt?.status === 'pending';
+  const asking = prompt && (tools.find((tool) => tool.id === prompt.id) ?? tools.findLast(isOpenQuestion));
+  const shown = tools.map((tool): ChatRunTool => {
+    const isCurrent = prompt ? tool === asking : isAskUserToolName(tool.name);
+    if (!isCurrent) return tool;
+    if (isWaiting) return { ...tool, status: 'running', isError: undefined };
+    const isAnswered = tool.status === 'running' || isInterruptionPlaceholder(tool.output);
+    return isAnswered ? { ...tool, status: 'completed', isError: undefined } : tool;
+  });
+  if (!run || !isWaiting || asking) return shown;
+  return [...shown, { id: prompt.id, name: 'ask_user', status: 'running', startedAt: run.startedAt, updatedAt: now }];
+}
+
+/** The names under which the agent asks the user. */
+export function isAskUserToolName(name: string): boolean {
+  return /^ask_?user(?:_?question)?$/i.test(name.trim());
+}
+
+function isOpenQuestion(tool: ChatRunTool): boolean {
+  return isAskUserToolName(tool.name) && tool.status === 'running';
+}
+
+/** A question that interrupts the turn leaves an empty failure as the call's result. */
+function isInterruptionPlaceholder(output = ''): boolean {
+  if (!/^\s*success\s*=\s*False\b/i.test(output) || !/data\s*=\s*None/i.test(output)) return false;
+  const error = /\berror\s*=(.*)$/is.exec(output)?.[1]?.trim() ?? '';
+  return /^(?:|''|""|None)$/i.test(error);
+}
+
+/** What happened in a turn in its order; nothing when there is nothing to tell. */
+export function buildTurnTimeline(turn: ChatTurn): TurnTimelineEntry[] | undefined {
+  const stored = turn.responses.flatMap((response) => response.blocks).find((block) => block.type === 'timeline');
+  const told = stored?.timeline.filter((entry) => entry.kind !== 'text' || isNonBlank(entry.text));
+  if (told?.length) return told;
+
+  const timeline: TurnTimelineEntry[] = [];
+  const toolIds = new Set<string>();
+  for (const { block, index } of placedBlocks(turn)) {
+    if (block.type === 'thinking' || block.type === 'text') {
+      const isTrace = isWarningTraceBlock(block) || isErrorTraceBlock(block);
+      if (!isTrace && isNonBlank(block.text)) addSegment(timeline, block.type, block.text.trim());
+    } else if (block.type === 'tool_use' || block.type === 'tool_result') {
+      const toolId = blockToolId(block, index);
+      if (!toolIds.has(toolId)) timeline.push({ kind: 'tool', key: `h-tool-${toolId}`, toolId });
+      toolIds.add(toolId);
+    } else if (block.type === 'todo_snapshot' && !timeline.some((entry) => entry.kind === 'todo')) {
+      timeline.push({ kind: 'todo', key: 'todos' });
+    }
+  }
+  return timeline.length > 0 ? timeline : undefined;
+}
+
+function addSegment(timeline: TurnTimelineEntry[], kind: TimelineSegment['kind'], text: string): void {
+  const last = timeline.at(-1);
+  if (last?.kind === kind) timeline[timeline.length - 1] = { ...last, text: `${last.text}\n\n${text}` };
+  else timeline.push({ kind, key: `h-${kind}-${timeline.length}`, text });
+}

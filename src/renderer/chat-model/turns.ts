@@ -1,7 +1,11 @@
 import type { ChatMessage } from '#shared/chat';
-import type { ChatRun, ChatRunTool, RunStatus } from './run.ts';
+import { assistantMessageIdForRunId, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
+import { answerText, isNonBlank, messageHasVisibleBlocks, textFromMessage } from './messages.ts';
+import { assignTurnRunOutcomes } from './outcome-matching.ts';
+import { isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 
+/** A question with its answers, as the chat shows them. */
 export interface ChatTurn {
   id: string;
   /** Missing for answers that precede every question. */
@@ -9,61 +13,109 @@ export interface ChatTurn {
   responses: ChatMessage[];
 }
 
-export interface TurnRunState {
-  status: RunStatus;
-  startedAt: number;
-  endedAt?: number;
-  error?: string;
-}
-
-export interface TurnHeadline {
-  text: string;
-  failed: boolean;
-}
-
-export interface TurnTraceSummary {
-  count: number;
-  friendly: string;
-  rawDetails: string;
-  riskRejected?: true;
-}
-
 /** Turns that did not change since `previous` keep their identity, so that their rows are not drawn again. */
-export declare function groupConversationTurns(
+export function groupConversationTurns(
   messages: readonly ChatMessage[],
-  previous?: readonly ChatTurn[],
-): ChatTurn[];
-export declare function findTurnByMessageId(
+  previous: readonly ChatTurn[] = [],
+): ChatTurn[] {
+  const turns: ChatTurn[] = [];
+  const byUserId = new Map<string, ChatTurn>();
+  const pairedAnswerIds = new Set<string>();
+  for (const message of messages) {
+    if (message.role === 'user') {
+      const turn = { id: message.id, user: message, responses: [] };
+      turns.push(turn);
+      byUserId.set(message.id, turn);
+    } else if (messageHasVisibleBlocks(message)) {
+      const answerId = baseMessageId(message.id);
+      const paired = pairedAnswerIds.has(answerId)
+        ? undefined
+        : byUserId.get(userIdSiblingOfAssistant(message.id) ?? '');
+      if (paired) pairedAnswerIds.add(answerId);
+      const turn = paired ?? turns.at(-1);
+      if (turn) turn.responses.push(message);
+      else turns.push({ id: message.id, responses: [message] });
+    }
+  }
+  const known = new Map(previous.map((turn) => [turn.id, turn]));
+  return turns.map((turn) => {
+    const earlier = known.get(turn.id);
+    return earlier && sameTurn(earlier, turn) ? earlier : turn;
+  });
+}
+
+function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
+  return (
+    a.user === b.user &&
+    a.responses.length === b.responses.length &&
+    a.responses.every((response, index) => response === b.responses[index])
+  );
+}
+
+export function findTurnByMessageId(
   turns: readonly ChatTurn[],
   messageId: string | undefined,
-): ChatTurn | undefined;
-export declare function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean;
-/** Only the last turn can show the live run. */
-export declare function liveRunForTurn(
+): ChatTurn | undefined {
+  const id = messageId?.trim();
+  if (!id) return undefined;
+  return turns.find((turn) => turn.id === id || turn.responses.some((response) => response.id === id));
+}
+
+/** What the agent answered in a turn. */
+export function turnAnswer(turn: ChatTurn): string {
+  return turn.responses.map(answerText).filter(isNonBlank).join('\n\n');
+}
+
+/** Whether the list holds the answer of a run, so that the run has no more to show. */
+export function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
+  const runId = run.runId?.trim();
+  if (!runId) return false;
+  const answerIds = [baseMessageId(runId), baseMessageId(assistantMessageIdForRunId(runId))];
+  return turn.responses.some(
+    (response) =>
+      answerIds.includes(baseMessageId(response.id)) && !response.historyOpen && messageHasVisibleBlocks(response),
+  );
+}
+
+/** How far the clocks of a message and its run may lie apart. */
+const SAME_START_MS = 5000;
+
+/** The run that a turn shows; only the last turn can show one. */
+export function liveRunForTurn(
   turn: ChatTurn,
   run: ChatRun | undefined,
   isLastTurn: boolean,
-): ChatRun | undefined;
-/** `rows` are what the ledger holds for the conversation. */
-export declare function assignPersistedTurnRuns(
+): ChatRun | undefined {
+  if (!run || !isLastTurn) return undefined;
+  if (!turn.user?.id.trim()) return run;
+  const isActive = isRunActive(run);
+  const isIdle = !isActive && !runWaitsForUser(run);
+  if (isIdle && hasCommittedFinalReply(turn, run)) return undefined;
+  const userMessageId = run.userMessageId.trim();
+  if (userMessageId === turn.user.id) return run;
+  if (userMessageId.endsWith(':user')) return undefined;
+  // The run was made up from an event or a question, and nothing names its turn.
+  if (runWaitsForUser(run)) return run;
+  if (isActive) return Math.abs(turn.user.createdAt - run.startedAt) < SAME_START_MS ? run : undefined;
+  return restates(run.output.trim(), turnAnswer(turn).trim()) ? run : undefined;
+}
+
+function restates(a: string, b: string): boolean {
+  return a !== '' && b !== '' && (a.startsWith(b) || b.startsWith(a));
+}
+
+/** For each turn how it ended, as far as the rows that were kept of the conversation tell. */
+export function assignPersistedTurnRuns(
   rows: readonly ChatRunOutcome[],
   turns: readonly ChatTurn[],
-): (ChatRunOutcome | undefined)[];
-export declare function resolveTurnRun(
-  turn: ChatTurn,
-  liveRun: ChatRun | undefined,
-  persisted: ChatRunOutcome | undefined,
-): TurnRunState | undefined;
-export declare function turnRunHeadline(
-  run: ChatRun | undefined,
-  tools: readonly ChatRunTool[],
-  turn: ChatTurn,
-  persisted?: ChatRunOutcome,
-  now?: number,
-  statusText?: string,
-): TurnHeadline;
-export declare function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefined;
-export declare function aggregateTurnErrorTrace(turn: ChatTurn): TurnTraceSummary | undefined;
-export declare function turnAnswer(turn: ChatTurn): string;
-export declare function formatMessageStamp(time: number, now?: number): string;
-export declare function formatTurnDuration(milliseconds: number): string;
+): (ChatRunOutcome | undefined)[] {
+  return assignTurnRunOutcomes(
+    rows,
+    turns.map((turn) => ({
+      userId: turn.user?.id,
+      userCreatedAt: turn.user?.createdAt,
+      userText: turn.user ? textFromMessage(turn.user) : '',
+      hasResponse: turn.responses.some((response) => !response.riskRejected && messageHasVisibleBlocks(response)),
+    })),
+  );
+}

@@ -1,0 +1,69 @@
+import type { ChatRunOutcome } from './turn-outcomes.ts';
+
+/** Clocks of the window and the agent hardly differ. */
+const CREATED_AT_CLOSE_MS = 10_000;
+/** The agent may start late on a turn that it was sent. */
+const CREATED_AT_RELAXED_MS = 120_000;
+
+export interface OutcomeTurn {
+  userId?: string;
+  userCreatedAt?: number;
+  userText: string;
+  /** An answer that can be seen; a reminder in its place is none. */
+  hasResponse: boolean;
+}
+
+/** For each turn the row that tells how it ended, or nothing. */
+export function assignTurnRunOutcomes(
+  rows: readonly ChatRunOutcome[],
+  turns: readonly OutcomeTurn[],
+): (ChatRunOutcome | undefined)[] {
+  const assigned = turns.map((): ChatRunOutcome | undefined => undefined);
+  const leftOver: ChatRunOutcome[] = [];
+  for (const row of rows) {
+    const index = bestTurn(row, turns, assigned);
+    if (index === undefined) leftOver.push(row);
+    else assigned[index] = row;
+  }
+  const last = turns.at(-1);
+  const [row] = leftOver;
+  if (last && !last.hasResponse && !assigned.at(-1) && row && leftOver.length === 1) {
+    if (!last.userCreatedAt || createdGap(last.userCreatedAt, row) <= CREATED_AT_RELAXED_MS) {
+      assigned[assigned.length - 1] = row;
+    }
+  }
+  return assigned;
+}
+
+function bestTurn(
+  row: ChatRunOutcome,
+  turns: readonly OutcomeTurn[],
+  assigned: readonly (ChatRunOutcome | undefined)[],
+): number | undefined {
+  let best: { index: number; score: number; gap: number } | undefined;
+  for (const [index, turn] of turns.entries()) {
+    const score = assigned[index] ? 0 : scoreOutcome(turn, row);
+    if (score === 0) continue;
+    const gap = createdGap(turn.userCreatedAt!, row);
+    if (!best || score > best.score || (score === best.score && gap < best.gap)) best = { index, score, gap };
+  }
+  return best?.index;
+}
+
+/** How surely the row tells of the turn: 0 for not at all. */
+export function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 | 100 {
+  if (!turn.userCreatedAt) return 0;
+  if (turn.userId && turn.userId === row.userMessageId) return 100;
+  const gap = createdGap(turn.userCreatedAt, row);
+  if (gap > CREATED_AT_RELAXED_MS) return 0;
+  const turnText = turn.userText.trim();
+  const rowText = row.userText.trim();
+  if (turnText && turnText === rowText) {
+    return gap <= CREATED_AT_CLOSE_MS ? 80 : 50;
+  }
+  return gap <= CREATED_AT_CLOSE_MS && (!turnText || !rowText) ? 40 : 0;
+}
+
+function createdGap(userCreatedAt: number, row: ChatRunOutcome): number {
+  return Math.abs(userCreatedAt - row.userCreatedAt);
+}

@@ -1,0 +1,172 @@
+import type { ChatBlock, ChatMessage } from '#shared/chat';
+import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock } from './messages.ts';
+import { friendlyModelError, friendlyModelWarning } from './model-errors.ts';
+import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
+import type { ChatRunOutcome } from './turn-outcomes.ts';
+import type { ChatTurn } from './turns.ts';
+
+export interface TurnRunState {
+  status: RunStatus;
+  startedAt: number;
+  endedAt?: number;
+  error?: string;
+}
+
+/** How far a turn is, from its live run, else from what was kept or stored of it. */
+export function resolveTurnRun(
+  turn: ChatTurn,
+  liveRun: ChatRun | undefined,
+  persisted: ChatRunOutcome | undefined,
+): TurnRunState | undefined {
+  if (isRunActive(liveRun)) return runState(liveRun);
+  const hasFailed = turn.responses.some((response) => response.historyError) && !turn.responses.some(isRealAnswer);
+  const source = persisted ?? liveRun;
+  if (source) {
+    const state = runState(source);
+    return state.status === 'completed' && hasFailed ? { ...state, status: 'error' } : state;
+  }
+  // Nobody works any more on an answer that was left open without a live run.
+  const wasStopped = turn.responses.some((response) => response.historyAborted || response.historyOpen);
+  if (!hasFailed && !wasStopped) return undefined;
+  return {
+    status: hasFailed ? 'error' : 'aborted',
+    startedAt: turn.user?.createdAt ?? turn.responses[0]?.createdAt ?? 0,
+    endedAt: turnEndMs(turn),
+  };
+}
+
+function runState({ status, startedAt, endedAt, error }: ChatRun | ChatRunOutcome): TurnRunState {
+  return { status, startedAt, endedAt, error };
+}
+
+function isRealAnswer(message: ChatMessage): boolean {
+  const isTold = message.historyError || message.historyAborted || message.historyWarning;
+  return !isTold && isNonBlank(answerText(message));
+}
+
+export interface TurnHeadline {
+  text: string;
+  failed: boolean;
+}
+
+export function turnRunHeadline(
+  run: ChatRun | undefined,
+  tools: readonly ChatRunTool[],
+  turn: ChatTurn,
+  persisted?: ChatRunOutcome,
+  now = Date.now(),
+): TurnHeadline {
+  const state = resolveTurnRun(turn, run, persisted);
+  if (!state) return { text: withDuration('已完成', turnDurationMs(turn, tools)), failed: false };
+
+  const isToolRunning = tools.some((tool) => tool.status === 'running');
+  const hasEndedBadly = state.status === 'error' || state.status === 'aborted';
+  const isGoingOn = !hasEndedBadly && (isRunActive(run) || isToolRunning);
+  const startedAt = Math.min(state.startedAt, turn.user?.createdAt || Infinity);
+  const endedAt = isGoingOn ? now : (state.endedAt ?? turnEndMs(turn, tools) ?? now);
+  const elapsed = Math.max(0, endedAt - startedAt);
+  const headline = (text: string) => ({ text: `${text} ${formatTurnDuration(elapsed)}`, failed: false });
+  const waitsForChoice = run?.askUser !== undefined || pendingApprovals(run).length > 0;
+
+  switch (state.status) {
+    case 'submitting':
+      return headline(run?.statusText ?? '正在提交');
+    case 'stopping':
+      return headline('正在停止');
+    case 'aborted':
+      return headline('已停止');
+    case 'error':
+      if (run?.riskRejected || persisted?.riskRejected) return headline('已拦截');
+      return { ...headline('失败'), failed: true };
+    case 'completed':
+      if (isToolRunning) return { text: withDuration('正在调用工具', elapsed), failed: false };
+      if (waitsForChoice) return headline(run?.statusText ?? '等待你的选择');
+      return { text: withDuration('已完成', elapsed), failed: false };
+    case 'running':
+      if (run?.statusText) return headline(run.statusText);
+      if (waitsForChoice) return headline('等待你的选择');
+      if (isToolRunning) return headline('正在调用工具');
+      return headline(run?.output ? '正在生成' : '正在思考');
+  }
+}
+
+function withDuration(text: string, milliseconds: number | undefined): string {
+  return milliseconds ? `${text} ${formatTurnDuration(milliseconds)}` : text;
+}
+
+/** When the last thing of a turn happened. */
+function turnEndMs(turn: ChatTurn, tools: readonly ChatRunTool[] = []): number | undefined {
+  const times = [...turn.responses.map((response) => response.createdAt), ...tools.map((tool) => tool.updatedAt)];
+  return times.length > 0 ? Math.max(...times) : undefined;
+}
+
+function turnDurationMs(turn: ChatTurn, tools: readonly ChatRunTool[]): number | undefined {
+  const endedAt = turnEndMs(turn, tools);
+  return turn.user && endedAt !== undefined ? Math.max(0, endedAt - turn.user.createdAt) : undefined;
+}
+
+export function formatTurnDuration(milliseconds: number): string {
+  const seconds = milliseconds > 0 ? Math.max(1, Math.floor(milliseconds / 1000)) : 0;
+  const two = (value: number) => String(value).padStart(2, '0');
+  if (seconds < 60) return `${seconds} 秒`;
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 60) return `${minutes} 分 ${two(seconds % 60)} 秒`;
+  return `${Math.floor(minutes / 60)} 小时 ${two(minutes % 60)} 分`;
+}
+
+/** The clock time, with the day unless it is today. */
+export function formatMessageStamp(time: number, now = Date.now()): string {
+  const date = new Date(time);
+  const two = (value: number) => String(value).padStart(2, '0');
+  const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(':');
+  const today = new Date(now);
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  if (date.toDateString() === today.toDateString()) return `今天 ${clock}`;
+  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${clock}`;
+  return `${date.getMonth() + 1}月${date.getDate()}日 ${clock}`;
+}
+
+export interface TurnTraceSummary {
+  count: number;
+  friendly: string;
+  rawDetails: string;
+  riskRejected?: true;
+}
+
+/** Failures after which the agent went on. */
+export function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefined {
+  const texts = turn.responses
+    .filter((response) => !response.historyError)
+    .flatMap((response) => traceTexts(response, response.historyWarning, isWarningTraceBlock));
+  return summary(texts, friendlyModelWarning);
+}
+
+/** The failure that ended the turn. */
+export function aggregateTurnErrorTrace(turn: ChatTurn): TurnTraceSummary | undefined {
+  const texts = turn.responses.flatMap((response) => traceTexts(response, response.historyError, isErrorTraceBlock));
+  const isRejected = turn.responses.some(
+    (response) => response.riskRejected && traceTexts(response, response.historyError, isErrorTraceBlock).length > 0,
+  );
+  // A reminder speaks to the user already.
+  const found = summary(texts, isRejected ? (text) => text : friendlyModelError);
+  return found && isRejected ? { ...found, riskRejected: true } : found;
+}
+
+/** A message that is marked as a whole says it in its traces, else with all its text. */
+function traceTexts(
+  message: ChatMessage,
+  isMarked: boolean | undefined,
+  isTrace: (block: ChatBlock) => boolean,
+): string[] {
+  const isAllTrace = isMarked && !message.blocks.some(isTrace);
+  return message.blocks.flatMap((block) =>
+    block.type === 'text' && isNonBlank(block.text) && (isAllTrace || isTrace(block)) ? [block.text.trim()] : [],
+  );
+}
+
+function summary(texts: string[], describe: (text: string) => string): TurnTraceSummary | undefined {
+  const last = texts.at(-1);
+  return last === undefined
+    ? undefined
+    : { count: texts.length, friendly: describe(last), rawDetails: texts.join('\n\n') };
+}
