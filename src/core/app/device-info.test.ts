@@ -9,7 +9,7 @@ test('the device id follows the account, the machine is asked once', async () =>
   setActiveDeviceName('书房');
   expect(await getDeviceInfo(async () => 'other')).toMatchObject({ deviceId: 'machine_u1', deviceName: '书房' });
   setActiveDeviceUid(null);
-  expect((await getDeviceInfo()).deviceId).toBe('machine');
+  expect((await getDeviceInfo(async () => 'other')).deviceId).toBe('machine');
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import { hostname, release, version } from 'node:os';
-import { createPlatform } from '#shell';
 
 export interface DeviceInfo {
   readonly hostname: string;
@@ -15,7 +14,8 @@ let activeUid: string | null = null;
 let activeDeviceName: string | null = null;
 let cached: DeviceInfo | undefined;
 
-export async function getDeviceInfo(readMachineId = () => createPlatform().machineId()): Promise<DeviceInfo> {
+/** `readMachineId` is the platform's; it is asked until it has answered once. */
+export async function getDeviceInfo(readMachineId: () => Promise<string>): Promise<DeviceInfo> {
   if (cached) return cached;
   machineId ??= await readMachineId();
   const host = hostname();
