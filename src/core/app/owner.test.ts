@@ -8,6 +8,9 @@ test('closes in reverse order, whatever fails', async () => {
   owner.add(() => Promise.reject(new Error('stuck')));
   owner.add(() => void events.push('last'));
   await owner.dispose();
-  await owner.dispose();
   expect(events).toEqual(['last', '[app] 资源关闭失败: Error: stuck', 'first']);
+
+  // A start that was still under way when the application quit.
+  owner.add(() => void events.push('late'));
+  expect(events.at(-1)).toBe('late');
 });

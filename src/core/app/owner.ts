@@ -3,10 +3,11 @@ import type { Log } from './log/logger.ts';
 
 type Dispose = () => void | Promise<void>;
 
-/** Closes what was opened, the latest first. */
+/** Closes what was opened, the latest first. What is added after that is closed at once. */
 export class Owner {
   readonly #log: Pick<Log, 'warn'>;
   readonly #disposers: Dispose[] = [];
+  #disposed = false;
 
   constructor(log: Pick<Log, 'warn'>) {
     this.#log = log;
@@ -14,9 +15,11 @@ export class Owner {
 
   add(dispose: Dispose): void {
     this.#disposers.push(dispose);
+    if (this.#disposed) void this.dispose();
   }
 
   async dispose(): Promise<void> {
+    this.#disposed = true;
     for (let dispose = this.#disposers.pop(); dispose; dispose = this.#disposers.pop()) {
       try {
         await dispose();
