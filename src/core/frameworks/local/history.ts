@@ -9,7 +9,7 @@ import { recordTime } from './history-turns.ts';
 export type AgentRequest = (method: string, params: Fields, timeoutMs?: number) => Promise<Fields>;
 
 const PAGE_RECORDS = 200;
-/** How much more is read at a time to reach the question that a page's oldest turn began with. */
+/** How much more is read at a time to find the question that a page's oldest turn began with. */
 const REMAINDER_RECORDS = 40;
 const NO_HISTORY = 'invalid page_idx or session history not found';
 
@@ -47,7 +47,12 @@ export async function readHistoryPage(
   }
   const { records } = page;
   while (page.nextCursor !== null && records.at(-1)?.role !== 'user') {
-    page = await readRecordPage(request, conversationId, page.nextCursor, REMAINDER_RECORDS);
+    const from = page.nextCursor;
+    page = await readRecordPage(request, conversationId, from, REMAINDER_RECORDS);
+    const question = page.records.findIndex((record) => record.role === 'user');
+    const isPastIt = question >= 0 && question < page.records.length - 1;
+    // Read again up to it: only then does the cursor for the next page stand at the end of a turn.
+    if (isPastIt) page = await readRecordPage(request, conversationId, from, question + 1);
     records.push(...page.records);
   }
   return {
