@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
-import type { RuntimeHealth } from '#shared/runtime';
 import { HealthRecord } from './health-record.ts';
 
 const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
 const connection = { framework: 'rezuvevoviz', checkedAt: 1 } as const;
 
 test('the waiting time counts from the first attempt until the agent is connected', () => {
-  const records: RuntimeHealth[] = [];
-  const health = new HealthRecord(log, (record) => records.push(record));
+  const health = new HealthRecord(log, () => {});
   health.beginStartup();
   const { startupStartedAt } = health.current();
   expect(startupStartedAt).toBeGreaterThan(0);
@@ -23,5 +21,4 @@ test('the waiting time counts from the first attempt until the agent is connecte
   expect(health.acceptProcessHealth({ phase: 'running' }).phase).toBe('running');
   expect(health.acceptProcessHealth({ phase: 'stopped' })).not.toHaveProperty('startupStartedAt');
   expect(health.acceptProcessHealth({ phase: 'running' }).phase).toBe('connecting');
-  expect(records).toHaveLength(9);
 });

@@ -12,6 +12,8 @@ export interface TestRun {
   args: string[];
   env: Record<string, string>;
   firstFrame: Record<string, unknown>;
+  /** The agent's ".env" as it was found. */
+  settings: string;
   /** An earlier process of the same role was still there. */
   overlaps: boolean;
 }
@@ -23,13 +25,14 @@ const role = process.argv.includes('--desktop-run-agent') ? 'agent' : 'gateway';
 const { pid, env } = process;
 const runs = existsSync('runs.jsonl') ? readFileSync('runs.jsonl', 'utf8').trim().split('\\n').map(JSON.parse) : [];
 const overlaps = runs.some((run) => run.role === role && isAlive(run.pid));
+const settings = existsSync('.env') ? readFileSync('.env', 'utf8') : '';
 let received = Buffer.alloc(0);
 process.stdin.on('data', function read(chunk) {
   received = Buffer.concat([received, chunk]);
   if (received.length < 4 || received.length < 4 + received.readUInt32LE()) return;
   process.stdin.off('data', read).resume();
   const firstFrame = JSON.parse(received.subarray(4, 4 + received.readUInt32LE()));
-  const run = { role, pid, args: process.argv.slice(2), env, firstFrame, overlaps };
+  const run = { role, pid, args: process.argv.slice(2), env, firstFrame, settings, overlaps };
   appendFileSync('runs.jsonl', JSON.stringify(run) + '\\n');
 });
 if (!process.argv.includes('--stay')) process.stdin.on('end', () => process.exit());

@@ -1,0 +1,84 @@
+import { mkdtemp, readFile, readdir, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Logger, createLogger } from '#core/app';
+import { createPlatform } from '#shell';
+import { type Runtime, createRuntime } from './create-runtime.ts';
+import { layOutTestAgent, readTestRuns } from './process/test-agent.ts';
+
+const zone = { authorize: '', token: '', tokenInfo: '', businessCredential: '', gatewayToken: '' };
+const zones = {
+  prod: { ...zone, modelApi: 'https://models.test/v1' },
+  green: { ...zone, modelApi: 'https://green.test/v1' },
+  blue: { ...zone, modelApi: 'https://blue.test/v1' },
+};
+
+let root: string;
+let log: Logger;
+let runtime: Runtime;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'runtime-'));
+  log = createLogger(join(root, 'logs'));
+  const platform = createPlatform({ dataDir: root });
+  await layOutTestAgent(join(root, 'resources'), platform);
+  const stored = new Map<string, string>();
+  runtime = await createRuntime({
+    dataDir: root,
+    resourcesDir: join(root, 'resources'),
+    platform,
+    log,
+    secrets: {
+      get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
+      set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
+      remove: async (service, account) => void stored.delete(`${service}/${account}`),
+    },
+    zones,
+    account: { ensure: async () => null, invalidate: async () => {} },
+    onHealthChange: () => {},
+    onConnectionNeeded: () => {},
+    onRepairProgress: () => {},
+  });
+  const user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
+  for (const area of runtime.areas) await area.enter(user);
+});
+
+afterEach(async () => {
+  await runtime.dispose();
+  log.dispose();
+  await rm(root, { recursive: true, force: true });
+});
+
+const startedAgents = () => readTestRuns(runtime.service.workspaceDir()).filter(({ role }) => role === 'agent');
+
+test('a first sign-in starts the agent once, with its settings in place', async () => {
+  await runtime.service.ensureRunning();
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  expect(startedAgents()[0]?.settings).toContain(`API_BASE="${runtime.modelProxy.apiBase}"`);
+
+  const { getModelConfig, setModelConfig } = runtime.handlers.rezuvevoviz;
+  const config = await getModelConfig();
+  expect(await setModelConfig({ ...config, apiKey: 'sk-of-the-user' })).toEqual({ ok: true });
+  expect(runtime.getAgent()?.child.pid).toBe(startedAgents()[0]?.pid);
+
+  expect(await setModelConfig({ ...config, modelName: 'another' })).toEqual({ ok: true });
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(2), 5000);
+  expect(startedAgents()[1]?.settings).toContain('MODEL_NAME="another"');
+});
+
+test('no secret is written into a file', async () => {
+  await runtime.loginUid.set('u1');
+  await runtime.service.ensureRunning();
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  const [run] = startedAgents();
+  const secrets = [runtime.getAgent()!.token, run!.firstFrame.proxyKey as string];
+  log.info(`a careless line with ${secrets.join()}`);
+
+  for (const name of await readdir(root, { recursive: true })) {
+    // The test agent notes there what it was told.
+    if (name.endsWith('runs.jsonl') || !(await stat(join(root, name))).isFile()) continue;
+    const text = await readFile(join(root, name), 'utf8');
+    expect(secrets.filter((secret) => text.includes(secret)), name).toEqual([]);
+  }
+});

@@ -1,0 +1,118 @@
+import type { ChildProcess } from 'node:child_process';
+import { BUILD_FLAVOR, type Logger, type ServiceAddresses, type UserArea } from '#core/app';
+import type { BridgeHandlers } from '#shared/bridge/contract';
+import type { RuntimeHealth, SetupProgress } from '#shared/runtime';
+import type { Platform } from '#shell';
+import { AccessZoneSetting } from './access-zone.ts';
+import { AgentConfig, TurnPermissions } from './config/index.ts';
+import type { SecretStore } from './contract.ts';
+import {
+  type AccountCredential,
+  ModelCatalogs,
+  ModelGateways,
+  ModelProxy,
+  ModelProxySettings,
+  createModelConfigHandlers,
+  createModelsHandlers,
+} from './models/index.ts';
+import { RuntimeService } from './runtime-service.ts';
+import { LoginUid } from './secrets/login-uid.ts';
+import { pipePaths } from './secrets/pipes.ts';
+import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
+import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
+
+export interface RuntimeDeps {
+  dataDir: string;
+  /** The installation's resources folder. */
+  resourcesDir: string;
+  platform: Platform;
+  log: Logger;
+  secrets: SecretStore;
+  zones: ServiceAddresses['zones'];
+  account: AccountCredential;
+  onHealthChange(health: RuntimeHealth): void;
+  /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
+  onConnectionNeeded(): void;
+  onRepairProgress(progress: SetupProgress): void;
+}
+
+export interface Runtime {
+  service: RuntimeService;
+  accessZone: AccessZoneSetting;
+  loginUid: LoginUid;
+  modelProxy: ModelProxy;
+  permissions: TurnPermissions;
+  /** In the order in which a user enters them. */
+  areas: UserArea[];
+  handlers: Pick<BridgeHandlers, 'models' | 'rezuvevoviz' | 'setup'>;
+  /** The running agent server and the token that it expects. */
+  getAgent(): { child: ChildProcess; token: string } | undefined;
+  /** Afterwards no process of the agent is left. */
+  dispose(): Promise<void>;
+}
+
+/** Everything that lets the agent run on this computer. The model proxy listens before any agent starts. */
+export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
+  const { dataDir, resourcesDir, platform, log, account } = deps;
+  const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
+  await accessZone.load();
+  const loginUid = new LoginUid({ store: deps.secrets, log });
+  await loginUid.load();
+  const secrets = await initSecrets(deps.secrets, log);
+
+  const gateways = new ModelGateways(deps.zones, () => accessZone.getAccessZone());
+  const settings = new ModelProxySettings({ dataDir, secrets: deps.secrets, gateways, log });
+  await settings.load();
+  log.guard(() => [...collectSecretValuesForLogGuard(secrets), settings.getModelProxyConfig().apiKey]);
+  const catalogs = new ModelCatalogs({ settings, log });
+  const modelProxy = new ModelProxy({ settings, gateways, account, proxyKey: () => secrets.proxyKey, log });
+  await modelProxy.start();
+
+  const pipes = pipePaths(platform);
+  const service = new RuntimeService({
+    resourcesDir,
+    logDir: log.logDir,
+    flavor: BUILD_FLAVOR,
+    platform,
+    log,
+    files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
+    buildSecretsFrame: (which, deviceId) =>
+      buildSecretsFramePayload(which, { secrets, pipes, deviceId, uid: loginUid.get() }),
+    onHealthChange: deps.onHealthChange,
+    onConnectionNeeded: deps.onConnectionNeeded,
+  });
+  const agentConfig = new AgentConfig({
+    agent: service,
+    modelEndpoint() {
+      const { modelName, provider } = settings.getModelProxyConfig();
+      return { apiBase: modelProxy.apiBase, modelName, provider };
+    },
+    log,
+  });
+
+  return {
+    service,
+    accessZone,
+    loginUid,
+    modelProxy,
+    permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
+    areas: [catalogs, service],
+    handlers: {
+      models: createModelsHandlers(catalogs),
+      rezuvevoviz: {
+        health: () => service.current(),
+        probe: () => service.probe(),
+        ...createModelConfigHandlers({ settings, agentConfig, agent: service }),
+      },
+      setup: { repair: () => service.repair(deps.onRepairProgress) },
+    },
+    getAgent() {
+      const child = service.getAgentChild();
+      return child && { child, token: secrets.e2aToken };
+    },
+    async dispose() {
+      await service.leave();
+      modelProxy.dispose();
+    },
+  };
+}
