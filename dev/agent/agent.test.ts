@@ -1,9 +1,12 @@
-import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent-files';
 import type { AgentRecord } from '#shared/agent-record';
@@ -130,6 +133,11 @@ function answer(asked: Frame, ...labels: string[]): string {
 }
 
 describe('the program', () => {
+  it('lies there with its checksum', async () => {
+    const digest = createHash('sha256').update(await readFile(program)).digest('hex');
+    expect(await readFile(`${program}.sha256`, 'utf8')).toBe(digest);
+  });
+
   it('brings its configuration up to date and keeps what the user has changed', async () => {
     const config = join(workspace, AGENT_CONFIG_FILE);
     expect(await readFile(config, 'utf8')).toContain('permission_mode: strict');
@@ -148,6 +156,22 @@ describe('the program', () => {
     stranger.send(frame);
     expect(await once(stranger.child, 'exit')).toEqual([1, null]);
   });
+});
+
+it('serves as gateway until its desktop is gone', async () => {
+  const pipe = join(root, 'cron.sock');
+  const gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: workspace });
+  gateway.stdin.write(encodeFrame({ e2aToken: 'e2a_1', pipes: { cron: pipe } }));
+  while (!existsSync(pipe)) await sleep(10);
+  const channel = createConnection(pipe);
+  channel.write(encodeFrame({ type: 'auth', token: 'e2a_1' }));
+  const [answer] = (await once(channel, 'data')) as [Buffer];
+  expect(new FrameDecoder().feed(answer)).toEqual([{ type: 'event', event: 'connection.ack' }]);
+  const stranger = createConnection(pipe);
+  stranger.write(encodeFrame({ type: 'auth', token: 'e2a_2' }));
+  await once(stranger, 'close');
+  gateway.stdin.end();
+  expect(await once(gateway, 'exit')).toEqual([0, null]);
 });
 
 describe('a turn', () => {
@@ -208,20 +232,35 @@ describe('a turn', () => {
     expect(model.requests[1]!.messages.at(-1)!.content).toContain('蓝色');
   });
 
-  it('stops with everything that it started', async () => {
-    await writeFile(join(workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: false\n');
-    model.rounds.push({ tools: [{ name: 'run_command', args: { command: 'echo $$ > pid; sleep 600 & wait' } }] });
-    const turn = chat('等待');
-    await desktop.until((frame) => frame.body?.event_type === 'chat.tool_call');
-    while (!existsSync(join(projectDir, 'pid'))) await new Promise((resolve) => setTimeout(resolve, 10));
-    const interrupted = await desktop.ask('chat.interrupt', { session_id: 's1', request_id: turn });
-    expect(interrupted.body.result).toEqual({ success: true });
-    expect((await end(turn)).body.code).toBe('cancelled');
-    expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain('sleep 600');
-    expect((await desktop.history()).slice(-2)).toMatchObject([
-      { event_type: 'chat.tool_result', result: '[cancelled]', is_error: true },
-      { event_type: 'chat.aborted' },
-    ]);
+  describe('with a command that goes on in the background', () => {
+    const size = () => statSync(join(projectDir, 'beat'), { throwIfNoEntry: false })?.size ?? 0;
+    let turn: string;
+
+    beforeEach(async () => {
+      await writeFile(join(workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: false\n');
+      const command = '(while :; do echo x >> beat; sleep 0.01; done) & wait';
+      model.rounds.push({ tools: [{ name: 'run_command', args: { command } }] });
+      turn = chat('等待');
+      while (size() === 0) await sleep(10);
+    });
+
+    it('has ended it when it says that it has stopped', async () => {
+      const interrupted = await desktop.ask('chat.interrupt', { session_id: 's1', request_id: turn });
+      const before = size();
+      expect(interrupted.body.result).toEqual({ success: true });
+      expect((await end(turn)).body.code).toBe('cancelled');
+      expect((await desktop.history()).slice(-2)).toMatchObject([
+        { event_type: 'chat.tool_result', result: '[cancelled]', is_error: true },
+        { event_type: 'chat.aborted' },
+      ]);
+      await sleep(100);
+      expect(size()).toBe(before);
+    });
+
+    it('leaves nothing behind when it is killed', async () => {
+      desktop.child.kill('SIGKILL');
+      for (let before = -1; before !== size(); await sleep(200)) before = size();
+    });
   });
 
   it('fails with a reason when the model breaks off, and keeps what was said', async () => {

@@ -16,6 +16,7 @@ export interface ModelRequest {
   settings: ModelSettings;
   /** Proves to the core's model proxy that the call comes from this agent. */
   proxyKey: string;
+  sessionId: string;
   messages: ModelMessage[];
   tools: object[];
   signal: AbortSignal;
@@ -61,6 +62,7 @@ export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> 
       ...settings.headers,
       'content-type': 'application/json',
       authorization: `Bearer ${request.proxyKey}`,
+      'x-session-id': request.sessionId,
     },
     body: JSON.stringify({
       model: settings.modelName,

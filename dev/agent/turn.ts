@@ -111,6 +111,7 @@ export class Turn {
       const calls = await askModel({
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
+        sessionId: this.#session.metadata.session_id,
         messages: modelMessages(rules, this.#options.projectDir, this.#session.log.records),
         tools: TOOL_SCHEMAS,
         signal: this.signal,

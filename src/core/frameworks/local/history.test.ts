@@ -4,10 +4,9 @@ import type { ChatMessage } from '#shared/chat';
 import { FrameworkError } from '../errors.ts';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
 import type { E2aResponseFrame, Fields } from './frames.ts';
-import { readHistoryPage, readMessages, type AgentRequest } from './history.ts';
+import { readHistoryPage, readMessages } from './history.ts';
 
 let agent: AgentFixture;
-const request: AgentRequest = (...args) => agent.client.request(...args);
 
 beforeAll(async () => {
   agent = await startAgentFixture();
@@ -69,7 +68,7 @@ describe('a conversation of many turns', () => {
     let cursor: string | null = null;
     let pages = 0;
     do {
-      const page = await readHistoryPage(request, 'long', { cursor, limit: 50 });
+      const page = await readHistoryPage(agent.client, 'long', { cursor, limit: 50 });
       expect(page.messages[0]!.role).toBe('user');
       messages.unshift(...page.messages);
       cursor = page.nextCursor;
@@ -88,15 +87,17 @@ describe('a conversation of many turns', () => {
       expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedText(turn, 'chat.reasoning') });
       expect(textOfAnswer(answer!)).toBe(streamedText(turn, 'chat.delta'));
     });
-    expect(await readMessages(request, 'long', 0)).toEqual(messages);
+    expect(await readMessages(agent.client, 'long', 0)).toEqual(messages);
   });
 
   it('reads it from an agent that only knows numbered pages', async () => {
-    const older: AgentRequest = (method, params) =>
-      'cursor' in params
-        ? Promise.reject(new FrameworkError('bad cursor', 'INVALID_HISTORY_CURSOR'))
-        : request(method, params);
-    const all = await readMessages(request, 'long', 0);
+    const older = {
+      async request(method: string, params: Fields = {}) {
+        if ('cursor' in params) throw new FrameworkError('bad cursor', 'INVALID_HISTORY_CURSOR');
+        return agent.client.request(method, params);
+      },
+    };
+    const all = await readMessages(agent.client, 'long', 0);
     expect(await readMessages(older, 'long', 0)).toEqual(all);
     expect(await readHistoryPage(older, 'long', { cursor: null, limit: 10 })).toEqual({
       messages: all,
@@ -105,8 +106,8 @@ describe('a conversation of many turns', () => {
     });
     await expect(readHistoryPage(older, 'long', { cursor: '9', limit: 10 })).rejects.toThrow('bad cursor');
     // 200 records are the newest page; the turn that it cuts lacks its beginning.
-    expect((await readMessages(request, 'long', 200)).at(-1)).toEqual(all.at(-1));
-    expect((await readMessages(request, 'long', 200)).length).toBeLessThan(all.length);
+    expect((await readMessages(agent.client, 'long', 200)).at(-1)).toEqual(all.at(-1));
+    expect((await readMessages(agent.client, 'long', 200)).length).toBeLessThan(all.length);
   });
 });
 
@@ -115,7 +116,7 @@ describe('the end of a turn', () => {
     agent.model.rounds.push({ text: '说到一半', breaks: true });
     const turn = await send('failed', '讲讲');
     await turn.ended;
-    const [, answer, error] = await readMessages(request, 'failed', 0);
+    const [, answer, error] = await readMessages(agent.client, 'failed', 0);
     expect(answer).toMatchObject({ id: `${turn.requestId}:assistant`, blocks: [{ type: 'text', text: '说到一半' }] });
     expect(answer!.historyError).toBeUndefined();
     expect(error).toMatchObject({ historyError: true, blocks: [{ type: 'text', trace: 'error' }] });
@@ -127,11 +128,11 @@ describe('the end of a turn', () => {
     while (!turn.frames.some((frame) => frame.eventType === 'chat.tool_call')) {
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
-    const open = (await readMessages(request, 'stopped', 0)).at(-1);
+    const open = (await readMessages(agent.client, 'stopped', 0)).at(-1);
     expect(open).toMatchObject({ historyOpen: true, blocks: [{ type: 'tool_use', toolStatus: 'running' }] });
 
-    await request('chat.interrupt', { session_id: 'stopped' });
-    const aborted = (await readMessages(request, 'stopped', 0)).at(-1)!;
+    await agent.client.request('chat.interrupt', { session_id: 'stopped' });
+    const aborted = (await readMessages(agent.client, 'stopped', 0)).at(-1)!;
     expect(aborted).toMatchObject({ historyAborted: true });
     expect(aborted.historyOpen).toBeUndefined();
     expect(aborted.blocks[1]).toMatchObject({ toolOutput: '工具执行已停止', isError: true, toolStatus: 'failed' });
@@ -141,14 +142,14 @@ describe('the end of a turn', () => {
     const turn = await send('crashed', '崩溃');
     while (agent.client.isConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
     agent.start();
-    const [, answer, error] = await readMessages(request, 'crashed', 0);
+    const [, answer, error] = await readMessages(agent.client, 'crashed', 0);
     expect(textOfAnswer(answer!)).toBe(streamedText(turn, 'chat.delta'));
     expect(error).toMatchObject({ historyError: true });
   });
 });
 
 it('reads a conversation that the agent does not know as empty', async () => {
-  expect(await readMessages(request, 'unknown', 0)).toEqual([]);
+  expect(await readMessages(agent.client, 'unknown', 0)).toEqual([]);
 });
 
 describe('what a record shows', () => {
@@ -156,7 +157,7 @@ describe('what a record shows', () => {
 
   async function blocksOf(...records: Fields[]): Promise<ChatMessage['blocks']> {
     const messages = [user, ...records.map((record, index) => ({ timestamp: 11 + index, ...record }))].reverse();
-    const [, answer] = await readMessages(async () => ({ messages }), 'c', 0);
+    const [, answer] = await readMessages({ request: async () => ({ messages }) }, 'c', 0);
     return answer!.blocks;
   }
 
@@ -202,7 +203,7 @@ describe('what a record shows', () => {
       { id: 's:user', role: 'user', timestamp: 20, content: '再问' },
       { id: 'r:assistant#b9', timestamp: 21, event_type: 'chat.file', files: [{ name: 'b' }] },
     ].reverse();
-    const read = await readMessages(async () => ({ messages }), 'c', 0);
+    const read = await readMessages({ request: async () => ({ messages }) }, 'c', 0);
     expect(read.at(-1)).toMatchObject({ id: 's:assistant', blocks: [{ type: 'file', name: 'b' }] });
   });
 });

@@ -1,12 +1,12 @@
 import type { ChatMessage, HistoryPage } from '#shared/chat';
 import { errorCode, errorMessage } from '#shared/errors';
 import { FrameworkError } from '../errors.ts';
+import type { RezuveVovizClient } from './client.ts';
 import { isFields, textOf, type Fields } from './frames.ts';
 import { historyMessages } from './history-messages.ts';
 import { recordTime } from './history-turns.ts';
 
-/** Asks the agent; answers the result of its reply or fails with the agent's reason. */
-export type AgentRequest = (method: string, params: Fields, timeoutMs?: number) => Promise<Fields>;
+type Client = Pick<RezuveVovizClient, 'request'>;
 
 const PAGE_RECORDS = 200;
 /** How much more is read at a time to find the question that a page's oldest turn began with. */
@@ -21,38 +21,38 @@ interface RecordPage {
 
 /** The messages of a conversation, oldest first; a limit of 0 or less reads them all. */
 export async function readMessages(
-  request: AgentRequest,
+  client: Client,
   conversationId: string,
   limit: number,
 ): Promise<ChatMessage[]> {
   const records =
     limit > 0
-      ? await readPagedHistory(request, conversationId, limit)
-      : await readCursorHistory(request, conversationId);
+      ? await readPagedHistory(client, conversationId, limit)
+      : await readCursorHistory(client, conversationId);
   return historyMessages(conversationId, oldestFirst(records));
 }
 
 /** One page for scrolling back. It always begins with a question: no turn is cut in two. */
 export async function readHistoryPage(
-  request: AgentRequest,
+  client: Client,
   conversationId: string,
   { cursor, limit }: { cursor: string | null; limit: number },
 ): Promise<HistoryPage> {
   let page: RecordPage;
   try {
-    page = await readRecordPage(request, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
+    page = await readRecordPage(client, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
   } catch (error) {
     if (cursor !== null || !isCursorProtocolUnavailable(error)) throw error;
-    return { messages: await readMessages(request, conversationId, Infinity), nextCursor: null, hasMore: false };
+    return { messages: await readMessages(client, conversationId, Infinity), nextCursor: null, hasMore: false };
   }
   const { records } = page;
   while (page.nextCursor !== null && records.at(-1)?.role !== 'user') {
     const from = page.nextCursor;
-    page = await readRecordPage(request, conversationId, from, REMAINDER_RECORDS);
+    page = await readRecordPage(client, conversationId, from, REMAINDER_RECORDS);
     const question = page.records.findIndex((record) => record.role === 'user');
     const isPastIt = question >= 0 && question < page.records.length - 1;
     // Read again up to it: only then does the cursor for the next page stand at the end of a turn.
-    if (isPastIt) page = await readRecordPage(request, conversationId, from, question + 1);
+    if (isPastIt) page = await readRecordPage(client, conversationId, from, question + 1);
     records.push(...page.records);
   }
   return {
@@ -62,40 +62,40 @@ export async function readHistoryPage(
   };
 }
 
-async function readCursorHistory(request: AgentRequest, conversationId: string): Promise<Fields[]> {
+async function readCursorHistory(client: Client, conversationId: string): Promise<Fields[]> {
   const records: Fields[] = [];
   let cursor: string | null = null;
   try {
     do {
-      const page: RecordPage = await readRecordPage(request, conversationId, cursor, PAGE_RECORDS);
+      const page: RecordPage = await readRecordPage(client, conversationId, cursor, PAGE_RECORDS);
       records.push(...page.records);
       cursor = page.nextCursor;
     } while (cursor !== null);
   } catch (error) {
     if (!isCursorProtocolUnavailable(error)) throw error;
-    return readPagedHistory(request, conversationId, Infinity);
+    return readPagedHistory(client, conversationId, Infinity);
   }
   return records;
 }
 
 async function readRecordPage(
-  request: AgentRequest,
+  client: Client,
   conversationId: string,
   cursor: string | null,
   limit: number,
 ): Promise<RecordPage> {
-  const result = await request('history.get', { session_id: conversationId, cursor, limit });
+  const result = await client.request('history.get', { session_id: conversationId, cursor, limit });
   const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
   return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
 }
 
 /** The older form of the protocol: pages by number, each of the standard size. */
-async function readPagedHistory(request: AgentRequest, conversationId: string, limit: number): Promise<Fields[]> {
+async function readPagedHistory(client: Client, conversationId: string, limit: number): Promise<Fields[]> {
   const records: Fields[] = [];
   for (let page = 1; page <= Math.ceil(limit / PAGE_RECORDS); page += 1) {
     let result: Fields;
     try {
-      result = await request('history.get', { session_id: conversationId, page_idx: page });
+      result = await client.request('history.get', { session_id: conversationId, page_idx: page });
     } catch (error) {
       if (page === 1 && isMissingHistory(error)) return [];
       throw error;

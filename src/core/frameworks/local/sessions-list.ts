@@ -4,8 +4,8 @@ import { readTextFile } from '#core/app';
 import { SESSION_METADATA_FILE } from '#shared/agent-files';
 import { errorCode } from '#shared/errors';
 import { FrameworkError } from '../errors.ts';
+import type { RezuveVovizClient } from './client.ts';
 import { fieldsOf, isFields, type Fields } from './frames.ts';
-import type { AgentRequest } from './history.ts';
 import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
 
 const SESSION_LIST_PAGE_SIZE = 500;
@@ -19,10 +19,13 @@ export interface SessionListPage {
 }
 
 /** All sessions as the agent lists them. */
-export function listAllSessionRows(request: AgentRequest, signal?: AbortSignal): Promise<AgentSessionRow[]> {
+export function listAllSessionRows(
+  client: Pick<RezuveVovizClient, 'request'>,
+  signal?: AbortSignal,
+): Promise<AgentSessionRow[]> {
   return fetchAllSessionListRows(async (page) => {
     if (signal?.aborted) throw new FrameworkError('会话列表读取已取消', 'CANCELLED');
-    const { sessions, total } = await request('session.list', page);
+    const { sessions, total } = await client.request('session.list', page);
     return { sessions, total };
   });
 }

@@ -12,8 +12,7 @@ let ended: string[];
 
 function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
   return new LocalSessions({
-    request: (...args) => agent.client.request(...args),
-    isConnected: () => agent.client.isConnected(),
+    client: agent.client,
     sessionsDir: agent.sessionsDir,
     endTurns: (id) => ended.push(id),
     ...changes,
@@ -54,8 +53,11 @@ describe('the conversations', () => {
   it('stay in the list when the agent refuses', async () => {
     const { id } = await sessions.create({ title: '留下', devuMode: 'devu' });
     const refusing = openSessions({
-      request: (method, ...args) =>
-        method === 'session.list' ? agent.client.request(method, ...args) : Promise.resolve({ success: false, error: '忙' }),
+      client: {
+        isConnected: () => true,
+        request: async (method, params) =>
+          method === 'session.list' ? agent.client.request(method, params) : { success: false, error: '忙' },
+      },
     });
     await expect(refusing.delete(id)).rejects.toThrow('忙');
     await expect(refusing.rename(id, '新名')).rejects.toThrow('忙');

@@ -3,8 +3,8 @@ import type { Conversation } from '#shared/chat';
 import { preferConversationTitle } from '#shared/message-order';
 import type { NewConversation } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
+import type { RezuveVovizClient } from './client.ts';
 import { textOf } from './frames.ts';
-import type { AgentRequest } from './history.ts';
 import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
 import { isInternalDovrinSessionId, mapSessionRow, sanitizeDisplayTitle } from './sessions-rows.ts';
 
@@ -12,8 +12,7 @@ const CREATE_TIMEOUT_MS = 60_000;
 const DEFAULT_TITLE = '新对话';
 
 export interface LocalSessionsDeps {
-  request: AgentRequest;
-  isConnected(): boolean;
+  client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
   /** The folder in which the agent of this user keeps its sessions. */
   sessionsDir: string;
   /** Ends what runs in a conversation; called before the conversation is deleted. */
@@ -34,8 +33,10 @@ export class LocalSessions {
 
   /** Needs no running agent: the user finds the conversations while it still starts. */
   async list(signal?: AbortSignal): Promise<Conversation[]> {
-    const { request, isConnected, sessionsDir } = this.#deps;
-    const rows = isConnected() ? await listAllSessionRows(request, signal) : await readSessionRowsFromDisk(sessionsDir);
+    const { client, sessionsDir } = this.#deps;
+    const rows = client.isConnected()
+      ? await listAllSessionRows(client, signal)
+      : await readSessionRowsFromDisk(sessionsDir);
     return rows
       .filter((row) => !this.#deleted.has(row.session_id))
       .map(mapSessionRow)
@@ -57,7 +58,7 @@ export class LocalSessions {
   }
 
   async rename(conversationId: string, title: string): Promise<void> {
-    const { success, error } = await this.#deps.request('session.rename', { session_id: conversationId, title });
+    const { success, error } = await this.#deps.client.request('session.rename', { session_id: conversationId, title });
     if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
     this.#rememberSessionTitle(conversationId, title);
   }
@@ -67,7 +68,7 @@ export class LocalSessions {
     this.#deleted.add(conversationId);
     this.#deps.endTurns(conversationId);
     try {
-      const { success, error } = await this.#deps.request('session.delete', { session_id: conversationId });
+      const { success, error } = await this.#deps.client.request('session.delete', { session_id: conversationId });
       if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
     } catch (error) {
       this.#deleted.delete(conversationId);
@@ -86,7 +87,7 @@ export class LocalSessions {
 
   async #createDesktopSession(title: string, devuMode: string): Promise<string> {
     const params = { channel_id: 'desktop', title, create_token: randomUUID(), devu_mode: devuMode };
-    const id = textOf((await this.#deps.request('session.create', params, CREATE_TIMEOUT_MS)).session_id);
+    const id = textOf((await this.#deps.client.request('session.create', params, CREATE_TIMEOUT_MS)).session_id);
     if (!id) throw new FrameworkError('session.create 未返回 session_id', 'RPC_FAILED');
     this.#rememberSessionTitle(id, title);
     return id;
