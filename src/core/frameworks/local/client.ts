@@ -60,8 +60,12 @@ export class RezuveVovizClient {
     return this.#transport.endpoint;
   }
 
+  isConnected(): boolean {
+    return this.#connected && this.#transport.isAcknowledged();
+  }
+
   async connect(): Promise<void> {
-    if (this.#connected && this.#transport.isAcknowledged()) return;
+    if (this.isConnected()) return;
     this.#connecting ??= this.#handshake().finally(() => {
       this.#connecting = undefined;
     });

@@ -21,6 +21,7 @@ export interface E2aResponseFrame {
   requestId: string;
   sequence?: number;
   isFinal: boolean;
+  status?: string;
   eventType?: string;
   /** The data of an event. */
   data: Fields;
@@ -77,6 +78,7 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     requestId,
     sequence: numberOf(frame.sequence),
     isFinal: frame.is_final === true,
+    status: textOf(frame.status),
     eventType: textOf(body.event_type) ?? textOf(payload.event_type),
     data: isFields(body.delta) ? body.delta : payload,
     result: fieldsOf(body.result),
