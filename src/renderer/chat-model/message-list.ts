@@ -21,9 +21,8 @@ export function mergeConversationMessages(
   for (const message of foldAssistantMessagesById(stored)) {
     const known = merged.get(message.id);
     if (message.role === 'assistant' && snapshotIds.has(baseMessageId(message.id))) continue;
-    if (!known) merged.set(message.id, message);
-    else if (cutIds.has(message.id)) merged.set(message.id, combineAssistantMessages(known, message));
-    else if (!sameMessage(known, message)) merged.set(message.id, message);
+    const renewed = known && cutIds.has(message.id) ? combineAssistantMessages(known, message) : message;
+    if (!known || !sameMessage(known, renewed)) merged.set(message.id, renewed);
   }
   return sortMessagesKeepingRunPairs([...merged.values()]);
 }

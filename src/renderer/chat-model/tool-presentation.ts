@@ -60,8 +60,8 @@ const TOOL_CLASSES: ToolClass[] = [
     label: '读取文件',
     names: ['read', 'view', 'cat'],
     parts: [
-      ...['read_file', 'read_pdf', 'view_file', 'open_file', 'load_file', 'read_text', 'view_image', 'inspect_image'],
-      ...['open_image', 'visual_question', 'image_reading'],
+      'read_file', 'read_pdf', 'read_text', 'view_file', 'open_file', 'load_file',
+      'view_image', 'inspect_image', 'open_image', 'visual_question', 'image_reading',
     ],
   },
   { kind: 'web', label: '网页搜索', parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'] },

@@ -1,0 +1,115 @@
+import { describe, expect, it, test } from 'vitest';
+import type { ChatBlock, ChatMessage } from '#shared/chat';
+import {
+  conversationMessagesUnchanged,
+  mergeConversationMessages,
+  resolvePreviousRunSnapshot,
+  upsertAssistantInConversation,
+} from './message-list.ts';
+import type { ChatRun } from './run.ts';
+
+let clock = 0;
+
+function message(id: string, content: string | ChatBlock[], marks: Partial<ChatMessage> = {}): ChatMessage {
+  return {
+    id,
+    conversationId: 'c1',
+    role: id.endsWith(':user') ? 'user' : 'assistant',
+    blocks: typeof content === 'string' ? [{ type: 'text', text: content }] : content,
+    createdAt: ++clock,
+    ...marks,
+  };
+}
+
+const ids = (messages: ChatMessage[]) => messages.map(({ id }) => id);
+const texts = (messages: ChatMessage[]) =>
+  messages.flatMap(({ blocks }) => blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])));
+
+describe('stored messages laid over those of the window', () => {
+  it('keeps what did not change, takes what is new and loses nothing', () => {
+    const local = [message('a:user', '一'), message('a:assistant', '答一'), message('b:user', '二')];
+    const answer = message('b:assistant', '答二');
+    const merged = mergeConversationMessages(local, [...structuredClone(local.slice(1)), answer]);
+    expect(merged).toEqual([...local, answer]);
+    expect(merged.slice(0, 3).every((kept, index) => kept === local[index])).toBe(true);
+  });
+
+  it('puts both halves of an answer together that a page boundary cut', () => {
+    const question = message('a:user', '一');
+    const older = message('a:assistant', [
+      { type: 'text', text: '我来看' },
+      { type: 'tool_use', toolName: 'read_file', toolCallId: 't' },
+    ]);
+    const newer = message('a:assistant', [
+      { type: 'tool_result', toolOutput: '内容', toolCallId: 't' },
+      { type: 'text', text: '看完了' },
+    ]);
+    const next = message('b:user', '二');
+    const whole = mergeConversationMessages([newer, next], [question, older]);
+    expect(ids(whole)).toEqual(['a:user', 'a:assistant', 'b:user']);
+    expect(whole[1]!.blocks).toEqual([...older.blocks, ...newer.blocks]);
+    expect(mergeConversationMessages(whole, [newer, next])).toEqual(whole);
+    expect(mergeConversationMessages([], [question, older, newer, next])).toEqual(whole);
+  });
+
+  test('a snapshot stays until its whole answer is stored', () => {
+    const question = message('a:user', '一');
+    const file: ChatBlock = { type: 'file', url: '/w/表.xlsx' };
+    const snapshot = message('a:assistant', [{ type: 'text', text: '答' }, file], { transient: true });
+    const local = [question, snapshot];
+    const parts = [message('a:assistant#b1', '答'), message('a:assistant#b2', [file])];
+    const open = parts.map((part) => ({ ...part, historyOpen: true as const }));
+
+    expect(mergeConversationMessages(local, [question])).toEqual(local);
+    expect(mergeConversationMessages(local, parts)).toEqual(local);
+    expect(mergeConversationMessages(local, [question, ...open])).toEqual(local);
+    expect(mergeConversationMessages(local, [question, parts[0]!])).toEqual(local);
+    expect(mergeConversationMessages(local, [question, ...parts])).toEqual([question, ...parts]);
+  });
+});
+
+test('an answer stands behind its question and replaces its parts', () => {
+  const list = [
+    message('a:user', '一'),
+    message('a:assistant#b1', '半'),
+    message('a:assistant#b2', '句'),
+    message('b:user', '二'),
+  ];
+  const answer = message('a:assistant', '整句');
+  expect(texts(upsertAssistantInConversation(list, answer))).toEqual(['一', '整句', '二']);
+  const last = message('b:assistant', '答二');
+  expect(upsertAssistantInConversation(list, last).at(-1)).toBe(last);
+});
+
+const endedRun: ChatRun = {
+  conversationId: 'c1',
+  runId: 'a',
+  userMessageId: 'a:user',
+  userText: '一',
+  status: 'completed',
+  startedAt: 1,
+  endedAt: 2,
+  thinking: '',
+  output: '答',
+  tools: [],
+  files: [],
+};
+
+test('the answer of a run is taken once', () => {
+  const question = message('a:user', '一');
+  expect(resolvePreviousRunSnapshot(endedRun, [question])).toMatchObject({ id: 'a:assistant', transient: true });
+  expect(resolvePreviousRunSnapshot(endedRun, [question, message('a:assistant', '答')])).toBeUndefined();
+  expect(resolvePreviousRunSnapshot({ ...endedRun, status: 'running' }, [question])).toBeUndefined();
+  const joined: ChatRun = { ...endedRun, joinedMidway: true };
+  const opened = message('a:assistant#b1', '开头', { historyOpen: true });
+  expect(resolvePreviousRunSnapshot(joined, [question, opened])).toBeUndefined();
+});
+
+test.each<[string, ChatMessage, boolean]>([
+  ['the same content', { ...message('a:assistant', '答'), createdAt: 0 }, true],
+  ['another text', message('a:assistant', '答。'), false],
+  ['a further block', message('a:assistant', [{ type: 'text', text: '答' }, { type: 'file', url: '/a' }]), false],
+  ['a mark of its end', message('a:assistant', '答', { historyAborted: true }), false],
+])('%s tells whether a refresh brought anything', (_, next, unchanged) => {
+  expect(conversationMessagesUnchanged([message('a:assistant', '答')], [next])).toBe(unchanged);
+});

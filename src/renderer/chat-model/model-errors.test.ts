@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { extractErrorCode, friendlyModelError, friendlyModelWarning, resolveErrorInfo } from './model-errors.ts';
+
+const unknownWarning = '处理失败，请稍后重试';
+
+test.each([
+  ['model gateway is busy', '模型服务当前使用人数较多，请稍后重试'],
+  ['Error: rate-limit reached', '模型服务繁忙，请稍后重试'],
+  ['HTTP 429', '模型服务繁忙，请稍后重试'],
+  ['\u26A0\uFE0F 401 Unauthorized', '模型服务鉴权失败，请检查设置中的模型凭据'],
+  ["This model's maximum context is 8k", '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）'],
+  ['连接超时', '模型服务连接失败，请检查网络或代理'],
+  ['Request timeout', '模型响应超时，请稍后重试'],
+  ['[182601] search backend down', '联网搜索失败'],
+  ['磁盘已满，共 150000 个文件未写入', '磁盘已满，共 150000 个文件未写入'],
+])('%s reads "%s"', (raw, expected) => {
+  expect(friendlyModelError(raw)).toBe(expected);
+  expect(friendlyModelWarning(new Error(raw))).toBe(expected);
+});
+
+test('a text that says nothing to the user still leads to its cause', () => {
+  expect(friendlyModelError('id 14290 not found')).toBe('处理失败：id 14290 not found');
+  expect(friendlyModelWarning('id 14290 not found')).toBe(unknownWarning);
+  expect(friendlyModelError(undefined)).toBe(unknownWarning);
+});
+
+test.each([
+  ['[181004] bad value', 181004],
+  ['error code: 182012', 182012],
+  ['181004: bad value', 181004],
+  ['wrote 150000 lines', undefined],
+])('the code of "%s"', (text, code) => {
+  expect(extractErrorCode(text)).toBe(code);
+});
+
+test.each([
+  [{ error: ' 坏了 ', errorCode: 'X' }, '坏了'],
+  [{ errorCode: 'X', errorMessage: 'broken' }, '[X] broken'],
+  [{ errorCode: 'X' }, '[X]'],
+  [{}, ''],
+])('a report of %o says "%s"', (fields, expected) => {
+  expect(resolveErrorInfo({ status: 'error', ...fields })).toBe(expected);
+  expect(resolveErrorInfo({ status: 'completed', ...fields })).toBe('');
+});

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '#shared/chat';
+import { reconcileRunWithHistory, RUN_STREAM_FRESH_MS } from './run-history.ts';
+import type { ChatRun } from './run.ts';
+
+const startedAt = 1_000_000;
+const silent = startedAt + RUN_STREAM_FRESH_MS;
+
+const run: ChatRun = {
+  conversationId: 'c1',
+  runId: 'r1',
+  userMessageId: 'r1:user',
+  userText: '问',
+  status: 'running',
+  startedAt,
+  thinking: '',
+  output: '前半',
+  tools: [{ id: 't', name: 'run_command', status: 'running', startedAt, updatedAt: startedAt }],
+  files: [],
+};
+
+const stored = (id: string, text: string, marks: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  conversationId: 'c1',
+  role: id.endsWith(':user') ? 'user' : 'assistant',
+  blocks: [{ type: 'text', text }],
+  createdAt: startedAt + 500,
+  ...marks,
+});
+const question = stored('r1:user', '问');
+
+test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
+  [
+    'the stored answer ends it',
+    [question, stored('r1:assistant#b1', '前半'), stored('r1:assistant#b2', '后半')],
+    {},
+    { status: 'completed', output: '前半\n\n后半', endedAt: startedAt + 500, tools: [{ status: 'completed' }] },
+  ],
+  [
+    'a stop that was asked for counts',
+    [question, stored('r1:assistant', '半句')],
+    { status: 'stopping' },
+    { status: 'aborted', userStopped: true, tools: [{ status: 'failed' }] },
+  ],
+  [
+    'a stored stop counts',
+    [question, stored('r1:assistant', '半句', { historyAborted: true })],
+    {},
+    { status: 'aborted', userStopped: true },
+  ],
+  [
+    'a stored failure fails it',
+    [question, stored('r1:assistant', '前半'), stored('r1:assistant#b2', '\u26A0\uFE0F 余额不足', { historyError: true })],
+    {},
+    { status: 'error', error: '余额不足' },
+  ],
+  [
+    'a failure without words gets some',
+    [question, stored('r1:assistant', '\u26A0\uFE0F', { historyError: true })],
+    {},
+    { status: 'error', error: '模型调用失败' },
+  ],
+  [
+    'an answer under another id is known by its place and time',
+    [question, stored('other', '答', { createdAt: startedAt - 2000 })],
+    {},
+    { status: 'completed', output: '答' },
+  ],
+])('%s', (_, messages, fields, expected) => {
+  expect(reconcileRunWithHistory({ ...run, ...fields }, messages, silent)).toMatchObject(expected);
+});
+
+const answered = [question, stored('r1:assistant', '答')];
+
+test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
+  ['is still heard of', answered, { lastEventAt: startedAt + 1 }, silent],
+  ['has ended', answered, { status: 'completed' }, silent],
+  ['waits for the user', answered, { hitlResuming: true }, silent],
+  ['is at work on an open answer', [question, stored('r1:assistant', '答', { historyOpen: true })], {}, silent],
+  ['has only an older answer', [question, stored('other', '答', { createdAt: startedAt - 2001 })], {}, silent],
+  ['has only its own snapshot', [question, stored('r1:assistant', '答', { transient: true })], {}, silent],
+])('a run that %s is left alone', (_, messages, fields, now) => {
+  const given = { ...run, ...fields };
+  expect(reconcileRunWithHistory(given, messages, now)).toBe(given);
+});

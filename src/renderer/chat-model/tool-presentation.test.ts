@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { classifyTool, formatToolPreview, getToolPresentation } from './tool-presentation.ts';
+
+test.each([
+  ['ask_user', 'general', '询问你'],
+  ['run_command', 'command', '运行命令'],
+  ['download_report', 'download', '下载文件'],
+  ['upload_download_file', 'download', '发送文件'],
+  ['create_image', 'image', '生成图片'],
+  ['multiEdit', 'file-edit', '编辑文件'],
+  ['files__writeFile', 'file-create', '文件创建'],
+  ['list_directory', 'file-search', '查找文件'],
+  ['view_image', 'file-read', '读取文件'],
+  ['cron_search', 'web', '网页搜索'],
+  ['cron_list', 'general', '定时任务'],
+  ['update_todos', 'general', '调用工具'],
+])('%s is %s, "%s"', (name, kind, label) => {
+  expect(classifyTool(name)).toEqual({ kind, label });
+});
+
+test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
+  [
+    'its main argument apart from the others',
+    { name: 'write_file', input: { path: 'a.txt', content: 'x' } },
+    { kind: 'file-create', label: '文件创建', primary: { label: '文件路径', value: 'a.txt' }, additionalInput: { content: 'x' } },
+  ],
+  [
+    'a plain text as the argument',
+    { name: 'bash', input: 'ls -l', displayName: ' 看看文件 ' },
+    { kind: 'command', label: '看看文件', primary: { label: '命令', value: 'ls -l' } },
+  ],
+  [
+    'its technical name for want of an argument',
+    { name: 'update_todos', input: { todos: [] } },
+    { kind: 'general', label: '调用工具', primary: { label: '工具名称', value: 'update_todos' }, additionalInput: { todos: [] } },
+  ],
+  ['nothing of a question', { name: 'ask_user', input: { a: 1 }, displayName: 'x' }, { kind: 'general', label: '询问你' }],
+])('a call shows %s', (_, tool, expected) => {
+  expect(getToolPresentation(tool)).toEqual(expected);
+});
+
+test('previews are bounded', () => {
+  expect(formatToolPreview('x'.repeat(8001))).toEqual({ text: 'x'.repeat(8000), truncated: true });
+  expect(formatToolPreview({ a: 1 })).toEqual({ text: '{\n  "a": 1\n}', truncated: false });
+  expect(formatToolPreview(null).text).toBe('');
+  const circular: { self?: object } = {};
+  circular.self = circular;
+  expect(formatToolPreview(circular).text).toBe('[object Object]');
+});

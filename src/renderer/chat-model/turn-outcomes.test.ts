@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { assignTurnRunOutcomes, type OutcomeTurn } from './outcome-matching.ts';
+import { createTurnOutcomeLedger, SESSION_RUN_OUTCOME_KEY, type ChatRunOutcome } from './turn-outcomes.ts';
+
+const row = (fields: Partial<ChatRunOutcome> = {}): ChatRunOutcome => ({
+  conversationId: 'c',
+  userMessageId: 'r1:user',
+  userCreatedAt: 1_000_000,
+  userText: '整理',
+  status: 'aborted',
+  startedAt: 1_000_000,
+  endedAt: 1_005_000,
+  ...fields,
+});
+
+function setUp(text?: string) {
+  const values = new Map(text === undefined ? [] : [[SESSION_RUN_OUTCOME_KEY, text]]);
+  const storage = {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => void values.set(key, value),
+  };
+  return { ledger: createTurnOutcomeLedger(storage), reopen: () => createTurnOutcomeLedger(storage) };
+}
+
+test('what history will not tell is kept over a restart', () => {
+  const { ledger, reopen } = setUp();
+  ledger.recordTurnRunOutcome(row({ riskRejected: true }));
+  ledger.recordTurnRunOutcome(row({ status: 'error', error: '坏了' }));
+  ledger.recordTurnRunOutcome(row({ status: 'completed', noResponse: true }));
+  ledger.recordTurnRunOutcome(row({ userMessageId: 'r2:user', userText: '好', status: 'completed' }));
+  expect(reopen().readConversationRunOutcomes('c')).toEqual([row({ status: 'error', error: '坏了', riskRejected: true })]);
+  ledger.clearTurnRunOutcome(row({ userMessageId: '', startedAt: 1_002_000 }));
+  expect(reopen().readConversationRunOutcomes('c')).toEqual([]);
+});
+
+test('a conversation keeps its latest forty', () => {
+  const { ledger } = setUp();
+  ledger.recordTurnRunOutcome(row({ conversationId: 'other' }));
+  for (let turn = 0; turn <= 40; turn++) {
+    ledger.recordTurnRunOutcome(row({ userMessageId: `r${turn}:user`, userText: `第${turn}` }));
+  }
+  expect(ledger.readConversationRunOutcomes('c').map(({ userText }) => userText)).toHaveLength(40);
+  expect(ledger.readConversationRunOutcomes('c')[0]!.userText).toBe('第1');
+  ledger.clearConversationRunOutcomes('c');
+  expect(ledger.readConversationRunOutcomes('c')).toEqual([]);
+  expect(ledger.readConversationRunOutcomes('other')).toHaveLength(1);
+});
+
+test.each([
+  ['damaged text', '{"c":[', 0],
+  ['a list', '[]', 0],
+  ['rows that lack a time or ended in no known way', JSON.stringify({ c: [row({ endedAt: 0 }), { ...row(), status: 'running' }, null] }), 0],
+  ['one good row among them', JSON.stringify({ c: [7, row()] }), 1],
+])('%s in the storage does no harm', (_, text, count) => {
+  expect(setUp(text).ledger.readConversationRunOutcomes('c')).toHaveLength(count);
+});
+
+const turn = (fields: Partial<OutcomeTurn> = {}): OutcomeTurn => ({
+  userId: 'x:user',
+  userCreatedAt: 1_000_000,
+  userText: '整理',
+  hasResponse: false,
+  ...fields,
+});
+
+test.each<[string, ChatRunOutcome[], OutcomeTurn[], (number | undefined)[]]>([
+  ['the id decides', [row()], [turn(), turn({ userId: 'r1:user', userCreatedAt: 1_009_000 })], [undefined, 0]],
+  ['then text and time', [row()], [turn({ userText: '别的' }), turn({ userCreatedAt: 1_009_000 })], [undefined, 0]],
+  ['the nearer of two equals', [row()], [turn({ userCreatedAt: 1_009_000 }), turn({ userCreatedAt: 1_001_000 })], [undefined, 0]],
+  ['no turn has two', [row(), row({ userMessageId: 'r2:user' })], [turn()], [0]],
+  ['a single one left goes to the open last turn', [row()], [turn({ userText: '别的', userCreatedAt: 1_060_000 })], [0]],
+  ['but not to an answered one', [row()], [turn({ userText: '别的', userCreatedAt: 1_060_000, hasResponse: true })], [undefined]],
+  ['nor to a later one', [row()], [turn({ userText: '别的', userCreatedAt: 9_000_000 })], [undefined]],
+  [
+    'nor one of two',
+    [row({ userText: '甲' }), row({ userText: '乙' })],
+    [turn({ userText: '别的', userCreatedAt: 1_060_000 })],
+    [undefined],
+  ],
+])('rows find their turns: %s', (_, rows, turns, expected) => {
+  expect(assignTurnRunOutcomes(rows, turns)).toEqual(expected.map((index) => (index === undefined ? undefined : rows[index])));
+});
