@@ -40,7 +40,7 @@ const context = (): ToolContext => ({
     })),
 });
 
-async function useTool({ function: { name, arguments: args } }: ModelToolCall): Promise<string> {
+async function callTool({ function: { name, arguments: args } }: ModelToolCall): Promise<string> {
   try {
     return (await TOOLS[name]!.run(JSON.parse(args) as Record<string, unknown>, context())).output;
   } catch (error) {
@@ -56,6 +56,7 @@ async function runTurn(question: string): Promise<{ said: string; thought: strin
     const calls = await askModel({
       settings: { apiBase, modelName: 'Auto-Model', headers: {} },
       proxyKey: 'any',
+      sessionId: 'conversation',
       messages,
       tools: TOOL_SCHEMAS,
       signal: new AbortController().signal,
@@ -66,7 +67,7 @@ async function runTurn(question: string): Promise<{ said: string; thought: strin
     messages.push({ role: 'assistant', content: '', tool_calls: calls });
     for (const call of calls) {
       turn.used.push(call.function.name);
-      messages.push({ role: 'tool', tool_call_id: call.id, content: await useTool(call) });
+      messages.push({ role: 'tool', tool_call_id: call.id, content: await callTool(call) });
     }
   }
 }
@@ -100,7 +101,7 @@ test('writes the file that was asked for, and says so when it could not', async 
   expect((await runTurn('写文件 笔记.txt/里面.md')).said).toContain('文件没有写成');
 });
 
-const post = (question: string, body: object = {}, headers: Record<string, string> = { businessCredential: 'ticket' }) =>
+const post = (question: string, body = {}, headers: Record<string, string> = { authorization: 'Bearer sk-1' }) =>
   fetch(`${apiBase}/chat/completions`, {
     method: 'POST',
     headers,

@@ -35,7 +35,7 @@ const KNOBS: Record<PermissionProfile, PermissionKnobs> = {
   },
 };
 
-export function normalizePermissionProfile(profile: unknown): PermissionProfile {
+function normalizePermissionProfile(profile: unknown): PermissionProfile {
   return isPermissionProfile(profile) ? profile : 'auto_approve';
 }
 

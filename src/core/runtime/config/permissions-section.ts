@@ -10,17 +10,13 @@ interface Section {
   end: number;
 }
 
-function sectionFrom(text: string, header: RegExp): Section | undefined {
+/** A top-level key with its block, up to the next top-level key. */
+function findTopLevelSection(text: string, header: RegExp): Section | undefined {
   const found = header.exec(text);
   if (!found) return undefined;
   const bodyStart = found.index + found[0].length;
   const next = /^[A-Za-z_]\w*:/m.exec(text.slice(bodyStart));
   return { start: found.index, end: next ? bodyStart + next.index : text.length };
-}
-
-/** A top-level key with its block, up to the next top-level key. */
-export function findTopLevelSection(text: string, name: string): Section | undefined {
-  return sectionFrom(text, new RegExp(`^${name}:[ \\t]*(?:#.*)?$`, 'm'));
 }
 
 /** Sets the first line that has the key at this depth and one of the known values; any other is left alone. */
@@ -42,13 +38,13 @@ const FILE_GUARD = new RegExp(
   'm',
 );
 
-export function patchFileGuardDefaults(section: string, level: string): string {
+function patchFileGuardDefaults(section: string, level: string): string {
   return section.replace(FILE_GUARD, (block) =>
     setKey(setKey(block, 6, 'read', LEVELS, level), 6, 'write', LEVELS, level),
   );
 }
 
-export function applyPermissionsKnobs(section: string, knobs: PermissionKnobs): string {
+function applyPermissionsKnobs(section: string, knobs: PermissionKnobs): string {
   let patched = setKey(section, 2, 'enabled', BOOLEANS, String(knobs.enabled));
   patched = setKey(patched, 2, 'permission_mode', 'normal|strict', knobs.permissionMode);
   patched = setKey(patched, 4, 'bash', LEVELS, knobs.bashLevel);
@@ -78,13 +74,13 @@ function renderPermissions(knobs: PermissionKnobs): string {
 
 /** Gives back the same text when the permissions hold already. */
 export function upsertPermissionsForProfile(text: string, knobs: PermissionKnobs): string {
-  const section = findTopLevelSection(text, 'permissions');
+  const section = findTopLevelSection(text, /^permissions:[ \t]*(?:#.*)?$/m);
   if (section) {
     const patched = applyPermissionsKnobs(text.slice(section.start, section.end), knobs);
     return text.slice(0, section.start) + patched + text.slice(section.end);
   }
   // A value on the key's own line: a second key of this name would make the whole file unreadable.
-  const inline = sectionFrom(text, /^permissions:/m);
+  const inline = findTopLevelSection(text, /^permissions:/m);
   if (inline) return text.slice(0, inline.start) + renderPermissions(knobs) + text.slice(inline.end);
 
   const before = text.trimEnd();

@@ -17,7 +17,10 @@ async function resultOf(operation: Promise<unknown>): Promise<Result> {
 
 export function createModelsHandlers(catalogs: ModelCatalogs): AreaHandlers<'models'> {
   return {
-    list: () => catalogs.getModelCatalog().models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details })),
+    list() {
+      const { models } = catalogs.getModelCatalog();
+      return models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details }));
+    },
     getDefault: () => catalogs.getModelCatalog().defaultModel,
     setCatalog: (models, defaultModel) => resultOf(catalogs.setModelCatalog(models, defaultModel)),
   };

@@ -91,8 +91,9 @@ test('what the cloud offers replaces the catalogue', async () => {
   const offer = (...models: object[]) => catalogs.applyRemoteModelCatalog(models);
   const auto = { name: 'Auto', value: 'Auto-Model' };
 
-  const first = await offer({ ...named('mine'), gray: true }, named('a'), named('a b'), auto, { ...named('a'), rate: 1 });
-  expect(first).toEqual({ models: [{ ...named('mine'), gray: true }, named('a'), auto], defaultModel: 'Auto-Model' });
+  const mine = { ...named('mine'), gray: true };
+  const first = await offer(mine, named('a'), named('a b'), auto, { ...named('a'), rate: 1 });
+  expect(first).toEqual({ models: [mine, named('a'), auto], defaultModel: 'Auto-Model' });
   expect((await offer(named('a'), auto)).defaultModel).toBe('Auto-Model');
   expect((await offer({ ...auto, gray: true }, named('a'))).defaultModel).toBe('a');
 

@@ -65,7 +65,7 @@ test('keeps key and headers out of the file, and the key until it is emptied', a
   const settings = await open();
   await settings.setModelProxyConfig({ ...PUBLIC, customHeaders: '{" accept ":"a","Accept":"b","X-Key":1,"":2}' });
   const customHeaders = '{"Accept":"b","X-Key":"1"}';
-  const saved = { apiBase: 'https://api.example/v1', modelName: 'm', provider: 'OpenAI', customHeaders, apiKey: 'sk-1' };
+  const saved = { ...PUBLIC, provider: 'OpenAI', customHeaders, apiKey: 'sk-1' };
   expect((await open()).getModelProxyConfig()).toEqual(saved);
   expect(await readFile(file, 'utf8')).not.toMatch(/sk-1|X-Key/);
 
@@ -91,11 +91,17 @@ test('moves the secrets of an older file into the secure store', async () => {
   expect((await open()).getModelProxyConfig().apiKey).toBe('sk-old');
 });
 
+test('an older file with unusable values does not stand in the way', async () => {
+  await writeFile(file, JSON.stringify({ apiBase: 'nowhere', modelName: 'm', customHeaders: '{"Cookie":"a"}' }));
+  expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
+});
+
 test('without a choice of the user, the gateway follows the zone; a damaged file reads as no choice', async () => {
   await writeFile(file, '{"apiBase":');
   const settings = await open();
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model' });
   await settings.setModelProxyConfig({ ...LOCAL, apiBase: GATEWAY });
+  expect(JSON.parse(await readFile(file, 'utf8')).apiBase).toBe('');
   zone = 'green';
   expect(settings.getModelProxyConfig().apiBase).toBe('https://green.example/v1');
 });

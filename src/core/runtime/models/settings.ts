@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/app';
 import { SerialQueue } from '#shared/async';
+import { errorMessage } from '#shared/errors';
 import type { ModelConfigInput } from '#shared/runtime';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
@@ -14,6 +15,7 @@ const MAX_API_KEY_LENGTH = 1024;
 
 /** The model service behind the local model proxy. */
 export interface ModelProxyConfig {
+  /** Stored as empty while it is the cloud's own, whose address may change. */
   apiBase: string;
   modelName: string;
   provider: string;
@@ -32,12 +34,16 @@ export interface ModelProxySettingsDeps {
   log: Log;
 }
 
+function isApiBase(text: string): boolean {
+  return API_BASE.test(text) && URL.canParse(text);
+}
+
 function parseStored(value: unknown): ModelProxyConfig | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const record = value as Record<string, unknown>;
   const text = (field: string) => (typeof record[field] === 'string' ? record[field].trim() : '');
   return {
-    apiBase: text('apiBase'),
+    apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
     modelName: text('modelName'),
     provider: text('provider'),
     customHeaders: text('customHeaders'),
@@ -68,8 +74,18 @@ export class ModelProxySettings {
       await this.#save({
         ...file,
         apiKey: apiKey || file.apiKey,
-        customHeaders: customHeaders || normalizeCustomHeaders(file.customHeaders),
+        customHeaders: customHeaders || this.#takeOverHeaders(file.customHeaders),
       });
+    }
+  }
+
+  /** Older installations stored them unchecked; a bad one would make every model call fail. */
+  #takeOverHeaders(stored: string): string {
+    try {
+      return normalizeCustomHeaders(stored);
+    } catch (error) {
+      this.#deps.log.warn(`[model-proxy] 已忽略无效的自定义 Header: ${errorMessage(error)}`);
+      return '';
     }
   }
 
@@ -77,7 +93,7 @@ export class ModelProxySettings {
     const { gateways } = this.#deps;
     const { apiBase, modelName, provider, ...rest } = this.#stored;
     return {
-      // A default that was written once follows the access zone.
+      // A default that an older file names follows the access zone as well.
       apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
       modelName: modelName || DEFAULT_MODEL_NAME,
       provider: provider || 'OpenAI',
@@ -106,16 +122,19 @@ export class ModelProxySettings {
     const apiBase = input.apiBase.trim();
     const modelName = input.modelName.trim();
     const apiKey = input.apiKey?.trim() ?? this.#stored.apiKey;
-    if (!API_BASE.test(apiBase) || !URL.canParse(apiBase)) {
-      throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
-    }
+    if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
     if (!apiKey && !this.#deps.gateways.usesLoginCredential(apiBase)) {
       throw new Error('当前 API Base 是公网服务，必须填写 API Key');
     }
-    const customHeaders = normalizeCustomHeaders(input.customHeaders);
-    return { apiBase, modelName, provider: input.provider?.trim() ?? '', customHeaders, apiKey };
+    return {
+      apiBase: this.#deps.gateways.isDefaultBase(apiBase) ? '' : apiBase,
+      modelName,
+      provider: input.provider?.trim() ?? '',
+      customHeaders: normalizeCustomHeaders(input.customHeaders),
+      apiKey,
+    };
   }
 
   async #save(next: ModelProxyConfig): Promise<void> {
