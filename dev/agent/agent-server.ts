@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import type { AgentRecord } from '#shared/agent-record';
 import { ZarnError } from '#shared/errors';
 import type { AskUserAnswer } from '#shared/questions';
@@ -8,7 +7,7 @@ import type { Send } from './frames.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
 import { chooseFault } from './switches.ts';
-import { Turn, type TurnSurroundings } from './turn.ts';
+import { cancelled, Turn, type TurnSurroundings } from './turn.ts';
 
 const TURN_LIMIT = 8;
 const HISTORY_PAGE = 200;
@@ -39,13 +38,15 @@ export class AgentServer {
   readonly #surroundings: TurnSurroundings;
   /** The running turn of each conversation. */
   readonly #turns = new Map<string, { turn: Turn; ended: Promise<void> }>();
+  /** Requests for a turn that was not accepted yet; an interrupt takes them out. */
+  readonly #arriving = new Set<string>();
 
   readonly #methods: Record<string, (params: Params) => object | Promise<object>> = {
     initialize: () => ({ protocolVersion: '1.0' }),
     // Settings are read whenever they are needed.
     'agent.reload_config': () => ({ success: true }),
     'chat.interrupt': async (params) => {
-      await this.#stop(text(params.session_id));
+      await this.#stop(text(params.session_id), text(params.request_id));
       return { success: true };
     },
     'chat.capacity': (params) => ({
@@ -102,16 +103,18 @@ export class AgentServer {
       return;
     }
 
-    const query = text(params.query);
+    const query = typeof params.query === 'string' ? params.query : '';
     const fault = chooseFault(query);
+    this.#arriving.add(reply.requestId);
     await fault.admission();
+    if (!this.#arriving.delete(reply.requestId)) throw cancelled();
     // A new request takes the place of a question that nobody answered.
     if (this.#turns.get(sessionId)?.turn.isWaiting) await this.#stop(sessionId);
     if (this.#turns.has(sessionId)) throw new ZarnError('上一轮任务还在进行', 'SESSION_BUSY');
     if (!this.#hasRoom(sessionId)) throw new ZarnError('同时进行的任务过多，请稍后再试', 'CAPACITY');
 
     const session = this.#sessions.get(sessionId) ?? this.#createSession(sessionId, params);
-    const projectDir = text(params.project_dir) || join(session.folder, 'files');
+    const projectDir = text(params.project_dir) || session.makeFilesFolder();
     session.update({ project_dir: projectDir });
     const turn = new Turn(session, reply, this.#surroundings, {
       modelName: text(params.model_name) || undefined,
@@ -138,10 +141,13 @@ export class AgentServer {
     return session;
   }
 
-  async #stop(sessionId: string): Promise<void> {
+  /** Stops the turn of one request, or whatever runs in the conversation. */
+  async #stop(sessionId: string, requestId = ''): Promise<void> {
+    this.#arriving.delete(requestId);
     const running = this.#turns.get(sessionId);
-    running?.turn.abort();
-    await running?.ended;
+    if (!running || (requestId && !running.turn.requestIds.has(requestId))) return;
+    running.turn.abort();
+    await running.ended;
   }
 
   #hasRoom(sessionId: string): boolean {

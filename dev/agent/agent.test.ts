@@ -141,11 +141,11 @@ describe('the program', () => {
   it('brings its configuration up to date and keeps what the user has changed', async () => {
     const config = join(workspace, AGENT_CONFIG_FILE);
     expect(await readFile(config, 'utf8')).toContain('permission_mode: strict');
-    await writeFile(config, 'auto_memory_enabled: false\n');
+    await writeFile(config, 'language: zh\n');
     await writeFile(join(workspace, TEMPLATE_STAMP_FILE), 'older');
     desktop.child.kill('SIGKILL');
     desktop = await new Desktop(program, workspace).connect();
-    expect(await readFile(config, 'utf8')).toMatch(/^auto_memory_enabled: false\npermissions:/);
+    expect(await readFile(config, 'utf8')).toMatch(/^language: zh\npermissions:/);
   });
 
   it.each([
@@ -292,6 +292,15 @@ describe('faults on demand', () => {
     const refused = chat('拒收 这一轮');
     expect((await end(refused)).body.code).toBe('REFUSED');
     expect(desktop.events(refused)).toHaveLength(1);
+  });
+
+  it('never starts a turn that was stopped before it took it', async () => {
+    const late = chat('迟收 1');
+    await desktop.ask('chat.interrupt', { session_id: 's1', request_id: late });
+    const next = chat('迟答 1');
+    expect((await end(late)).body.code).toBe('cancelled');
+    await desktop.ask('chat.interrupt', { session_id: 's1', request_id: late });
+    expect((await end(next)).status).toBe('succeeded');
   });
 
   it('sends one bad frame and goes on', async () => {

@@ -33,6 +33,12 @@ export class Approvals {
   }
 
   #always(): string[] {
-    return existsSync(this.#path) ? (JSON.parse(readFileSync(this.#path, 'utf8')) as string[]) : [];
+    if (!existsSync(this.#path)) return [];
+    try {
+      return JSON.parse(readFileSync(this.#path, 'utf8')) as string[];
+    } catch {
+      // Asking once more is the safe way out of a damaged file.
+      return [];
+    }
   }
 }

@@ -75,7 +75,10 @@ export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> 
 
   const answer = new Answer(request);
   if (response.headers.get('content-type')?.includes('text/event-stream')) {
-    for await (const data of eventData(response)) if (data !== '[DONE]') answer.take(JSON.parse(data) as ModelPart);
+    for await (const data of eventData(response)) {
+      if (data === '[DONE]') answer.finish();
+      else answer.take(JSON.parse(data) as ModelPart);
+    }
   } else {
     answer.take((await response.json()) as ModelPart);
   }
@@ -99,7 +102,11 @@ class Answer {
     if (piece?.reasoning_content) this.#request.onReasoning(piece.reasoning_content);
     if (piece?.content) this.#request.onText(piece.content);
     piece?.tool_calls?.forEach((call, position) => this.#addCall(call, call.index ?? position));
-    if (choice.finish_reason) this.#finished = true;
+    if (choice.finish_reason) this.finish();
+  }
+
+  finish(): void {
+    this.#finished = true;
   }
 
   end(): ModelToolCall[] {

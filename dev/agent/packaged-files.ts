@@ -1,8 +1,6 @@
 /** What an installation ships beside the program. */
 
 export const CONFIG_TEMPLATE = `# Settings of the agent. The desktop keeps its own sections up to date.
-auto_memory_enabled: true
-
 permissions:
   enabled: true
   permission_mode: strict

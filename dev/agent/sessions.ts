@@ -39,6 +39,13 @@ export class Session {
     return this.#log;
   }
 
+  /** Where a conversation works that was given no folder. */
+  makeFilesFolder(): string {
+    const folder = join(this.folder, 'files');
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  }
+
   update(changes: Partial<SessionMetadata>): void {
     Object.assign(this.metadata, changes, { updated_at: Date.now() / 1000 });
     const path = join(this.folder, SESSION_METADATA_FILE);

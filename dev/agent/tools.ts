@@ -41,7 +41,7 @@ interface Tool {
 }
 
 const TEXT = { type: 'string' };
-const FILE_LIMIT = 200_000;
+const FILE_LIMIT = 100_000;
 const ENTRY_LIMIT = 1_000;
 
 function text(args: Arguments, name: string): string {

@@ -31,9 +31,15 @@ interface OpenQuestion {
   answer(answers: AskUserAnswer[]): void;
 }
 
+export function cancelled(): ZarnError {
+  return new ZarnError('任务已取消', 'cancelled');
+}
+
 /** One request of the user, from its first word to the end, however often it stops to ask. */
 export class Turn {
   readonly id: string;
+  /** Its first request and those that brought answers. */
+  readonly requestIds = new Set<string>();
   readonly #session: Session;
   readonly #surroundings: TurnSurroundings;
   readonly #options: TurnOptions;
@@ -45,6 +51,7 @@ export class Turn {
 
   constructor(session: Session, reply: Reply, surroundings: TurnSurroundings, options: TurnOptions) {
     this.id = reply.requestId;
+    this.requestIds.add(reply.requestId);
     this.#session = session;
     this.#reply = reply;
     this.#surroundings = surroundings;
@@ -60,7 +67,7 @@ export class Turn {
   }
 
   abort(): void {
-    this.#abort.abort(new ZarnError('任务已取消', 'cancelled'));
+    this.#abort.abort(cancelled());
   }
 
   /** Goes on with the turn on a new stream; answers whether the question was still open. */
@@ -69,6 +76,7 @@ export class Turn {
     const question = this.#question;
     this.#question = undefined;
     this.#reply = reply;
+    this.requestIds.add(reply.requestId);
     question.answer(answers);
     return true;
   }
