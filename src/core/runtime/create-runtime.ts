@@ -76,8 +76,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     platform,
     log,
     files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
-    buildSecretsFrame: (which, deviceId) =>
-      buildSecretsFramePayload(which, { secrets, pipes, deviceId, uid: loginUid.get() }),
+    buildSecretsFrame: (role, deviceId) =>
+      buildSecretsFramePayload(role, { secrets, pipes, deviceId, uid: loginUid.get() }),
     onHealthChange: deps.onHealthChange,
     onConnectionNeeded: deps.onConnectionNeeded,
   });

@@ -8,7 +8,9 @@ import { type Platform, createPlatform } from '#shell';
 import { type TestRun, layOutTestAgent, readTestRuns } from './process/test-agent.ts';
 import { RuntimeService } from './runtime-service.ts';
 
-const ENVIRONMENT = /^(REZUVEVOVIZ_|AGENT_|GATEWAY_|WEB_|PYTHON|ZARN_|.*_proxy$|.*_PROXY$|OVQ_TIMEOUT$|LC_ALL$|PATH$|TZ$|TEMP$|TMP$)/;
+/** Names that a child may find in its environment. */
+const KNOWN_NAMES =
+  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|LC_ALL|PATH|TZ|TEMP|TMP)$/i;
 
 let root: string;
 let platform: Platform;
@@ -52,7 +54,7 @@ beforeEach(async () => {
     platform,
     log: { info: note, warn: note, error: note, writeAudit: () => {} },
     files: { prepare: async () => {}, settle: (signal) => settle(signal) },
-    buildSecretsFrame: (which) => ({ which, secret: 'never-shown' }),
+    buildSecretsFrame: (role) => ({ role, secret: 'never-shown' }),
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
   });
@@ -75,9 +77,9 @@ test('a start brings up agent and gateway, and tells secrets on standard input o
 
   for (const role of ['agent', 'gateway'] as const) {
     const { args, env, firstFrame } = await started(role);
-    expect(firstFrame).toEqual({ which: role, secret: 'never-shown' });
+    expect(firstFrame).toEqual({ role, secret: 'never-shown' });
     expect(JSON.stringify({ args, env })).not.toContain('never-shown');
-    expect(Object.keys(env).filter((name) => !ENVIRONMENT.test(name))).toEqual([]);
+    expect(Object.keys(env).filter((name) => !KNOWN_NAMES.test(name))).toEqual([]);
     expect(env).not.toHaveProperty('REZUVEVOVIZ_INHERITED');
     expect(env.REZUVEVOVIZ_HOME).toBe(runtime.workspaceDir());
   }

@@ -9,7 +9,7 @@ import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayE
 import { findFreePorts } from './free-ports.ts';
 import { isFile, verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
-import { type ChildLaunch, SupervisedChild } from './supervised-child.ts';
+import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
 import { detectSystemProxy } from './system-proxy.ts';
 
 export interface ProcessRuntimeDeps {
@@ -21,7 +21,7 @@ export interface ProcessRuntimeDeps {
   log: Log;
   files: AgentFiles;
   /** What a child is told on its standard input before anything else. */
-  buildSecretsFrame(which: 'agent' | 'gateway', deviceId: string): object;
+  buildSecretsFrame(role: ChildRole, deviceId: string): object;
 }
 
 export interface ProcessRuntimeSession {
@@ -38,6 +38,8 @@ export interface DovrinProcessHealth {
   error?: string;
 }
 
+type DescribeLaunch = (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 'env' | 'stdoutMode'>;
+
 /** The agent server and the gateway of one user. */
 export class DovrinProcessRuntime {
   readonly #deps: ProcessRuntimeDeps;
@@ -50,34 +52,18 @@ export class DovrinProcessRuntime {
   #isStarting = false;
 
   constructor(deps: ProcessRuntimeDeps, session: ProcessRuntimeSession) {
-    const { resourcesDir, platform, log } = deps;
-    const { onExit } = session;
     this.#deps = deps;
     this.#session = session;
-    this.#program = platform.executable(join(resourcesDir, AGENT_PROGRAM));
-    this.#agent = new SupervisedChild({
-      name: 'AgentServer',
-      log,
-      platform,
-      onExit,
-      launch: () =>
-        this.#launch('agent', (source) => ({
-          args: ['--desktop-run-agent', '--port', String(source.ports.agent), '--desktop-secrets-stdin'],
-          env: buildAgentEnv(source),
-          stdoutMode: 'frames',
-        })),
-    });
-    this.#gateway = new SupervisedChild({
-      name: 'gateway',
-      log,
-      platform,
-      onExit,
-      launch: () =>
-        this.#launch('gateway', (source) => ({
-          args: ['--desktop-run-gateway', '--desktop-secrets-stdin'],
-          env: buildGatewayEnv(source),
-        })),
-    });
+    this.#program = deps.platform.executable(join(deps.resourcesDir, AGENT_PROGRAM));
+    this.#agent = this.#supervise('agent', (source) => ({
+      args: ['--desktop-run-agent', '--port', String(source.ports.agent), '--desktop-secrets-stdin'],
+      env: buildAgentEnv(source),
+      stdoutMode: 'frames',
+    }));
+    this.#gateway = this.#supervise('gateway', (source) => ({
+      args: ['--desktop-run-gateway', '--desktop-secrets-stdin'],
+      env: buildGatewayEnv(source),
+    }));
   }
 
   getAgentChild(): ChildProcessWithoutNullStreams | undefined {
@@ -113,7 +99,7 @@ export class DovrinProcessRuntime {
 
   /** The gateway serves the agent server and is started only beside a running one. Never fails. */
   async startGateway(): Promise<void> {
-    if (!this.#agent.ended) return;
+    if (!this.#agent.ended || this.#gateway.child) return;
     try {
       await this.#gateway.start(AbortSignal.any([this.#session.signal, this.#agent.ended]));
     } catch (error) {
@@ -130,10 +116,13 @@ export class DovrinProcessRuntime {
     await Promise.all([this.#agent.stop(), this.#gateway.stop()]);
   }
 
-  async #launch(
-    which: 'agent' | 'gateway',
-    describe: (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 'env' | 'stdoutMode'>,
-  ): Promise<ChildLaunch> {
+  #supervise(role: ChildRole, describe: DescribeLaunch): SupervisedChild {
+    const { log, platform } = this.#deps;
+    const { onExit } = this.#session;
+    return new SupervisedChild({ role, log, platform, onExit, launch: () => this.#launch(role, describe) });
+  }
+
+  async #launch(role: ChildRole, describe: DescribeLaunch): Promise<ChildLaunch> {
     const { resourcesDir, logDir, flavor, platform, log, buildSecretsFrame } = this.#deps;
     const { workspaceDir } = this.#session;
     await verifyExeIntegrity(this.#program, flavor, log);
@@ -143,7 +132,7 @@ export class DovrinProcessRuntime {
     return {
       command: this.#program,
       cwd: workspaceDir,
-      secrets: buildSecretsFrame(which, device.deviceId),
+      secrets: buildSecretsFrame(role, device.deviceId),
       ...describe({ workspaceDir, resourcesDir, logDir, ports: this.#ports, device, systemProxy }),
     };
   }

@@ -28,7 +28,7 @@ afterEach(async () => {
 function superviseScript(code: string, onExit = () => {}): SupervisedChild {
   const env = { PATH: process.env.PATH! };
   const launch = async () => ({ command: process.execPath, args: ['-e', code], env, cwd: root, secrets: {} });
-  return new SupervisedChild({ name: 'gateway', log, platform: createPlatform({ dataDir: root }), launch, onExit });
+  return new SupervisedChild({ role: 'gateway', log, platform: createPlatform({ dataDir: root }), launch, onExit });
 }
 
 test('a child that keeps exiting stays down longer each time, until it has lived for a minute', async () => {
@@ -49,8 +49,10 @@ test('a child that keeps exiting stays down longer each time, until it has lived
 });
 
 test('what a dead child had started ends with it', async () => {
-  const tool = `require('child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])`;
-  const child = superviseScript(`require('fs').writeFileSync('tool', String(${tool}.pid)); setInterval(() => {}, 1000)`);
+  const child = superviseScript(`
+    const tool = require('child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)']);
+    require('fs').writeFileSync('tool', String(tool.pid));
+  `);
   await child.start(new AbortController().signal);
   const pid = await vi.waitFor(async () => {
     const written = Number(await readFile(join(root, 'tool'), 'utf8'));
@@ -63,7 +65,7 @@ test('what a dead child had started ends with it', async () => {
 
 test('a program that cannot be started says so', async () => {
   const launch = async () => ({ command: join(root, 'missing'), args: [], env: {}, secrets: {} });
-  const child = new SupervisedChild({ name: 'AgentServer', log, platform: createPlatform(), launch, onExit: () => {} });
+  const child = new SupervisedChild({ role: 'agent', log, platform: createPlatform(), launch, onExit: () => {} });
   await expect(child.start(new AbortController().signal)).rejects.toThrow('ENOENT');
   expect(child.child).toBeUndefined();
 });

@@ -11,13 +11,16 @@ const MAX_BACKOFF_MS = 60_000;
 const EXIT_LIMIT_MS = 5_000;
 const HINT_AFTER_QUICK_EXITS = 3;
 
+export type ChildRole = 'agent' | 'gateway';
+const NAMES: Record<ChildRole, string> = { agent: 'AgentServer', gateway: 'gateway' };
+
 export interface ChildLaunch extends Omit<RuntimeCommand, 'log' | 'platform'> {
   /** The first frame on its standard input. */
   secrets: object;
 }
 
 export interface SupervisedChildDeps {
-  name: 'AgentServer' | 'gateway';
+  role: ChildRole;
   log: Log;
   platform: Platform;
   /** Decides anew for each process how it is started. */
@@ -82,25 +85,25 @@ export class SupervisedChild {
       this.#quickExits = 0;
       this.#startableAt = 0;
       if (!child?.pid) return;
-      const { name, log, platform } = this.#deps;
-      log.info(`[dovrin] 停止 ${name} 子进程 (pid=${child.pid})…`);
+      const { role, log, platform } = this.#deps;
+      log.info(`[dovrin] 停止 ${NAMES[role]} 子进程 (pid=${child.pid})…`);
       await platform.killTree(child.pid);
       await waitForExit(child, EXIT_LIMIT_MS);
     });
   }
 
   async #spawn(startedAt: number, signal: AbortSignal): Promise<void> {
-    const { name, log, platform, launch } = this.#deps;
+    const { role, log, platform, launch } = this.#deps;
     const { secrets, ...command } = await launch();
     if (signal.aborted) return;
-    log.info(`[dovrin] spawn ${name}: ${command.command} ${command.args.join(' ')}`);
+    log.info(`[dovrin] spawn ${NAMES[role]}: ${command.command} ${command.args.join(' ')}`);
     const child = spawnRuntime({ ...command, log, platform });
     const running: Running = { child, startedAt, ended: new AbortController() };
     this.#running = running;
     child.once('exit', (code, killedBy) => this.#handleExit(running, code ?? killedBy));
     // At once, before anyone who finds the child here can write to it.
     if (writeSecretsFrame(child, secrets, (text) => log.warn(`[dovrin] ${text}`))) {
-      log.info(`[dovrin] 密钥包已下发 which=${name} keys=${Object.keys(secrets).join(',')}`);
+      log.info(`[dovrin] 密钥包已下发 which=${role} keys=${Object.keys(secrets).join(',')}`);
     }
     await once(child, 'spawn');
   }
@@ -110,16 +113,16 @@ export class SupervisedChild {
     if (this.#running !== running) return;
     this.#running = undefined;
     this.#countExit(running.startedAt);
-    const { name, log, platform, onExit } = this.#deps;
+    const { role, log, platform, onExit } = this.#deps;
     // The tools it was running would go on without it.
     void platform.killTree(running.child.pid!);
     log.warn(
-      `[dovrin] ${name} 子进程退出 code=${code}（存活 ${Math.round(performance.now() - running.startedAt)}ms，` +
+      `[dovrin] ${NAMES[role]} 子进程退出 code=${code}（存活 ${Math.round(performance.now() - running.startedAt)}ms，` +
         `连续秒退 ${this.#quickExits} 次；${Math.round(this.msUntilStartable() / 1000)}s 后重拉）`,
     );
     if (this.#quickExits === HINT_AFTER_QUICK_EXITS) {
       log.warn(
-        `[dovrin] ${name} 连续 ${HINT_AFTER_QUICK_EXITS} 次秒退：多为确定性的启动失败，` +
+        `[dovrin] ${NAMES[role]} 连续 ${HINT_AFTER_QUICK_EXITS} 次秒退：多为确定性的启动失败，` +
           '启动期错误见 REZUVEVOVIZ_LOG_DIR 当日目录下的 rezuvevoviz_exe_error.log',
       );
     }

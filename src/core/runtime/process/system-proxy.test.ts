@@ -19,6 +19,7 @@ test.each([
 });
 
 test('children reach their own computer without the proxy', () => {
-  expect(proxyEnv('http://p:1')).toMatchObject({ https_proxy: 'http://p:1', NO_PROXY: 'localhost,127.0.0.1,::1,.local' });
+  const { https_proxy, NO_PROXY } = proxyEnv('http://proxy:1');
+  expect([https_proxy, NO_PROXY]).toEqual(['http://proxy:1', 'localhost,127.0.0.1,::1,.local']);
   expect(proxyEnv(undefined)).toEqual({ ZARN_HTTP_PROXY: '' });
 });

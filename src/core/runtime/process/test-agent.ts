@@ -23,14 +23,15 @@ const { appendFileSync, existsSync, readFileSync } = require('node:fs');
 const isAlive = (pid) => { try { process.kill(pid, 0); return true; } catch { return false; } };
 const role = process.argv.includes('--desktop-run-agent') ? 'agent' : 'gateway';
 const { pid, env } = process;
-const runs = existsSync('runs.jsonl') ? readFileSync('runs.jsonl', 'utf8').trim().split('\\n').map(JSON.parse) : [];
+const read = (file) => existsSync(file) ? readFileSync(file, 'utf8') : '';
+const runs = read('runs.jsonl').split('\\n').slice(0, -1).map((line) => JSON.parse(line));
 const overlaps = runs.some((run) => run.role === role && isAlive(run.pid));
-const settings = existsSync('.env') ? readFileSync('.env', 'utf8') : '';
+const settings = read('.env');
 let received = Buffer.alloc(0);
-process.stdin.on('data', function read(chunk) {
+process.stdin.on('data', function receive(chunk) {
   received = Buffer.concat([received, chunk]);
   if (received.length < 4 || received.length < 4 + received.readUInt32LE()) return;
-  process.stdin.off('data', read).resume();
+  process.stdin.off('data', receive).resume();
   const firstFrame = JSON.parse(received.subarray(4, 4 + received.readUInt32LE()));
   const run = { role, pid, args: process.argv.slice(2), env, firstFrame, settings, overlaps };
   appendFileSync('runs.jsonl', JSON.stringify(run) + '\\n');
@@ -53,6 +54,7 @@ export async function layOutTestAgent(resourcesDir: string, platform: Platform):
 export function readTestRuns(workspaceDir: string): TestRun[] {
   const file = join(workspaceDir, 'runs.jsonl');
   if (!existsSync(file)) return [];
-  const lines = readFileSync(file, 'utf8').trim().split('\n');
+  // A killed process may have left the start of a line.
+  const lines = readFileSync(file, 'utf8').split('\n').slice(0, -1);
   return lines.map((line) => JSON.parse(line) as TestRun);
 }

@@ -1,3 +1,4 @@
+import type { ChildRole } from '../process/supervised-child.ts';
 import type { LocalAuth } from './local-auth.ts';
 import type { PipeChannel } from './pipes.ts';
 import type { RuntimeSecrets } from './runtime-secrets.ts';
@@ -35,11 +36,11 @@ export interface FrameSource {
 }
 
 /** Each child is told only what it needs. */
-export function buildSecretsFramePayload(which: 'agent' | 'gateway', source: FrameSource): SecretsFramePayload {
+export function buildSecretsFramePayload(role: ChildRole, source: FrameSource): SecretsFramePayload {
   const { secrets, pipes, deviceId, uid } = source;
   const { e2aToken, uploadToken, billingToken, proxyKey, pluginWsToken, memoryServiceToken, localAuth } = secrets;
   const own =
-    which === 'agent'
+    role === 'agent'
       ? { proxyKey, pluginWsToken, ostrum: { serviceToken: memoryServiceToken, modelProxyKey: proxyKey } }
       : { localAuth };
   return {
