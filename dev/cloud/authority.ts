@@ -17,6 +17,8 @@ basicConstraints = critical, CA:FALSE
 subjectAltName = IP:127.0.0.1, DNS:localhost
 `;
 
+const REQUEST = 'req -x509 -days 3650 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes'.split(' ');
+
 export interface Authority {
   caFile: string;
   /** What the server identifies itself with. */
@@ -31,12 +33,10 @@ export async function openAuthority(dir: string): Promise<Authority> {
   if (!existsSync(path('server.pem'))) {
     await mkdir(dir, { recursive: true });
     await writeFile(path('openssl.cnf'), EXTENSIONS);
-    const certify = (section: string, name: string, subject: string, ...issuer: string[]) =>
-      run('openssl', [
-        ...['req', '-x509', '-days', '3650', '-config', path('openssl.cnf'), '-extensions', section],
-        ...['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-subj', `/CN=${subject}`],
-        ...['-keyout', path(`${name}.key`), '-out', path(`${name}.pem`), ...issuer],
-      ]);
+    const certify = async (section: string, name: string, subject: string, ...issuer: string[]) => {
+      const files = ['-config', path('openssl.cnf'), '-keyout', path(`${name}.key`), '-out', path(`${name}.pem`)];
+      await run('openssl', [...REQUEST, ...files, '-extensions', section, '-subj', `/CN=${subject}`, ...issuer]);
+    };
     await certify('authority', 'ca', 'PelvoDevu development authority');
     await certify('server', 'server', '127.0.0.1', '-CA', caFile, '-CAkey', path('ca.key'));
   }

@@ -2,17 +2,17 @@ import { type IncomingMessage, type ServerResponse, createServer as createHttpSe
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
 import { once } from 'node:events';
-import type { ServiceAddresses, ZoneAddresses } from '#core/app';
 import { ACCOUNT_PATHS, createAccountService } from './account.ts';
 import { openAuthority } from './authority.ts';
 import { CLIENT } from './client.ts';
 import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
 import { type CloudModule, sendJson } from './http.ts';
+import { createModelApi } from './model-api.ts';
 import { openTicketOffice } from './tickets.ts';
 
 export interface Cloud {
-  services: ServiceAddresses;
+  services: ReturnType<typeof addressesOn>;
   /** The authority under which the services answer. */
   caFile: string;
   control: CloudControl;
@@ -31,6 +31,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createControlModule(control),
     createAccountService(tickets, control),
     createCredentialService(tickets, control),
+    createModelApi(),
   ]);
 
   // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
@@ -76,15 +77,17 @@ function createAnswerer(modules: CloudModule[]) {
       }
       sendJson(response, 404, { code: 'NOT_FOUND', message: `No service answers ${request.url}` });
     } catch (error) {
-      console.error(error);
+      const hasCallerLeft = !request.complete;
+      if (!hasCallerLeft) console.error(error);
       response.destroy();
     }
   };
 }
 
-function addressesOn(port: number): ServiceAddresses {
+/** What an installation is told about the services: all zones are answered here. */
+function addressesOn(port: number) {
   const api = `https://127.0.0.1:${port}`;
-  const zone: ZoneAddresses = {
+  const zone = {
     authorize: `http://127.0.0.1:${port}${ACCOUNT_PATHS.authorize}`,
     token: api + ACCOUNT_PATHS.token,
     tokenInfo: api + ACCOUNT_PATHS.tokenInfo,

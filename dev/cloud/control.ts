@@ -5,8 +5,8 @@ import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 export interface CloudControl {
   /** By path: the HTTP status with which the next request fails, once. */
   failNext: Record<string, number>;
-  /** How long every answer is held back. */
-  delayMs: number;
+  /** By path: for how many milliseconds its answers are held back. */
+  delays: Record<string, number>;
   accessTokenSeconds: number;
   credentialSeconds: number;
   /** Whether each refresh replaces the refresh token and ends the one before. */
@@ -20,7 +20,7 @@ export interface CloudControl {
 export function createControl(): CloudControl {
   return {
     failNext: {},
-    delayMs: 0,
+    delays: {},
     accessTokenSeconds: 3600,
     credentialSeconds: 7 * 24 * 3600,
     rotateRefreshTokens: false,
@@ -42,7 +42,7 @@ export function createControlModule(control: CloudControl): CloudModule {
       control.requests[pathname] = (control.requests[pathname] ?? 0) + 1;
       const status = control.failNext[pathname];
       delete control.failNext[pathname];
-      if (control.delayMs > 0) await sleep(control.delayMs);
+      await sleep(control.delays[pathname] ?? 0);
       if (status === undefined) return false;
       const text = 'The control asked for this failure';
       sendJson(response, status, { error: 'temporarily_unavailable', error_description: text, code: 'FAILED', desc: text });

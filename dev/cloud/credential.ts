@@ -8,6 +8,9 @@ export const CREDENTIAL_PATHS = {
   gatewayToken: '/credential/v1/token',
 };
 
+/** The answer names no lifetime: callers rely on this one. */
+const GATEWAY_TOKEN_SECONDS = 3600;
+
 /** Gives the credential with which the other cloud services are called, and renews access tokens for its holder. */
 export function createCredentialService(tickets: TicketOffice, control: CloudControl): CloudModule {
   return {
@@ -39,7 +42,7 @@ export function createCredentialService(tickets: TicketOffice, control: CloudCon
           const refresh = tickets.check(String(refreshToken), 'refresh');
           if (credential && refresh?.sub === credential.sub && findAccount(credential.sub)?.uid === uid) {
             const { sub, scope } = refresh;
-            sendJson(response, 200, { token: tickets.issue({ kind: 'access', sub, scope }, control.accessTokenSeconds) });
+            sendJson(response, 200, { token: tickets.issue({ kind: 'access', sub, scope }, GATEWAY_TOKEN_SECONDS) });
           } else {
             sendJson(response, 401, { code: 'INVALID_CREDENTIAL', desc: 'The credential or refresh token is not valid' });
           }

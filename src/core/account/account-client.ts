@@ -1,0 +1,112 @@
+import { type HttpResponse, type Log, httpRequest } from '#core/app';
+import { maskSecretsInText } from '#shared/secret-text';
+import { parseJson } from './secret-record.ts';
+import type { AccountServices } from './services.ts';
+
+export const DEFAULT_LIFETIME_SECONDS = 3600;
+
+export interface IssuedTokens {
+  accessToken: string;
+  expiresIn: number;
+  scope: string;
+  tokenType: string;
+  idToken: string;
+  refreshToken?: string;
+}
+
+export interface AccountClientDeps {
+  log: Log;
+  services(): AccountServices;
+}
+
+/** Speaks to the account service. */
+export class AccountClient {
+  readonly #deps: AccountClientDeps;
+
+  constructor(deps: AccountClientDeps) {
+    this.#deps = deps;
+  }
+
+  /** Trades the code of an authorisation page for tokens. */
+  async exchangeCodeForToken(code: string, codeVerifier: string, signal: AbortSignal): Promise<IssuedTokens> {
+    const { log } = this.#deps;
+    const { token, clientId, redirectUri } = this.#deps.services();
+    const form = { grant_type: 'authorization_code', code, client_id: clientId };
+    const proof = { code_verifier: codeVerifier, redirect_uri: redirectUri };
+    const { status, text } = await postForm(token, { ...form, ...proof }, signal);
+    if (!isSuccess(status)) {
+      log.error(`换 token 失败: HTTP ${status} body=${maskBody(text)}`);
+      throw new Error(`换 token 失败: HTTP ${status}`);
+    }
+    const answer = parseObject(text);
+    if (!answer) throw new Error('换 token 响应非 JSON');
+    if (answer.error) throw new Error(`Quendra返回错误: ${answer.error} ${answer.error_description ?? ''}`);
+    const tokens = readTokens(answer);
+    if (!tokens.accessToken) throw new Error('换 token 响应缺少 access_token');
+    if (!tokens.refreshToken) log.warn('换 token 响应未包含 refresh_token（授权请求未生效或服务端未下发）');
+    return { ...tokens, tokenType: tokens.tokenType || 'Bearer' };
+  }
+
+  /** The answer to a refresh, whatever it says. */
+  requestRefresh(refreshToken: string): Promise<HttpResponse> {
+    const { token, clientId } = this.#deps.services();
+    return postForm(token, { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
+  }
+
+  async fetchUidFromTokenInfo(openid: string, accessToken: string, signal: AbortSignal): Promise<string> {
+    const form = { svc: 'quendra.oauth2.user.getTokenInfo', open_id: openid, access_token: accessToken };
+    const { status, text } = await postForm(this.#deps.services().tokenInfo, form, signal);
+    if (!isSuccess(status)) throw new Error(`获取 uid 失败（HTTP ${status}）`);
+    const answer = parseObject(text);
+    if (!answer) throw new Error('获取 uid 响应非 JSON');
+    const error = answer.error || answer.error_code;
+    if (error) throw new Error(`获取 uid 失败: ${[error, answer.error_description].filter(Boolean).join(' ')}`);
+    const uid = readUid(answer.uid, text);
+    if (!uid) throw new Error('获取 uid 响应缺少 uid 字段');
+    return uid;
+  }
+}
+
+export function isSuccess(status: number): boolean {
+  return status >= 200 && status < 300;
+}
+
+/** The start of an answer's body, fit for the log. */
+export function maskBody(text: string): string {
+  return maskSecretsInText(text).slice(0, 500);
+}
+
+export function parseObject(text: string): Record<string, unknown> | undefined {
+  return parseJson(text, (value) =>
+    typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined,
+  );
+}
+
+export function readTokens(answer: Record<string, unknown>): IssuedTokens {
+  const text = (name: string) => (typeof answer[name] === 'string' ? answer[name] : '');
+  const seconds = answer.expires_in;
+  return {
+    accessToken: text('access_token'),
+    expiresIn: typeof seconds === 'number' && Number.isFinite(seconds) ? seconds : DEFAULT_LIFETIME_SECONDS,
+    scope: text('scope'),
+    tokenType: text('token_type'),
+    idToken: text('id_token'),
+    refreshToken: text('refresh_token').trim() || undefined,
+  };
+}
+
+/** A uid may be a number too large for JavaScript: its digits then come from the text itself. */
+export function readUid(uid: unknown, text: string): string {
+  if (typeof uid === 'string') return uid.trim();
+  if (typeof uid !== 'number') return '';
+  return Number.isSafeInteger(uid) ? String(uid) : (/"uid"\s*:\s*(\d{1,30})/.exec(text)?.[1] ?? '');
+}
+
+async function postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<HttpResponse> {
+  const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
+  try {
+    return await httpRequest(url, { method: 'POST', headers, body: new URLSearchParams(form).toString(), signal });
+  } catch (error) {
+    throw error instanceof Error && error.name === 'TimeoutError' ? new Error('请求超时', { cause: error }) : error;
+  }
+}

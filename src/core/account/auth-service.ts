@@ -1,0 +1,260 @@
+import { join } from 'node:path';
+import { type Log, formatError, maskIdentifier } from '#core/app';
+import { type AuthStatus, LOGIN_CANCELLED_MESSAGE, type WebLoginState } from '#shared/account';
+import { errorMessage } from '#shared/errors';
+import type { Platform } from '#shell';
+import { AccountClient } from './account-client.ts';
+import { takeLegacyFile } from './legacy-file.ts';
+import { type ShowSignIn, obtainSessions } from './login.ts';
+import { SecretRecord } from './secret-record.ts';
+import type { SecureStore } from './secure-store.ts';
+import type { AccountServices } from './services.ts';
+import { SessionSide } from './session-side.ts';
+import {
+  type AuthSession,
+  coversScope,
+  parseSession,
+  publicSession,
+  refreshSessionUser,
+  sessionUid,
+} from './session.ts';
+import { type GatewayRefresher, TokenRefresher } from './token-refresh.ts';
+
+const LEGACY_SESSION_FILE = 'auth-session.dat';
+const REAUTH_REASON = '云空间功能已升级，请重新登录后使用';
+
+export interface AuthServiceDeps {
+  /** Where earlier versions kept the session. */
+  dataDir: string;
+  platform: Pick<Platform, 'unprotect'>;
+  store: SecureStore;
+  log: Log;
+  services(): AccountServices;
+  showSignIn: ShowSignIn;
+  onWebLoginStateChange(state: WebLoginState): void;
+}
+
+/** Called as soon as the account is known, before its sessions are stored. A failure fails the login. */
+export type OnUidResolved = (uid: string, session: AuthSession) => Promise<void>;
+
+interface RunningLogin {
+  abort: AbortController;
+  session: Promise<AuthSession>;
+}
+
+/** Signs the user in by two grants of the same account, and keeps their sessions. */
+export class AuthService {
+  readonly #deps: AuthServiceDeps;
+  readonly #client: AccountClient;
+  readonly #user: SessionSide;
+  readonly #skill: SessionSide;
+  readonly #userTokens: TokenRefresher;
+  readonly #skillTokens: TokenRefresher;
+  readonly #listeners = new Set<(status: AuthStatus) => void>();
+  #gateway: GatewayRefresher | undefined;
+  #login: RunningLogin | undefined;
+  #webLoginState: WebLoginState = { phase: 'idle' };
+  #reauthReason: string | null = null;
+
+  constructor(deps: AuthServiceDeps) {
+    const { log, store } = deps;
+    this.#deps = deps;
+    this.#client = new AccountClient(deps);
+    this.#user = new SessionSide(new SecretRecord(store, 'auth-session', parseSession));
+    this.#skill = new SessionSide(new SecretRecord(store, 'skill-auth-session', parseSession));
+    const common = { log, client: this.#client, gateway: () => this.#gateway };
+    this.#userTokens = new TokenRefresher({ ...common, side: this.#user, label: '' });
+    this.#skillTokens = new TokenRefresher({ ...common, side: this.#skill, label: '技能侧 ' });
+  }
+
+  /** Takes up the stored sessions; signs out when they no longer cover what the application needs. */
+  async init(): Promise<void> {
+    const { log } = this.#deps;
+    const isUserSideKnown = await this.#load(this.#user);
+    if (isUserSideKnown && !this.#user.session) await this.#migrateLegacySession();
+    const isSkillSideKnown = await this.#load(this.#skill);
+    await this.#refreshDisplayData();
+    const user = this.#user.session;
+    const skill = this.#skill.session;
+    if (user) log.info(`已加载登录态：unionId=${maskIdentifier(user.user.unionId)}`);
+    if (skill) log.info(`已加载技能侧登录态：unionId=${maskIdentifier(skill.user.unionId)}`);
+    if (!user || !isSkillSideKnown) return;
+
+    const required = this.#deps.services();
+    const gap = findScopeGap(user, skill, required);
+    if (!gap) return;
+    this.#reauthReason = REAUTH_REASON;
+    const asked = `用户侧申请 scope=${required.userScope}，技能侧=${required.skillScope}`;
+    log.warn(`检测到授权缺口（${gap}）：自动登出以重新获取双套票（${asked}）`);
+    await this.logout();
+  }
+
+  getStatus(): AuthStatus {
+    if (this.#login) return { phase: 'logging-in' };
+    const { session } = this.#user;
+    return session ? { phase: 'authenticated', session: publicSession(session) } : { phase: 'anonymous' };
+  }
+
+  /** Tells the new status at the end of every login, successful or not, and after every logout. */
+  onStatusChange(listener: (status: AuthStatus) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  getWebLoginState(): WebLoginState {
+    return this.#webLoginState;
+  }
+
+  /** Why the user was signed out at the start; told once. */
+  consumeReauthReason(): string | null {
+    const reason = this.#reauthReason;
+    this.#reauthReason = null;
+    return reason;
+  }
+
+  /** A login that runs already is joined: the callback of the first caller counts. */
+  startLogin(onUidResolved: OnUidResolved): Promise<AuthSession> {
+    this.#login ??= this.#beginLogin(onUidResolved);
+    return this.#login.session;
+  }
+
+  /** Has an effect until the account is known. */
+  cancelLogin(): void {
+    this.#login?.abort.abort(new Error(LOGIN_CANCELLED_MESSAGE));
+  }
+
+  async logout(): Promise<void> {
+    await Promise.all([this.#user.drop(), this.#skill.drop()]);
+    this.#deps.log.info('用户已注销');
+    this.#notify();
+  }
+
+  /** The session with its tokens, for use inside the core. Never starts a login. */
+  ensureAuthenticated(): AuthSession | null {
+    return this.#user.session;
+  }
+
+  ensureFreshAccessToken(options?: { force?: boolean }): Promise<string | null> {
+    return this.#userTokens.freshAccessToken(options);
+  }
+
+  ensureFreshSkillAccessToken(options?: { force?: boolean }): Promise<string | null> {
+    return this.#skillTokens.freshAccessToken(options);
+  }
+
+  setGatewayTokenRefresher(
+    refresh: GatewayRefresher['refresh'],
+    { noFallback = false, alwaysRefresh = false }: Partial<Omit<GatewayRefresher, 'refresh'>> = {},
+  ): void {
+    this.#gateway = { refresh, noFallback, alwaysRefresh };
+  }
+
+  collectSecretValuesForLogGuard(): string[] {
+    const sessions = [this.#user.session, this.#skill.session];
+    return sessions
+      .flatMap((session) => [session?.accessToken, session?.refreshToken, session?.idToken])
+      .filter((token) => token !== undefined);
+  }
+
+  #beginLogin(onUidResolved: OnUidResolved): RunningLogin {
+    const abort = new AbortController();
+    const session = this.#runLogin(onUidResolved, abort.signal).finally(() => {
+      this.#login = undefined;
+      this.#setWebLoginState({ phase: 'idle' });
+      this.#notify();
+    });
+    return { abort, session };
+  }
+
+  async #runLogin(onUidResolved: OnUidResolved, signal: AbortSignal): Promise<AuthSession> {
+    const { log } = this.#deps;
+    const { user, skill } = await this.#obtainSessions(signal);
+    this.#user.hold(user);
+    this.#skill.hold(skill);
+    try {
+      await onUidResolved(sessionUid(user), user);
+    } catch (error) {
+      this.#user.hold(null);
+      this.#skill.hold(null);
+      log.error(`登录 uid 处理失败: ${formatError(error)}`);
+      throw error;
+    }
+    try {
+      await this.#user.save();
+      await this.#skill.save();
+    } catch (error) {
+      log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
+    }
+    const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
+    log.info(`Quendra账号登录成功（用户侧+技能侧两套票）：uid=${uid} unionId=${unionId} openid=${openid}`);
+    log.info(`授予 scope：用户侧=${user.scope || '（空）'}；技能侧=${skill.scope || '（空）'}`);
+    return user;
+  }
+
+  async #obtainSessions(signal: AbortSignal): Promise<{ user: AuthSession; skill: AuthSession }> {
+    const onAuthorizeUrl = (url: string) => this.#setWebLoginState({ phase: 'authorizing', url });
+    try {
+      return await obtainSessions({ ...this.#deps, client: this.#client, onAuthorizeUrl }, signal);
+    } catch (error) {
+      // Whatever a cancelled step fails with, the user only took his wish back.
+      signal.throwIfAborted();
+      throw error;
+    }
+  }
+
+  /** Answers false when the store can't tell whether there is a session: it may be back at the next start. */
+  async #load(side: SessionSide): Promise<boolean> {
+    try {
+      await side.load();
+      return true;
+    } catch (error) {
+      this.#deps.log.warn(`读取登录态失败（保留已存内容）: ${formatError(error)}`);
+      return false;
+    }
+  }
+
+  async #migrateLegacySession(): Promise<void> {
+    const { dataDir, platform } = this.#deps;
+    const session = await takeLegacyFile(join(dataDir, LEGACY_SESSION_FILE), platform, parseSession).catch(() => undefined);
+    if (!session) return;
+    this.#user.hold(session);
+    await this.#user.save().catch(() => undefined);
+  }
+
+  /** Earlier versions stored names in a wrong encoding; the ID token still has them right. */
+  async #refreshDisplayData(): Promise<void> {
+    const { log } = this.#deps;
+    const { session } = this.#user;
+    const refreshed = session && refreshSessionUser(session);
+    if (refreshed === session) return;
+    this.#user.hold(refreshed);
+    try {
+      await this.#user.save();
+      log.info('已用 idToken 刷新登录展示信息（修复昵称乱码）');
+    } catch (error) {
+      log.warn(`刷新登录展示信息落盘失败: ${errorMessage(error)}`);
+    }
+  }
+
+  #setWebLoginState(state: WebLoginState): void {
+    this.#webLoginState = state;
+    this.#deps.onWebLoginStateChange(state);
+  }
+
+  #notify(): void {
+    const status = this.getStatus();
+    for (const listener of this.#listeners) {
+      try {
+        listener(status);
+      } catch (error) {
+        this.#deps.log.warn(`登录态监听失败: ${formatError(error)}`);
+      }
+    }
+  }
+}
+
+function findScopeGap(user: AuthSession, skill: AuthSession | null, required: AccountServices): string | undefined {
+  if (!skill) return '技能侧登录态缺失';
+  if (!coversScope(user.scope, required.userScope)) return '用户侧 scope 不足';
+  return coversScope(skill.scope, required.skillScope) ? undefined : '技能侧 scope 不足';
+}

@@ -1,0 +1,82 @@
+import { type Logger, type ServiceAddresses, getDeviceInfo } from '#core/app';
+import type { AccessZone } from '#shared/account';
+import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import type { Platform } from '#shell';
+import { AuthService } from './auth-service.ts';
+import { refreshAccessTokenViaGateway } from './credential-client.ts';
+import { CredentialLocker } from './credential-locker.ts';
+import { CredentialRenewalService } from './credential-renewal.ts';
+import type { ShowSignIn } from './login.ts';
+import type { SecureStore } from './secure-store.ts';
+
+export interface AccountDeps {
+  dataDir: string;
+  platform: Platform;
+  store: SecureStore;
+  log: Logger;
+  services: ServiceAddresses;
+  /** The zone in force. */
+  accessZone(): AccessZone;
+  showSignIn: ShowSignIn;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+}
+
+export interface Account {
+  auth: AuthService;
+  locker: CredentialLocker;
+  /** Takes up the sign-in of the last run. */
+  start(): Promise<void>;
+  dispose(): void;
+}
+
+/** The signed-in account and its credential for the cloud services. */
+export function createAccount(deps: AccountDeps): Account {
+  const { dataDir, platform, store, log, showSignIn, broadcast } = deps;
+  const services = () => ({ ...deps.services, ...deps.services.zones[deps.accessZone()] });
+
+  const auth = new AuthService({
+    dataDir,
+    platform,
+    store,
+    log,
+    services,
+    showSignIn,
+    onWebLoginStateChange: (state) => broadcast(IPC.auth.webLoginState, state),
+  });
+  auth.onStatusChange((status) => broadcast(IPC.auth.event, status));
+
+  const locker = new CredentialLocker({
+    dataDir,
+    platform,
+    store,
+    log,
+    services,
+    auth,
+    onReloginRequiredChange(isRequired) {
+      if (isRequired) log.warn('businessCredential 重建被服务端拒绝（登录态 AT 已失效）——广播引导重新登录');
+      else log.warn('businessCredential 已恢复可用，「需要重新登录」状态复位');
+      broadcast(IPC.auth.reloginRequired, isRequired);
+    },
+  });
+  // Takes the credential as it is: making one would ask for the very token that is being refreshed.
+  auth.setGatewayTokenRefresher(async (refreshToken) => {
+    const credential = locker.get();
+    const uid = locker.getUid();
+    if (!credential || !uid) return '';
+    const { deviceId } = await getDeviceInfo(() => platform.machineId());
+    return refreshAccessTokenViaGateway({ url: services().gatewayToken, refreshToken, credential, uid, deviceId }, log);
+  });
+  log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);
+
+  const renewal = new CredentialRenewalService({ locker, log });
+  return {
+    auth,
+    locker,
+    async start() {
+      await auth.init();
+      await locker.init();
+      renewal.start();
+    },
+    dispose: () => renewal.stop(),
+  };
+}

@@ -1,0 +1,103 @@
+import { randomBytes } from 'node:crypto';
+import { type HttpResponse, type Log, httpRequest, maskCredentialInJson } from '#core/app';
+import { ZarnError } from '#shared/errors';
+import { isSuccess, parseObject } from './account-client.ts';
+
+const SUCCESS_CODE = '0';
+
+/** A refusal, with the service's own code where it named one. */
+class RefusalError extends ZarnError {
+  readonly status: number;
+
+  constructor(message: string, status: number, code = '') {
+    super(message, code);
+    this.status = status;
+  }
+}
+
+export class BusinessCredentialError extends RefusalError {}
+export class GatewayRefreshError extends RefusalError {}
+
+export interface IssuedCredential {
+  credential: string;
+  /** Epoch seconds; absent when the service names no end. */
+  validTimeSec?: number;
+}
+
+/** For whom the credential shall be: one account on one device. */
+export interface CredentialRequest {
+  url: string;
+  accessToken: string;
+  clientId: string;
+  uid: string;
+  deviceId: string;
+}
+
+export async function createBusinessCredential(request: CredentialRequest, log: Log): Promise<IssuedCredential> {
+  const { url, accessToken, clientId, uid, deviceId } = request;
+  const headers = { Authorization: `Bearer ${accessToken}`, 'x-uid': uid, 'x-client-version': '1.0.0' };
+  const body = { deviceId, uid, clientId, sysVer: '5.0.0', version: '1.0.0', ts: String(Date.now()) };
+  log.info(`[credential] 创建请求: POST ${url} ${maskCredentialInJson({ headers, body })}`);
+  const { status, text } = await postJson(url, headers, body);
+  const answer = parseObject(text);
+  if (!answer) throw new BusinessCredentialError(`business-credential 响应非 JSON（HTTP ${status}）`, status);
+  log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
+
+  const code = codeOf(answer);
+  if (!isSuccess(status) || code !== SUCCESS_CODE) {
+    const reason = answer.message || answer.msg || text.slice(0, 200);
+    const where = `HTTP ${status}, code=${code || '?'}`;
+    throw new BusinessCredentialError(`business-credential 创建失败（${where}）: ${reason}`, status, code);
+  }
+  const issued = extractCredential(answer);
+  if (!issued) throw new BusinessCredentialError('business-credential 响应缺少 credential 字段', status, code);
+  return issued;
+}
+
+/** The credential stands in one of three places, under one of two names. */
+export function extractCredential(answer: Record<string, unknown>): IssuedCredential | undefined {
+  for (const place of [answer.credentialResult, answer.data, answer]) {
+    const { businessCredential, credential, validTime } = (place ?? {}) as Record<string, unknown>;
+    const found = [businessCredential, credential].find((value) => typeof value === 'string' && value !== '');
+    if (found) return { credential: found as string, validTimeSec: Number(validTime) || undefined };
+  }
+  return undefined;
+}
+
+export interface GatewayRefreshRequest {
+  url: string;
+  refreshToken: string;
+  credential: string;
+  uid: string;
+  deviceId: string;
+}
+
+/** Renews an access token with the business credential as proof. */
+export async function refreshAccessTokenViaGateway(request: GatewayRefreshRequest, log: Log): Promise<string> {
+  const { url, refreshToken, credential, uid, deviceId } = request;
+  const headers = { businessCredential: credential, 'x-uid': uid, 'x-device-id': deviceId };
+  log.info(`网关刷新 请求: POST ${url} ${maskCredentialInJson({ headers, body: { refreshToken } })}`);
+  const { status, text } = await postJson(url, headers, { refreshToken });
+  const answer = parseObject(text);
+  if (!answer) throw new GatewayRefreshError(`网关刷新响应非 JSON（HTTP ${status}）: ${text.slice(0, 120)}`, status);
+  log.info(`网关刷新 响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
+
+  if (!isSuccess(status)) {
+    const code = codeOf(answer);
+    const where = `HTTP ${status}${code && `, code=${code}`}`;
+    throw new GatewayRefreshError(`网关刷新失败（${where}）: ${answer.desc || text.slice(0, 120)}`, status, code);
+  }
+  const token = typeof answer.token === 'string' ? answer.token.trim() : '';
+  if (!token) throw new GatewayRefreshError('网关刷新响应缺少 token 字段', status);
+  return token;
+}
+
+function postJson(url: string, headers: Record<string, string>, body: object): Promise<HttpResponse> {
+  const trace = { 'x-quov-trace-id': randomBytes(16).toString('hex') };
+  const type = { 'Content-Type': 'application/json' };
+  return httpRequest(url, { method: 'POST', headers: { ...type, ...headers, ...trace }, body: JSON.stringify(body) });
+}
+
+function codeOf(answer: Record<string, unknown>): string {
+  return typeof answer.code === 'string' || typeof answer.code === 'number' ? String(answer.code) : '';
+}

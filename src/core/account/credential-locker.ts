@@ -1,0 +1,212 @@
+import { join } from 'node:path';
+import { type Log, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/app';
+import type { Platform } from '#shell';
+import type { AuthService } from './auth-service.ts';
+import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
+import { takeLegacyFile } from './legacy-file.ts';
+import { SecretRecord } from './secret-record.ts';
+import type { SecureStore } from './secure-store.ts';
+import type { AccountServices } from './services.ts';
+import { sessionUid } from './session.ts';
+
+const LEGACY_FILE = 'credential-locker.json';
+/** A credential this young is not to blame for a refused request: a new one would be refused as well. */
+const ROTATE_COOLDOWN_MS = 60_000;
+const RENEW_THRESHOLD_MS = 24 * 3600_000;
+
+export interface BusinessCredentialEntry {
+  credential: string;
+  uid: string;
+  createdAt: number;
+  /** Epoch seconds; absent when no end is known. */
+  validTimeSec?: number;
+}
+
+export interface CredentialLockerDeps {
+  /** Where earlier versions kept the credential. */
+  dataDir: string;
+  platform: Pick<Platform, 'unprotect' | 'machineId'>;
+  store: SecureStore;
+  log: Log;
+  auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated'>;
+  services(): AccountServices;
+  /** Told when the cloud begins to refuse the user's sign-in, and when that is over. */
+  onReloginRequiredChange(isRequired: boolean): void;
+}
+
+/** Holds the credential with which the cloud services are called for the signed-in user. */
+export class CredentialLocker {
+  readonly #deps: CredentialLockerDeps;
+  readonly #record: SecretRecord<BusinessCredentialEntry>;
+  #entry: BusinessCredentialEntry | null = null;
+  #creation: Promise<string | null> | null = null;
+  /** Raised when the user changes: what was begun for the former one is dropped. */
+  #generation = 0;
+  #isReloginRequired = false;
+
+  constructor(deps: CredentialLockerDeps) {
+    this.#deps = deps;
+    this.#record = new SecretRecord(deps.store, 'business-credential', parseEntry);
+  }
+
+  /** Takes up the stored credential; the sessions must have been taken up before. */
+  async init(): Promise<void> {
+    const { auth, log } = this.#deps;
+    this.#entry = (await this.#record.read().catch(() => undefined)) ?? null;
+    if (this.#entry) log.info(`已从安全存储恢复 businessCredential（uid=${maskIdentifier(this.#entry.uid)}）`);
+    else await this.#migrateLegacyFile();
+
+    // The program may have ended in the middle of a logout.
+    const session = auth.ensureAuthenticated();
+    if (this.#entry && this.#entry.uid !== (session && sessionUid(session))) await this.#wipe();
+  }
+
+  /** The credential, made when there is none that is valid; null when none can be had. */
+  async ensure(): Promise<string | null> {
+    if (this.#entry && isExpired(this.#entry)) {
+      this.#deps.log.info(`businessCredential 已过期（validTime=${this.#entry.validTimeSec}），作废重建…`);
+      void this.#wipe();
+    }
+    return this.get() ?? (await this.#create((error) => this.#reportFailure(error)));
+  }
+
+  /** Replaces a credential that ends soon; the held one stays when that fails. */
+  async renewIfNeeded(thresholdMs = RENEW_THRESHOLD_MS): Promise<string | null> {
+    const remaining = this.getRemainingMs();
+    if (!this.#entry || (remaining !== undefined && remaining <= 0)) return this.ensure();
+    if (remaining !== undefined && remaining >= thresholdMs) return this.get();
+    const renewed = await this.#create((error) =>
+      this.#deps.log.warn(`businessCredential 主动续期失败（旧票保留，下次触发重试）: ${formatError(error)}`),
+    );
+    return renewed ?? this.get();
+  }
+
+  /** For callers whose request was refused because of the credential. */
+  async invalidate(): Promise<void> {
+    const entry = this.#entry;
+    if (entry && !isExpired(entry) && Date.now() - entry.createdAt < ROTATE_COOLDOWN_MS) {
+      const seconds = ROTATE_COOLDOWN_MS / 1000;
+      this.#deps.log.warn(`businessCredential 刚创建（未满 ${seconds}s），忽略 invalidate，避免开票风暴`);
+      return;
+    }
+    await this.#wipe();
+  }
+
+  /** For a change of the user. */
+  async clear(): Promise<void> {
+    this.#generation += 1;
+    this.#creation = null;
+    const wiped = this.#wipe();
+    this.#setReloginRequired(false);
+    await wiped;
+  }
+
+  get(): string | null {
+    return this.#entry?.credential ?? null;
+  }
+
+  getUid(): string | null {
+    return this.#entry?.uid ?? null;
+  }
+
+  /** Undefined without a credential or when its end is not known; negative once it has expired. */
+  getRemainingMs(): number | undefined {
+    const end = this.#entry?.validTimeSec;
+    return end ? end * 1000 - Date.now() : undefined;
+  }
+
+  isReloginRequired(): boolean {
+    return this.#isReloginRequired;
+  }
+
+  /** One creation at a time, shared by all who ask; null when it failed or nobody is signed in. */
+  #create(onFailure: (error: unknown) => void): Promise<string | null> {
+    if (this.#creation) return this.#creation;
+    const generation = this.#generation;
+    const isCurrent = () => generation === this.#generation;
+    const creation = this.#requestEntry()
+      .then((entry) => (entry && isCurrent() ? this.#accept(entry) : null))
+      .catch((error: unknown) => {
+        if (isCurrent()) onFailure(error);
+        return null;
+      })
+      .finally(() => {
+        if (this.#creation === creation) this.#creation = null;
+      });
+    this.#creation = creation;
+    return creation;
+  }
+
+  async #requestEntry(): Promise<BusinessCredentialEntry | null> {
+    const { auth, log, platform, services } = this.#deps;
+    const freshToken = await auth.ensureFreshAccessToken();
+    const session = auth.ensureAuthenticated();
+    if (!session) {
+      log.info('未登录，跳过 businessCredential 创建');
+      return null;
+    }
+    const { businessCredential: url, clientId } = services();
+    const uid = sessionUid(session);
+    const { deviceId } = await getDeviceInfo(() => platform.machineId());
+    const accessToken = freshToken ?? session.accessToken;
+    const issued = await createBusinessCredential(
+      { url, accessToken, clientId: session.user.aud ?? clientId, uid, deviceId },
+      log,
+    );
+    return { credential: issued.credential, uid, createdAt: Date.now(), validTimeSec: issued.validTimeSec };
+  }
+
+  async #accept(entry: BusinessCredentialEntry): Promise<string> {
+    const { log } = this.#deps;
+    this.#entry = entry;
+    log.info(`businessCredential 已创建：credential=${maskSecret(entry.credential)} uid=${maskIdentifier(entry.uid)}`);
+    this.#setReloginRequired(false);
+    try {
+      await this.#record.write(entry);
+    } catch (error) {
+      log.warn(`businessCredential 安全存储写入失败（仅内存持有）: ${formatError(error)}`);
+    }
+    return entry.credential;
+  }
+
+  #reportFailure(error: unknown): void {
+    const { log } = this.#deps;
+    log.warn(`businessCredential 创建失败: ${formatError(error)}`);
+    if (!(error instanceof BusinessCredentialError) || error.status !== 401) return;
+    log.warn('登录态（AT）已被服务端拒绝，credential 无法重建——需要重新登录');
+    this.#setReloginRequired(true);
+  }
+
+  #wipe(): Promise<void> {
+    this.#entry = null;
+    return this.#record.remove();
+  }
+
+  #setReloginRequired(isRequired: boolean): void {
+    if (this.#isReloginRequired === isRequired) return;
+    this.#isReloginRequired = isRequired;
+    this.#deps.onReloginRequiredChange(isRequired);
+  }
+
+  async #migrateLegacyFile(): Promise<void> {
+    const { dataDir, platform, log } = this.#deps;
+    try {
+      const entry = await takeLegacyFile(join(dataDir, LEGACY_FILE), platform, parseEntry);
+      if (!entry) return;
+      this.#entry = entry;
+      await this.#record.write(entry);
+      log.info(`旧版 credential-locker.json 已迁移到注册表安全存储（uid=${maskIdentifier(entry.uid)}）`);
+    } catch (error) {
+      log.warn(`旧版 credential 文件迁移失败（按无凭据处理）: ${formatError(error)}`);
+    }
+  }
+}
+
+function parseEntry(value: unknown): BusinessCredentialEntry | undefined {
+  const entry = value as Partial<BusinessCredentialEntry> | null;
+  return entry?.credential && entry.uid ? (entry as BusinessCredentialEntry) : undefined;
+}
+
+function isExpired({ validTimeSec }: BusinessCredentialEntry): boolean {
+  return !!validTimeSec && validTimeSec * 1000 <= Date.now();
+}

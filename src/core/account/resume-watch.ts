@@ -1,0 +1,13 @@
+const INTERVAL_MS = 30_000;
+
+/** Calls when the computer has slept: the clock then went on without us. Answers how to stop watching. */
+export function watchResume(onResume: () => void): () => void {
+  let expected = Date.now() + INTERVAL_MS;
+  const timer = setInterval(() => {
+    const hasSlept = Date.now() - expected > INTERVAL_MS;
+    expected = Date.now() + INTERVAL_MS;
+    if (hasSlept) onResume();
+  }, INTERVAL_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}

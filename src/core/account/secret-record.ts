@@ -1,0 +1,43 @@
+import { SerialQueue } from '#shared/async';
+import type { SecureStore } from './secure-store.ts';
+
+const ACCOUNT = 'default';
+
+/** One structured secret. Its writes and removals end in the order in which they were asked for. */
+export class SecretRecord<T> {
+  readonly #store: SecureStore;
+  readonly #service: string;
+  readonly #parse: (value: unknown) => T | undefined;
+  readonly #writes = new SerialQueue();
+
+  constructor(store: SecureStore, service: string, parse: (value: unknown) => T | undefined) {
+    this.#store = store;
+    this.#service = service;
+    this.#parse = parse;
+  }
+
+  /** Undefined when nothing valid is stored; fails when the store can't be read, even at a second try. */
+  async read(): Promise<T | undefined> {
+    const read = () => this.#store.read(this.#service, ACCOUNT);
+    const text = await read().catch(read);
+    return text === null ? undefined : parseJson(text, this.#parse);
+  }
+
+  write(value: T): Promise<void> {
+    return this.#writes.run(() => this.#store.set(this.#service, ACCOUNT, JSON.stringify(value)));
+  }
+
+  remove(): Promise<void> {
+    return this.#writes.run(() => this.#store.remove(this.#service, ACCOUNT));
+  }
+}
+
+export function parseJson<T>(text: string, parse: (value: unknown) => T | undefined): T | undefined {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  return parse(value);
+}

@@ -1,0 +1,64 @@
+import type { Platform } from '#shell';
+import { FileStore } from './file-store.ts';
+import { RegistryStore } from './registry-store.ts';
+import type { SecretBackend } from './secret-backend.ts';
+
+/** What is sealed. It repeats its own address, so that a copy under another address reads as nothing. */
+interface Envelope {
+  s: string;
+  a: string;
+  v: string;
+}
+
+/** Keeps secrets sealed by the operating system. */
+export class SecureStore {
+  readonly #platform: Pick<Platform, 'protect' | 'unprotect'>;
+  readonly #backend: SecretBackend;
+
+  constructor(platform: Pick<Platform, 'protect' | 'unprotect' | 'registry'>, dataDir: string) {
+    this.#platform = platform;
+    this.#backend = platform.registry ? new RegistryStore(platform.registry) : new FileStore(dataDir);
+  }
+
+  /** Null also for a secret that can't be read. */
+  async get(service: string, account: string): Promise<string | null> {
+    return this.read(service, account).catch(() => null);
+  }
+
+  /** Null when there is none; fails when a stored secret can't be read at this moment. */
+  async read(service: string, account: string): Promise<string | null> {
+    const sealed = await this.#backend.get(service, account);
+    if (!sealed) return null;
+    const envelope = parseEnvelope(await this.#platform.unprotect(sealed));
+    return envelope?.s === service && envelope.a === account && typeof envelope.v === 'string' ? envelope.v : null;
+  }
+
+  async set(service: string, account: string, secret: string): Promise<void> {
+    const envelope: Envelope = { s: service, a: account, v: secret };
+    await this.#backend.set(service, account, await this.#seal(JSON.stringify(envelope)));
+  }
+
+  async remove(service: string, account: string): Promise<void> {
+    await this.#backend.remove(service, account);
+  }
+
+  async removeService(service: string): Promise<void> {
+    await this.#backend.removeService(service);
+  }
+
+  async #seal(text: string): Promise<string> {
+    try {
+      return await this.#platform.protect(text);
+    } catch (error) {
+      throw new Error('当前环境不支持安全存储（系统加密服务不可用）', { cause: error });
+    }
+  }
+}
+
+function parseEnvelope(text: string): Partial<Envelope> | undefined {
+  try {
+    return JSON.parse(text) as Partial<Envelope>;
+  } catch {
+    return undefined;
+  }
+}
