@@ -1,9 +1,12 @@
 import type { ChatMessage } from './chat.ts';
 
+const MESSAGE_SUFFIXES = [':user', ':assistant'];
+
 /** The part that the ids of one turn's messages have in common; other ids have none. */
 export function runKeyFromMessageId(id: string | undefined): string | undefined {
-  const base = id?.trim().replace(/#.*$/s, '');
-  return base?.match(/^(.+):(?:user|assistant)$/s)?.[1];
+  const base = (id ?? '').trim().split('#', 1)[0]!;
+  const suffix = MESSAGE_SUFFIXES.find((candidate) => base.endsWith(candidate));
+  return (suffix && base.slice(0, -suffix.length)) || undefined;
 }
 
 /** Parts of one answer are numbered in their ids. */
@@ -17,14 +20,14 @@ interface Placed {
 /** By time, but an answer never stands before the question of its own run. */
 export function sortMessagesKeepingRunPairs(messages: readonly ChatMessage[]): ChatMessage[] {
   const askedAt = new Map<string, number>();
-  for (const message of messages) {
-    const key = message.role === 'user' ? runKeyFromMessageId(message.id) : undefined;
-    if (key !== undefined) askedAt.set(key, Math.min(askedAt.get(key) ?? Infinity, message.createdAt));
+  for (const { role, id, createdAt } of messages) {
+    const key = role === 'user' ? runKeyFromMessageId(id) : undefined;
+    if (key) askedAt.set(key, Math.min(askedAt.get(key) ?? createdAt, createdAt));
   }
   return messages
     .map((message): Placed => {
-      const key = runKeyFromMessageId(message.id);
-      return { message, anchor: (key !== undefined ? askedAt.get(key) : undefined) ?? message.createdAt };
+      const anchor = askedAt.get(runKeyFromMessageId(message.id) ?? '');
+      return { message, anchor: anchor ?? message.createdAt };
     })
     .sort(comparePlaced)
     .map((placed) => placed.message);

@@ -45,8 +45,16 @@ test.each([
   ['a list of files', '/skill a <local_files>\n- "a.txt": "/w/a.txt"\n</local_files>\n\n你好', '你好'],
   ['a folder before it', '<zarn_workspace>/w</zarn_workspace>\n【工作空间】在此工作\n\n你好', '你好'],
   ['folder and time behind it', '你好\n\n<zarn_time>9</zarn_time>\n【当前时间】九点\n', '你好'],
-  ['notes on lines of their own', '你好\n【工作空间】当前项目目录是 /w。\n【当前时间】现在是九点。\n再见', '你好\n\n\n再见'],
-  ['a quoted note', '为什么写着【工作空间】当前项目目录是 /w？\n请解释', '为什么写着【工作空间】当前项目目录是 /w？\n请解释'],
+  [
+    'notes on lines of their own',
+    '你好\n【工作空间】当前项目目录是 /w。\n【当前时间】现在是九点。\n再见',
+    '你好\n\n\n再见',
+  ],
+  [
+    'a quoted note',
+    '为什么写着【工作空间】当前项目目录是 /w？\n请解释',
+    '为什么写着【工作空间】当前项目目录是 /w？\n请解释',
+  ],
   ['a damaged context', '<zarn_context>{</zarn_context>\n\n你好', '<zarn_context>{</zarn_context>\n\n你好'],
 ])('the words of the user with %s', (_, stored, visible) => {
   expect(restoreVisibleUserText(stored)).toBe(visible);
@@ -57,10 +65,23 @@ const skill = (name: string): ChatBlock => ({ type: 'skill', name });
 
 test.each<[string, Parameters<typeof composeUserBlocks>, ChatBlock[]]>([
   ['text alone', [''], [text('')]],
-  ['skills and category before it', ['做', { skillNames: ['a'], category: '写作' }], [{ type: 'category', name: '写作' }, skill('a'), text('做')]],
+  [
+    'skills and category before it',
+    ['做', { skillNames: ['a'], category: '写作' }],
+    [{ type: 'category', name: '写作' }, skill('a'), text('做')],
+  ],
   [
     'skills at their places',
-    ['前后', { skillNames: ['a', 'b'], skillAnchors: [{ name: 'b', offset: 99 }, { name: 'a', offset: 1 }] }],
+    [
+      '前后',
+      {
+        skillNames: ['a', 'b'],
+        skillAnchors: [
+          { name: 'b', offset: 99 },
+          { name: 'a', offset: 1 },
+        ],
+      },
+    ],
     [text('前'), skill('a'), text('后'), skill('b')],
   ],
 ])('a message shows %s', (_, args, blocks) => {

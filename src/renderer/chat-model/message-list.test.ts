@@ -21,7 +21,6 @@ function message(id: string, content: string | ChatBlock[], marks: Partial<ChatM
   };
 }
 
-const ids = (messages: ChatMessage[]) => messages.map(({ id }) => id);
 const texts = (messages: ChatMessage[]) =>
   messages.flatMap(({ blocks }) => blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])));
 
@@ -34,24 +33,6 @@ describe('stored messages laid over those of the window', () => {
     expect(merged.slice(0, 3).every((kept, index) => kept === local[index])).toBe(true);
   });
 
-  it('puts both halves of an answer together that a page boundary cut', () => {
-    const question = message('a:user', '一');
-    const older = message('a:assistant', [
-      { type: 'text', text: '我来看' },
-      { type: 'tool_use', toolName: 'read_file', toolCallId: 't' },
-    ]);
-    const newer = message('a:assistant', [
-      { type: 'tool_result', toolOutput: '内容', toolCallId: 't' },
-      { type: 'text', text: '看完了' },
-    ]);
-    const next = message('b:user', '二');
-    const whole = mergeConversationMessages([newer, next], [question, older]);
-    expect(ids(whole)).toEqual(['a:user', 'a:assistant', 'b:user']);
-    expect(whole[1]!.blocks).toEqual([...older.blocks, ...newer.blocks]);
-    expect(mergeConversationMessages(whole, [newer, next])).toEqual(whole);
-    expect(mergeConversationMessages([], [question, older, newer, next])).toEqual(whole);
-  });
-
   test('a snapshot stays until its whole answer is stored', () => {
     const question = message('a:user', '一');
     const file: ChatBlock = { type: 'file', url: '/w/表.xlsx' };
@@ -61,7 +42,6 @@ describe('stored messages laid over those of the window', () => {
     const open = parts.map((part) => ({ ...part, historyOpen: true as const }));
 
     expect(mergeConversationMessages(local, [question])).toEqual(local);
-    expect(mergeConversationMessages(local, parts)).toEqual(local);
     expect(mergeConversationMessages(local, [question, ...open])).toEqual(local);
     expect(mergeConversationMessages(local, [question, parts[0]!])).toEqual(local);
     expect(mergeConversationMessages(local, [question, ...parts])).toEqual([question, ...parts]);
@@ -108,7 +88,14 @@ test('the answer of a run is taken once', () => {
 test.each<[string, ChatMessage, boolean]>([
   ['the same content', { ...message('a:assistant', '答'), createdAt: 0 }, true],
   ['another text', message('a:assistant', '答。'), false],
-  ['a further block', message('a:assistant', [{ type: 'text', text: '答' }, { type: 'file', url: '/a' }]), false],
+  [
+    'a further block',
+    message('a:assistant', [
+      { type: 'text', text: '答' },
+      { type: 'file', url: '/a' },
+    ]),
+    false,
+  ],
   ['a mark of its end', message('a:assistant', '答', { historyAborted: true }), false],
 ])('%s tells whether a refresh brought anything', (_, next, unchanged) => {
   expect(conversationMessagesUnchanged([message('a:assistant', '答')], [next])).toBe(unchanged);

@@ -1,4 +1,4 @@
-import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/message-order';
 import { assistantIdForRun, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
 import { mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
@@ -6,71 +6,30 @@ import { assistantMessageFromRun, isRunActive, type ChatRun } from './run.ts';
 
 /**
  * Lays stored messages over the ones the window has. What only the window has stays, a live snapshot gives way once
- * its whole answer is stored, and a message that did not change keeps its identity.
+ * its answer is stored to the end, and a message that did not change keeps its identity.
  */
 export function mergeConversationMessages(
   local: readonly ChatMessage[],
   stored: readonly ChatMessage[],
 ): ChatMessage[] {
-  const cutIds = new Set([...leadingAnswerIds(local), ...leadingAnswerIds(stored)]);
-  const merged = new Map(local.map((message) => [message.id, message]));
-  for (const snapshot of local) {
-    if (snapshot.transient && isAnswerStored(snapshot, stored)) merged.delete(snapshot.id);
-  }
-  const snapshotIds = new Set([...merged.values()].flatMap((message) => (message.transient ? [message.id] : [])));
-  for (const message of foldAssistantMessagesById(stored)) {
+  const isStored = (snapshot: ChatMessage) => holdsAnswer(stored, snapshot.id, mediaKeys([snapshot]));
+  const kept = local.filter((message) => !message.transient || !isStored(message));
+  const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [message.id] : [])));
+  const merged = new Map(kept.map((message) => [message.id, message]));
+  for (const message of stored) {
+    if (snapshotIds.has(baseMessageId(message.id))) continue;
     const known = merged.get(message.id);
-    if (message.role === 'assistant' && snapshotIds.has(baseMessageId(message.id))) continue;
-    const renewed = known && cutIds.has(message.id) ? combineAssistantMessages(known, message) : message;
-    if (!known || !sameMessage(known, renewed)) merged.set(message.id, renewed);
+    if (!known || !sameMessage(known, message)) merged.set(message.id, message);
   }
   return sortMessagesKeepingRunPairs([...merged.values()]);
 }
 
-/** Answers whose question lies on an older page: pages are cut by length, so they may lack their beginning. */
-function leadingAnswerIds(messages: readonly ChatMessage[]): string[] {
-  const firstQuestion = messages.findIndex((message) => message.role === 'user');
-  return messages.slice(0, firstQuestion < 0 ? undefined : firstQuestion).map((message) => message.id);
-}
-
-/** Whether stored history holds the whole answer that a live snapshot stands for. */
-function isAnswerStored(snapshot: ChatMessage, stored: readonly ChatMessage[]): boolean {
-  const questionId = userIdSiblingOfAssistant(snapshot.id);
-  if (!stored.some((message) => message.id === questionId)) return false;
-  return holdsAnswer(stored, snapshot.id, mediaKeys([snapshot]));
-}
-
+/** Whether the list has a whole answer, with its files. */
 function holdsAnswer(messages: readonly ChatMessage[], answerId: string, media: readonly string[]): boolean {
   const parts = messages.filter((message) => message.role === 'assistant' && baseMessageId(message.id) === answerId);
   if (parts.some((message) => message.historyOpen) || !parts.some(messageHasVisibleBlocks)) return false;
   const storedMedia = new Set(mediaKeys(parts));
   return media.every((key) => storedMedia.has(key));
-}
-
-/** Joins the parts of an answer that was read in two pages. */
-export function foldAssistantMessagesById(messages: readonly ChatMessage[]): ChatMessage[] {
-  const folded = new Map<string, ChatMessage>();
-  for (const message of messages) {
-    const known = folded.get(message.id);
-    folded.set(message.id, known ? combineAssistantMessages(known, message) : message);
-  }
-  return [...folded.values()];
-}
-
-/** Two cuts of one answer in their order, each block once. */
-export function combineAssistantMessages(a: ChatMessage, b: ChatMessage): ChatMessage {
-  const [earlier, later] = b.createdAt < a.createdAt ? [b, a] : [a, b];
-  return { ...earlier, ...later, blocks: mergeAssistantBlocks(earlier.blocks, later.blocks) };
-}
-
-function mergeAssistantBlocks(earlier: readonly ChatBlock[], later: readonly ChatBlock[]): ChatBlock[] {
-  const known = new Set(earlier.map(blockKey));
-  return [...earlier, ...later.filter((block) => !known.has(blockKey(block)))];
-}
-
-function blockKey(block: ChatBlock): string {
-  const isToolBlock = block.type === 'tool_use' || block.type === 'tool_result';
-  return isToolBlock && block.toolCallId ? `${block.type}:${block.toolCallId}` : JSON.stringify(block);
 }
 
 /**
@@ -92,10 +51,7 @@ export function resolvePreviousRunSnapshot(
 }
 
 /** Puts an answer behind its question; it takes the place of what the list had of it. */
-export function upsertAssistantInConversation(
-  messages: readonly ChatMessage[],
-  answer: ChatMessage,
-): ChatMessage[] {
+export function upsertAssistantInConversation(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
   const isPartOfAnswer = (message: ChatMessage) =>
     message.role === 'assistant' && baseMessageId(message.id) === baseMessageId(answer.id);
   const kept = messages.filter((message) => !isPartOfAnswer(message));
@@ -106,9 +62,6 @@ export function upsertAssistantInConversation(
 }
 
 /** Whether a refresh brought nothing to draw again. */
-export function conversationMessagesUnchanged(
-  previous: readonly ChatMessage[],
-  next: readonly ChatMessage[],
-): boolean {
+export function conversationMessagesUnchanged(previous: readonly ChatMessage[], next: readonly ChatMessage[]): boolean {
   return previous.length === next.length && previous.every((message, index) => sameMessage(message, next[index]!));
 }

@@ -37,6 +37,8 @@ const TEXT_BY_CODE: Record<number, string> = {
 
 /** The first pattern that matches decides: one text often names several causes. */
 const KNOWN_ERRORS: [RegExp, string][] = [
+  // Not the model's connection, but that of the agent itself.
+  [/^连接断开$/, '智能体已断开，本轮任务已中断，请重新发送'],
   [/model[\s_-]?gateway.{0,40}(?:busy|overload)|模型网关.{0,20}(?:繁忙|拥挤|过载)/i, MODEL_GATEWAY_BUSY_MESSAGE],
   [
     /拥挤|繁忙|过载|server_error|overloaded|rate.?limit|too many requests|service unavailable|\b(?:429|503)\b/i,

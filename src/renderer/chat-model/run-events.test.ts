@@ -1,6 +1,13 @@
 import { expect, it, test } from 'vitest';
 import type { ChatStreamEvent } from '#shared/events';
-import { applyRunEvent, fallbackRun, keepTerminalRun, upsertFileBlocks, upsertReferences, upsertTool } from './run-events.ts';
+import {
+  applyRunEvent,
+  fallbackRun,
+  keepTerminalRun,
+  upsertFileBlocks,
+  upsertReferences,
+  upsertTool,
+} from './run-events.ts';
 import { assistantMessageFromRun, type ChatRun } from './run.ts';
 
 const sentRun: ChatRun = {
@@ -137,7 +144,10 @@ test('a run made up from an event takes its time and ids from it', () => {
 test('a tool keeps what its start told, and a good result clears a failure', () => {
   const tool = (fields: object) =>
     ({ conversationId: 'c1', type: 'tool', toolCallId: 't', phase: 'start', toolName: '未知工具', ...fields }) as const;
-  let tools = upsertTool([], tool({ toolName: 'read_file', displayName: '读取说明', input: { path: 'a' }, timestamp: 5 }));
+  let tools = upsertTool(
+    [],
+    tool({ toolName: 'read_file', displayName: '读取说明', input: { path: 'a' }, timestamp: 5 }),
+  );
   tools = upsertTool(tools, tool({ phase: 'result', isError: true, timestamp: 6 }));
   expect(tools[0]).toMatchObject({ name: 'read_file', status: 'failed', isError: true });
   tools = upsertTool(tools, tool({ phase: 'result', output: 'ok', timestamp: 7 }));
@@ -156,11 +166,29 @@ test('a tool keeps what its start told, and a good result clears a failure', () 
 });
 
 test.each<[string, Partial<ChatRun>, 'completed' | 'aborted' | 'error', string, object | undefined]>([
-  ['stopping ends as stopped', { status: 'stopping' }, 'completed', '答', { status: 'aborted', userStopped: true, output: '答' }],
+  [
+    'stopping ends as stopped',
+    { status: 'stopping' },
+    'completed',
+    '答',
+    { status: 'aborted', userStopped: true, output: '答' },
+  ],
   ['running takes any end', { status: 'running' }, 'error', '', undefined],
   ['a failure gives way to an answer', { status: 'error', error: 'e' }, 'completed', '答', undefined],
-  ['a failure stays without one', { status: 'error', error: 'e' }, 'completed', '', { status: 'error', error: 'e', endedAt: 9 }],
-  ['a stop by the user stays', { status: 'aborted', userStopped: true }, 'completed', '答', { status: 'aborted', output: '答' }],
+  [
+    'a failure stays without one',
+    { status: 'error', error: 'e' },
+    'completed',
+    '',
+    { status: 'error', error: 'e', endedAt: 9 },
+  ],
+  [
+    'a stop by the user stays',
+    { status: 'aborted', userStopped: true },
+    'completed',
+    '答',
+    { status: 'aborted', output: '答' },
+  ],
 ])('%s', (_, run, status, finalText, expected) => {
   const kept = keepTerminalRun({ ...sentRun, ...run }, status, finalText, 9);
   if (expected) expect(kept).toMatchObject(expected);
@@ -173,7 +201,10 @@ test('references and files are told once', () => {
     { ...first, source: 's' },
   ]);
   const files = upsertFileBlocks(
-    [{ type: 'text', text: 'x' }, { type: 'file', url: '/a', name: 'a' }],
+    [
+      { type: 'text', text: 'x' },
+      { type: 'file', url: '/a', name: 'a' },
+    ],
     [{ type: 'file', url: '/a', name: 'b' }, { type: 'file' }],
   );
   expect(files).toEqual([{ type: 'file', url: '/a', name: 'b' }, { type: 'file' }]);

@@ -13,11 +13,7 @@ const UNKNOWN_TOOL = '未知工具';
  * concern it: a late event of another run, and "approval", "ask-user", "hitl-resolved", "message" and
  * "permission-profile", which are more than the run's. A terminal event never makes up a run.
  */
-export function applyRunEvent(
-  run: ChatRun | undefined,
-  event: ChatStreamEvent,
-  now = Date.now(),
-): ChatRun | undefined {
+export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, now = Date.now()): ChatRun | undefined {
   if (isTerminalEvent(event)) {
     const own = run && ownRun(run, event.runId);
     return own ? applyTerminalEvent(own, event, now) : run;

@@ -50,7 +50,11 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
   ],
   [
     'a stored failure fails it',
-    [question, stored('r1:assistant', '前半'), stored('r1:assistant#b2', '\u26A0\uFE0F 余额不足', { historyError: true })],
+    [
+      question,
+      stored('r1:assistant', '前半'),
+      stored('r1:assistant#b2', '\u26A0\uFE0F 余额不足', { historyError: true }),
+    ],
     {},
     { status: 'error', error: '余额不足' },
   ],

@@ -22,7 +22,12 @@ test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
   [
     'its main argument apart from the others',
     { name: 'write_file', input: { path: 'a.txt', content: 'x' } },
-    { kind: 'file-create', label: '文件创建', primary: { label: '文件路径', value: 'a.txt' }, additionalInput: { content: 'x' } },
+    {
+      kind: 'file-create',
+      label: '文件创建',
+      primary: { label: '文件路径', value: 'a.txt' },
+      additionalInput: { content: 'x' },
+    },
   ],
   [
     'a plain text as the argument',
@@ -32,9 +37,18 @@ test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
   [
     'its technical name for want of an argument',
     { name: 'update_todos', input: { todos: [] } },
-    { kind: 'general', label: '调用工具', primary: { label: '工具名称', value: 'update_todos' }, additionalInput: { todos: [] } },
+    {
+      kind: 'general',
+      label: '调用工具',
+      primary: { label: '工具名称', value: 'update_todos' },
+      additionalInput: { todos: [] },
+    },
   ],
-  ['nothing of a question', { name: 'ask_user', input: { a: 1 }, displayName: 'x' }, { kind: 'general', label: '询问你' }],
+  [
+    'nothing of a question',
+    { name: 'ask_user', input: { a: 1 }, displayName: 'x' },
+    { kind: 'general', label: '询问你' },
+  ],
 ])('a call shows %s', (_, tool, expected) => {
   expect(getToolPresentation(tool)).toEqual(expected);
 });

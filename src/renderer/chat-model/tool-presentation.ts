@@ -2,15 +2,7 @@ import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName } from './turn-tools.ts';
 
 export type ToolKind =
-  | 'command'
-  | 'download'
-  | 'image'
-  | 'file-edit'
-  | 'file-create'
-  | 'file-search'
-  | 'file-read'
-  | 'web'
-  | 'general';
+  'command' | 'download' | 'image' | 'file-edit' | 'file-create' | 'file-search' | 'file-read' | 'web' | 'general';
 
 interface ToolClass {
   kind: ToolKind;
@@ -60,8 +52,17 @@ const TOOL_CLASSES: ToolClass[] = [
     label: '读取文件',
     names: ['read', 'view', 'cat'],
     parts: [
-      'read_file', 'read_pdf', 'read_text', 'view_file', 'open_file', 'load_file',
-      'view_image', 'inspect_image', 'open_image', 'visual_question', 'image_reading',
+      'read_file',
+      'read_pdf',
+      'read_text',
+      'view_file',
+      'open_file',
+      'load_file',
+      'view_image',
+      'inspect_image',
+      'open_image',
+      'visual_question',
+      'image_reading',
     ],
   },
   { kind: 'web', label: '网页搜索', parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'] },
@@ -81,7 +82,10 @@ export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
 
 /** "files__readFile" and "files.read-file" are both "read_file". */
 function normalizeToolName(name: string): string {
-  const bareName = name.trim().split(/__|[./:]/).at(-1)!;
+  const bareName = name
+    .trim()
+    .split(/__|[./:]/)
+    .at(-1)!;
   return bareName
     .replace(/([a-z0-9])([A-Z])/g, '$1_$2')
     .replace(/[\s-]+/g, '_')
@@ -96,7 +100,10 @@ export interface ToolPresentation {
   additionalInput?: unknown;
 }
 
-const FILE_ARGUMENT = { label: '文件路径', keys: ['file_path', 'filePath', 'path', 'file', 'filename', 'directory', 'dir'] };
+const FILE_ARGUMENT = {
+  label: '文件路径',
+  keys: ['file_path', 'filePath', 'path', 'file', 'filename', 'directory', 'dir'],
+};
 
 /** Which argument says most about a call, the best name first. */
 const PRIMARY_ARGUMENT: Record<ToolKind, { label: string; keys: string[] }> = {

@@ -28,7 +28,9 @@ test('what history will not tell is kept over a restart', () => {
   ledger.recordTurnRunOutcome(row({ status: 'error', error: '坏了' }));
   ledger.recordTurnRunOutcome(row({ status: 'completed', noResponse: true }));
   ledger.recordTurnRunOutcome(row({ userMessageId: 'r2:user', userText: '好', status: 'completed' }));
-  expect(reopen().readConversationRunOutcomes('c')).toEqual([row({ status: 'error', error: '坏了', riskRejected: true })]);
+  expect(reopen().readConversationRunOutcomes('c')).toEqual([
+    row({ status: 'error', error: '坏了', riskRejected: true }),
+  ]);
   ledger.clearTurnRunOutcome(row({ userMessageId: '', startedAt: 1_002_000 }));
   expect(reopen().readConversationRunOutcomes('c')).toEqual([]);
 });
@@ -49,7 +51,11 @@ test('a conversation keeps its latest forty', () => {
 test.each([
   ['damaged text', '{"c":[', 0],
   ['a list', '[]', 0],
-  ['rows that lack a time or ended in no known way', JSON.stringify({ c: [row({ endedAt: 0 }), { ...row(), status: 'running' }, null] }), 0],
+  [
+    'rows that lack a time or ended in no known way',
+    JSON.stringify({ c: [row({ endedAt: 0 }), { ...row(), status: 'running' }, null] }),
+    0,
+  ],
   ['one good row among them', JSON.stringify({ c: [7, row()] }), 1],
 ])('%s in the storage does no harm', (_, text, count) => {
   expect(setUp(text).ledger.readConversationRunOutcomes('c')).toHaveLength(count);
@@ -66,10 +72,25 @@ const turn = (fields: Partial<OutcomeTurn> = {}): OutcomeTurn => ({
 test.each<[string, ChatRunOutcome[], OutcomeTurn[], (number | undefined)[]]>([
   ['the id decides', [row()], [turn(), turn({ userId: 'r1:user', userCreatedAt: 1_009_000 })], [undefined, 0]],
   ['then text and time', [row()], [turn({ userText: '别的' }), turn({ userCreatedAt: 1_009_000 })], [undefined, 0]],
-  ['the nearer of two equals', [row()], [turn({ userCreatedAt: 1_009_000 }), turn({ userCreatedAt: 1_001_000 })], [undefined, 0]],
+  [
+    'the nearer of two equals',
+    [row()],
+    [turn({ userCreatedAt: 1_009_000 }), turn({ userCreatedAt: 1_001_000 })],
+    [undefined, 0],
+  ],
   ['no turn has two', [row(), row({ userMessageId: 'r2:user' })], [turn()], [0]],
-  ['a single one left goes to the open last turn', [row()], [turn({ userText: '别的', userCreatedAt: 1_060_000 })], [0]],
-  ['but not to an answered one', [row()], [turn({ userText: '别的', userCreatedAt: 1_060_000, hasResponse: true })], [undefined]],
+  [
+    'a single one left goes to the open last turn',
+    [row()],
+    [turn({ userText: '别的', userCreatedAt: 1_060_000 })],
+    [0],
+  ],
+  [
+    'but not to an answered one',
+    [row()],
+    [turn({ userText: '别的', userCreatedAt: 1_060_000, hasResponse: true })],
+    [undefined],
+  ],
   ['nor to a later one', [row()], [turn({ userText: '别的', userCreatedAt: 9_000_000 })], [undefined]],
   [
     'nor one of two',
@@ -78,5 +99,7 @@ test.each<[string, ChatRunOutcome[], OutcomeTurn[], (number | undefined)[]]>([
     [undefined],
   ],
 ])('rows find their turns: %s', (_, rows, turns, expected) => {
-  expect(assignTurnRunOutcomes(rows, turns)).toEqual(expected.map((index) => (index === undefined ? undefined : rows[index])));
+  expect(assignTurnRunOutcomes(rows, turns)).toEqual(
+    expected.map((index) => (index === undefined ? undefined : rows[index])),
+  );
 });

@@ -91,7 +91,11 @@ test.each<[string, ChatRun | undefined, ChatRunTool[], ChatRunOutcome | undefine
   expect(turnRunHeadline(live, tools, turn({}), persisted, now)).toEqual({ text, failed: text.startsWith('失败') });
 });
 
-const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> => ({ type: 'text', text: value, trace });
+const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> => ({
+  type: 'text',
+  text: value,
+  trace,
+});
 
 test('warnings and the failure are told apart from the answer', () => {
   const mixed = turn(
@@ -103,7 +107,10 @@ test('warnings and the failure are told apart from the answer', () => {
     friendly: '模型响应超时，请稍后重试',
     rawDetails: 'Error code: 429\n\nread timeout',
   });
-  expect(aggregateTurnErrorTrace(mixed)).toMatchObject({ count: 1, friendly: '模型服务鉴权失败，请检查设置中的模型凭据' });
+  expect(aggregateTurnErrorTrace(mixed)).toMatchObject({
+    count: 1,
+    friendly: '模型服务鉴权失败，请检查设置中的模型凭据',
+  });
   expect(aggregateTurnErrorTrace(turn({ blocks: [text('超时的话题', 'error')], riskRejected: true }))).toMatchObject({
     friendly: '超时的话题',
     riskRejected: true,

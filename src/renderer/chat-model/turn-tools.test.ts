@@ -17,11 +17,21 @@ const turn = (...responses: ChatBlock[][]): ChatTurn => ({
 });
 
 const recordedTurn = turn(
-  [{ type: 'thinking', text: ' 想 ' }, { type: 'text', text: '我来看' }],
+  [
+    { type: 'thinking', text: ' 想 ' },
+    { type: 'text', text: '我来看' },
+  ],
   [{ type: 'tool_use', toolName: 'read_file', toolCallId: 't1', toolInput: { path: 'a' } }],
   [{ type: 'tool_result', toolCallId: 't1', toolOutput: '没有', isError: true }],
-  [{ type: 'tool_use', toolName: 'list' }, { type: 'tool_result', toolName: 'list', toolOutput: 'a.txt' }],
-  [{ type: 'text', text: '好了' }, { type: 'text', text: '注意', trace: 'warning' }, { type: 'text', text: '再见' }],
+  [
+    { type: 'tool_use', toolName: 'list' },
+    { type: 'tool_result', toolName: 'list', toolOutput: 'a.txt' },
+  ],
+  [
+    { type: 'text', text: '好了' },
+    { type: 'text', text: '注意', trace: 'warning' },
+    { type: 'text', text: '再见' },
+  ],
 );
 
 test('the tools of a turn with their results', () => {
@@ -38,15 +48,17 @@ test('the tools of a turn with their results', () => {
     },
     { id: 'list-5', name: 'list', status: 'completed', output: 'a.txt', startedAt: 4000, updatedAt: 4000 },
   ]);
-  expect(turnTools(turn([{ type: 'tool_result', toolOutput: 'x' }]))).toMatchObject([{ name: '工具结果', output: 'x' }]);
+  expect(turnTools(turn([{ type: 'tool_result', toolOutput: 'x' }]))).toMatchObject([
+    { name: '工具结果', output: 'x' },
+  ]);
 });
 
 test('a call that is told again keeps its result and takes the newer status', () => {
   const call = { type: 'tool_use', toolName: 'x', toolCallId: 't' } as const;
   const result = { type: 'tool_result', toolCallId: 't', toolOutput: 'o' } as const;
-  expect(turnTools(turn([{ ...call, toolStatus: 'running' }, result], [{ ...call, toolStatus: 'failed' }]))).toMatchObject(
-    [{ status: 'failed', output: 'o', startedAt: 1000, updatedAt: 2000 }],
-  );
+  expect(
+    turnTools(turn([{ ...call, toolStatus: 'running' }, result], [{ ...call, toolStatus: 'failed' }])),
+  ).toMatchObject([{ status: 'failed', output: 'o', startedAt: 1000, updatedAt: 2000 }]);
 });
 
 test('the timeline follows the blocks, or what was kept of the live one', () => {
@@ -96,8 +108,18 @@ const ask = { id: 'q', name: 'ask_user', startedAt: 1, updatedAt: 1 } as const;
 const interrupted = "success=False data=None error=''";
 
 test.each<[string, ChatRun | undefined, Parameters<typeof presentTurnTools>[0], object[]]>([
-  ['waits', asked('pending'), [{ ...ask, status: 'failed', isError: true }], [{ id: 'q', status: 'running', isError: undefined }]],
-  ['waits under another id', asked('pending'), [{ ...ask, id: 't', status: 'running' }], [{ id: 't', status: 'running' }]],
+  [
+    'waits',
+    asked('pending'),
+    [{ ...ask, status: 'failed', isError: true }],
+    [{ id: 'q', status: 'running', isError: undefined }],
+  ],
+  [
+    'waits under another id',
+    asked('pending'),
+    [{ ...ask, id: 't', status: 'running' }],
+    [{ id: 't', status: 'running' }],
+  ],
   ['waits without a call', asked('pending'), [], [{ id: 'q', name: 'ask_user', status: 'running', startedAt: 5 }]],
   ['is being answered', asked('submitting'), [{ ...ask, status: 'running' }], [{ status: 'completed' }]],
   ['was answered', undefined, [{ ...ask, status: 'failed', output: interrupted }], [{ status: 'completed' }]],

@@ -19,14 +19,24 @@ test.each<[string, string[], (string | undefined)[][]]>([
   ['nothing', [], []],
   ['answers before every question', ['x', 'y'], [[undefined, 'x', 'y']]],
   ['an answer behind a later question', ['a:user', 'b:user', 'a:assistant'], [['a:user', 'a:assistant'], ['b:user']]],
-  ['a second one with its id', ['a:user', 'b:user', 'a:assistant', 'a:assistant#2'], [['a:user', 'a:assistant'], ['b:user', 'a:assistant#2']]],
+  [
+    'a second one with its id',
+    ['a:user', 'b:user', 'a:assistant', 'a:assistant#2'],
+    [
+      ['a:user', 'a:assistant'],
+      ['b:user', 'a:assistant#2'],
+    ],
+  ],
   ['an answer that names no question', ['a:user', 'x'], [['a:user', 'x']]],
 ])('turns of %s', (_, ids, expected) => {
   expect(shape(ids.map((id) => message(id)))).toEqual(expected);
 });
 
-it('leaves out answers with nothing to see', () => {
+it('leaves out answers with nothing to see, unless they tell of a stop', () => {
   expect(shape([message('a:user'), message('a:assistant', ' ')])).toEqual([['a:user']]);
+  expect(shape([message('a:user'), message('a:assistant', ' ', { historyAborted: true })])).toEqual([
+    ['a:user', 'a:assistant'],
+  ]);
 });
 
 test('only the turn that grew is a new one', () => {
@@ -63,7 +73,12 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   ['none of another question', false, [question], { runId: 'b', userMessageId: 'b:user' }],
   ['an unnamed one that started with it', true, [question], unnamed],
   ['no unnamed one that started later', false, [question], { ...unnamed, startedAt: 1_005_000 }],
-  ['an unnamed one that waits for the user', true, [question], { ...unnamed, startedAt: 9_000_000, hitlResuming: true }],
+  [
+    'an unnamed one that waits for the user',
+    true,
+    [question],
+    { ...unnamed, startedAt: 9_000_000, hitlResuming: true },
+  ],
   ['an unnamed one that gave its answer', true, [question, answer], { ...unnamed, ...ended, output: '答案在此' }],
   ['no unnamed one that gave another', false, [question, answer], { ...unnamed, ...ended, output: '别的' }],
   ['any when it has no question', true, [answer], { userMessageId: 'b:user' }],

@@ -26,7 +26,7 @@ export function groupConversationTurns(
       const turn = { id: message.id, user: message, responses: [] };
       turns.push(turn);
       byUserId.set(message.id, turn);
-    } else if (messageHasVisibleBlocks(message)) {
+    } else if (messageHasVisibleBlocks(message) || message.historyAborted) {
       const answerId = baseMessageId(message.id);
       const paired = pairedAnswerIds.has(answerId)
         ? undefined
@@ -52,10 +52,7 @@ function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
   );
 }
 
-export function findTurnByMessageId(
-  turns: readonly ChatTurn[],
-  messageId: string | undefined,
-): ChatTurn | undefined {
+export function findTurnByMessageId(turns: readonly ChatTurn[], messageId: string | undefined): ChatTurn | undefined {
   const id = messageId?.trim();
   if (!id) return undefined;
   return turns.find((turn) => turn.id === id || turn.responses.some((response) => response.id === id));
@@ -81,11 +78,7 @@ export function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
 const SAME_START_MS = 5000;
 
 /** The run that a turn shows; only the last turn can show one. */
-export function liveRunForTurn(
-  turn: ChatTurn,
-  run: ChatRun | undefined,
-  isLastTurn: boolean,
-): ChatRun | undefined {
+export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastTurn: boolean): ChatRun | undefined {
   if (!run || !isLastTurn) return undefined;
   if (!turn.user?.id.trim()) return run;
   const isActive = isRunActive(run);
@@ -109,6 +102,7 @@ export function assignPersistedTurnRuns(
   rows: readonly ChatRunOutcome[],
   turns: readonly ChatTurn[],
 ): (ChatRunOutcome | undefined)[] {
+  if (rows.length === 0) return turns.map(() => undefined);
   return assignTurnRunOutcomes(
     rows,
     turns.map((turn) => ({
