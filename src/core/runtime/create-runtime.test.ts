@@ -17,6 +17,7 @@ const zones = {
 let root: string;
 let log: Logger;
 let runtime: Runtime;
+let pushes: [string, unknown][];
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'runtime-'));
@@ -24,6 +25,7 @@ beforeEach(async () => {
   const platform = createPlatform({ dataDir: root });
   await layOutTestAgent(join(root, 'resources'), platform);
   const stored = new Map<string, string>();
+  pushes = [];
   runtime = await createRuntime({
     dataDir: root,
     resourcesDir: join(root, 'resources'),
@@ -36,9 +38,8 @@ beforeEach(async () => {
     },
     zones,
     account: { ensure: async () => null, invalidate: async () => {} },
-    onHealthChange: () => {},
     onConnectionNeeded: () => {},
-    onRepairProgress: () => {},
+    broadcast: (channel, payload) => void pushes.push([channel, payload]),
   });
   const user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
   for (const area of runtime.areas) await area.enter(user);
@@ -65,6 +66,12 @@ test('a first sign-in starts the agent once, with its settings in place', async 
   expect(await setModelConfig({ ...config, modelName: 'another' })).toEqual({ ok: true });
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(2), 5000);
   expect(startedAgents()[1]?.settings).toContain('MODEL_NAME="another"');
+});
+
+test('the window follows a repair and the health', async () => {
+  await runtime.handlers.setup.repair();
+  expect(pushes).toContainEqual(['setup.progress', { message: '本地服务已恢复', percent: 100 }]);
+  expect(pushes).toContainEqual(['rezuvevoviz.healthChanged', await runtime.handlers.rezuvevoviz.health()]);
 });
 
 test('no secret is written into a file', async () => {

@@ -1,7 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { BUILD_FLAVOR, type Logger, type ServiceAddresses, type UserArea } from '#core/app';
-import type { BridgeHandlers } from '#shared/bridge/contract';
-import type { RuntimeHealth, SetupProgress } from '#shared/runtime';
+import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
@@ -30,10 +29,9 @@ export interface RuntimeDeps {
   secrets: SecretStore;
   zones: ServiceAddresses['zones'];
   account: AccountCredential;
-  onHealthChange(health: RuntimeHealth): void;
   /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
   onConnectionNeeded(): void;
-  onRepairProgress(progress: SetupProgress): void;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
 }
 
 export interface Runtime {
@@ -53,7 +51,7 @@ export interface Runtime {
 
 /** Everything that lets the agent run on this computer. The model proxy listens before any agent starts. */
 export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
-  const { dataDir, resourcesDir, platform, log, account } = deps;
+  const { dataDir, resourcesDir, platform, log, account, broadcast } = deps;
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
   await accessZone.load();
   const loginUid = new LoginUid({ store: deps.secrets, log });
@@ -78,7 +76,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
     buildSecretsFrame: (role, deviceId) =>
       buildSecretsFramePayload(role, { secrets, pipes, deviceId, uid: loginUid.get() }),
-    onHealthChange: deps.onHealthChange,
+    onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
   });
   const agentConfig = new AgentConfig({
@@ -104,7 +102,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
         probe: () => service.probe(),
         ...createModelConfigHandlers({ settings, agentConfig, agent: service }),
       },
-      setup: { repair: () => service.repair(deps.onRepairProgress) },
+      setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },
     },
     getAgent() {
       const child = service.getAgentChild();

@@ -55,8 +55,9 @@ export class RuntimeService implements AgentControl, UserArea {
     this.#session = undefined;
     session.end();
     clearTimeout(this.#nextCheck);
-    // A start under way ends first: it may still be writing into the user's folder.
-    await this.#operations.run(() => session.processes.stop());
+    await session.processes.stop();
+    // A start that was under way may still be writing into the user's folder.
+    await this.#operations.run(async () => {});
     this.#health.reset();
   }
 
