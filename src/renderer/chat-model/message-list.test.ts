@@ -45,6 +45,8 @@ describe('stored messages laid over those of the window', () => {
     expect(mergeConversationMessages(local, [question, ...open])).toEqual(local);
     expect(mergeConversationMessages(local, [question, parts[0]!])).toEqual(local);
     expect(mergeConversationMessages(local, [question, ...parts])).toEqual([question, ...parts]);
+    const withheld = [question, { ...snapshot, riskRejected: true as const }];
+    expect(mergeConversationMessages(withheld, parts)).toEqual(withheld);
   });
 });
 

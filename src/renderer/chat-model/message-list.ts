@@ -12,8 +12,9 @@ export function mergeConversationMessages(
   local: readonly ChatMessage[],
   stored: readonly ChatMessage[],
 ): ChatMessage[] {
-  const isStored = (snapshot: ChatMessage) => holdsAnswer(stored, snapshot.id, mediaKeys([snapshot]));
-  const kept = local.filter((message) => !message.transient || !isStored(message));
+  const isOutdated = (message: ChatMessage) =>
+    message.transient && !message.riskRejected && holdsAnswer(stored, message.id, mediaKeys([message]));
+  const kept = local.filter((message) => !isOutdated(message));
   const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [message.id] : [])));
   const merged = new Map(kept.map((message) => [message.id, message]));
   for (const message of stored) {
@@ -43,7 +44,7 @@ export function resolvePreviousRunSnapshot(
   if (!run || isRunActive(run)) return undefined;
   const snapshot = assistantMessageFromRun(run);
   const answerId = assistantIdForRun(run);
-  if (!snapshot || !answerId) return snapshot;
+  if (!snapshot || !answerId || run.riskRejected) return snapshot;
   const isHeld = run.joinedMidway
     ? messages.some((message) => baseMessageId(message.id) === answerId)
     : holdsAnswer(messages, answerId, mediaKeys([snapshot]));

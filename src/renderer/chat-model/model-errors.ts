@@ -63,7 +63,7 @@ export function isModelGatewayBusyText(text: string): boolean {
 }
 
 /** Nothing for a text that says nothing to the user. */
-export function mapKnownError(text: string): string | undefined {
+function mapKnownError(text: string): string | undefined {
   const known = KNOWN_ERRORS.find(([pattern]) => pattern.test(text));
   if (known) return known[1];
   const code = extractErrorCode(text);

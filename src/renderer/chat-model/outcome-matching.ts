@@ -51,7 +51,7 @@ function bestTurn(
 }
 
 /** How surely the row tells of the turn: 0 for not at all. */
-export function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 | 100 {
+function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 | 100 {
   if (!turn.userCreatedAt) return 0;
   if (turn.userId && turn.userId === row.userMessageId) return 100;
   const gap = createdGap(turn.userCreatedAt, row);

@@ -103,8 +103,14 @@ test('every end leaves nothing open', () => {
   }
 });
 
-it('shows nothing of an answer that was rejected', () => {
-  const run = play(sentRun, [...recordedTurn, { type: 'error', error: '换个话题吧', errorCode: 'RISK_REJECTED' }])!;
+it.each<[string, Piece[]]>([
+  ['while it streams', []],
+  ['while it is being stopped', [{ type: 'stopping' }]],
+  ['when it was complete', [{ type: 'done' }]],
+])('shows nothing of an answer that is rejected %s', (_, before) => {
+  const rejection: Piece = { type: 'error', error: '换个话题吧', errorCode: 'RISK_REJECTED' };
+  const run = play(sentRun, [...recordedTurn, ...before, rejection])!;
+  expect(run.status).toBe('error');
   expect(assistantMessageFromRun(run)).toMatchObject({
     riskRejected: true,
     blocks: [{ type: 'text', trace: 'error', text: '换个话题吧' }],

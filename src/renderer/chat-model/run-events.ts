@@ -2,7 +2,7 @@ import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/events';
 import { runKeyFromMessageId } from '#shared/message-order';
 import { userMessageIdForRunId } from './message-ids.ts';
-import { isNonBlank, answerText } from './messages.ts';
+import { answerText, isNonBlank } from './messages.ts';
 import { endedRun, isRunActive, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
 import { pushTimelineSegment } from './timeline.ts';
 
@@ -176,6 +176,7 @@ function fileKey(file: FileBlock): string | undefined {
 }
 
 function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): ChatRun {
+  if (event.type === 'error' && event.errorCode === 'RISK_REJECTED') return withheldRun(run, event.error, now);
   const status: TerminalRunStatus = event.type === 'done' ? 'completed' : event.type;
   const message = event.type === 'done' ? event.message : undefined;
   const finalText = message ? answerText(message) : '';
@@ -191,27 +192,21 @@ function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): Ch
       error: error?.error,
       errorCode: error?.errorCode,
       errorMessage: error?.errorMessage,
-      ...(error?.errorCode === 'RISK_REJECTED' && WITHHELD_ANSWER),
     },
     status,
   );
 }
 
-/** Nothing of an answer that content safety rejected may stay readable. */
-const WITHHELD_ANSWER: Partial<ChatRun> = {
-  riskRejected: true,
-  thinking: '',
-  output: '',
-  tools: [],
-  files: [],
-  timeline: [],
-  references: undefined,
-};
+/** Nothing of an answer that content safety rejected may stay readable, however far it had come. */
+function withheldRun(run: ChatRun, reminder: string, now: number): ChatRun {
+  const nothing = { thinking: '', output: '', tools: [], files: [], timeline: undefined, references: undefined };
+  return endedRun({ ...run, ...nothing, riskRejected: true, error: reminder, endedAt: run.endedAt ?? now }, 'error');
+}
 
 /** The final text usually repeats what was streamed; only what never arrived is laid in. */
 function withFinalText(run: ChatRun, text: string): ChatRun {
   const letters = (value: string) => value.replace(/\s+/g, '');
-  if (!isNonBlank(text) || letters(run.output).endsWith(letters(text))) return run;
+  if (!isNonBlank(text) || run.joinedMidway || letters(run.output).endsWith(letters(text))) return run;
   return { ...run, output: text, timeline: pushTimelineSegment(run.timeline, 'text', text, true) };
 }
 

@@ -44,7 +44,7 @@ function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessag
   return messages.slice(asked + 1).filter((message) => message.role === 'assistant' && !message.transient);
 }
 
-export function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
+function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
   const wasStopped = run.status === 'stopping' || message.historyAborted;
   return endedRun(
     {
@@ -57,7 +57,7 @@ export function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): Chat
   );
 }
 
-export function failRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
+function failRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
   const text = textFromMessage(message);
   const error = text.startsWith(WARNING_SIGN) ? text.slice(WARNING_SIGN.length).trimStart() : text;
   return endedRun(

@@ -39,7 +39,7 @@ function restates(earlier: string, text: string): boolean {
 }
 
 /** The same characters in any order: pieces of one text that arrived mixed up. */
-export function isScrambledSameText(a: string, b: string): boolean {
+function isScrambledSameText(a: string, b: string): boolean {
   if (a.length !== b.length) return false;
   const counts = new Map<string, number>();
   for (const character of a) counts.set(character, (counts.get(character) ?? 0) + 1);
