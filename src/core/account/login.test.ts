@@ -1,33 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Cloud } from '../../../dev/cloud/cloud.ts';
-import { type Click, openTestAccount, readLogs, startTrustedCloud, visitor } from './test-account.ts';
+import { expect, test, vi } from 'vitest';
+import { createPlatform } from '#shell';
+import { type Click, readLogs, setUpCloud, visitor } from './test-account.ts';
 
 const UID = '260086000111';
 const OTHER_UID = '9007199254740993123';
 
-let root: string;
-let dataDir: string;
-let cloud: Cloud;
-
-beforeAll(async () => {
-  root = await mkdtemp(join(tmpdir(), 'login-'));
-  cloud = await startTrustedCloud(join(root, 'cloud'));
-});
-
-beforeEach(async () => {
-  dataDir = await mkdtemp(join(root, 'data-'));
-});
-
-afterAll(async () => {
-  await cloud.close();
-  await rm(root, { recursive: true, force: true });
-});
+const place = setUpCloud();
 
 test('a user signs in by two pages, is known after a restart, and no token leaves the core', async () => {
-  const first = openTestAccount(dataDir, cloud, visitor(['sign-in'], ['sign-in']));
+  const first = place.open(visitor(['sign-in'], ['sign-in']));
   await first.start();
   expect(first.handlers.getStatus()).toEqual({ phase: 'anonymous' });
   const session = await first.handlers.startLogin();
@@ -37,15 +21,13 @@ test('a user signs in by two pages, is known after a restart, and no token leave
 
   const secrets = [...first.auth.collectSecretValuesForLogGuard(), first.locker.get()!];
   expect(secrets).toHaveLength(7);
-  const seen = JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(dataDir));
+  const seen = JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(place.dataDir));
   for (const secret of secrets) expect(seen).not.toContain(secret);
-  first.dispose();
 
-  const second = openTestAccount(dataDir, cloud);
+  const second = place.open();
   await second.start();
   expect(second.handlers.getStatus()).toEqual({ phase: 'authenticated', session });
   expect(second.locker.get()).toBe(first.locker.get());
-  second.dispose();
 });
 
 test.each<[string, Click[][], string]>([
@@ -54,19 +36,18 @@ test.each<[string, Click[][], string]>([
   ['refuses', [['refuse']], 'Quendra授权失败：你拒绝了授权'],
   ['takes two accounts', [['sign-in'], ['other-account', 'sign-in']], '技能侧授权账号与登录账号不一致'],
 ])('nobody is signed in when the user %s', async (_case, pages, message) => {
-  const { handlers, pushes, users, store, dispose } = openTestAccount(dataDir, cloud, visitor(...pages));
+  const { handlers, pushes, users, store } = place.open(visitor(...pages));
   await expect(handlers.startLogin()).rejects.toThrow(message);
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(handlers.getWebLoginState()).toEqual({ phase: 'idle' });
   expect(pushes.at(-1)).toEqual({ channel: 'auth.event', payload: { phase: 'anonymous' } });
   expect(users.active).toBeNull();
   expect(await store.get('auth-session', 'default')).toBeNull();
-  dispose();
 });
 
 test('an account keeps every digit of its uid, and the next one finds nothing of it', async () => {
   const pages = visitor(['other-account', 'sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users, locker, dispose } = openTestAccount(dataDir, cloud, pages);
+  const { handlers, users, locker } = place.open(pages);
   await handlers.startLogin();
   expect(users.active).toBe(OTHER_UID);
   const credential = await locker.ensure();
@@ -75,20 +56,18 @@ test('an account keeps every digit of its uid, and the next one finds nothing of
   expect(locker.get()).toBeNull();
   expect(await locker.ensure()).not.toBe(credential);
   expect(locker.getUid()).toBe(UID);
-  dispose();
 });
 
 test('a failed user switch fails the login and leaves no session', async () => {
-  const { handlers, users, dispose } = openTestAccount(dataDir, cloud, visitor(['sign-in'], ['sign-in']));
+  const { handlers, users } = place.open(visitor(['sign-in'], ['sign-in']));
   users.enterUser = () => Promise.reject(new Error('no room for the user'));
   await expect(handlers.startLogin()).rejects.toThrow('no room for the user');
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
-  expect(await readLogs(dataDir)).toMatch(/auth\.user-switch.*failed/);
-  dispose();
+  expect(await readLogs(place.dataDir)).toMatch(/auth\.user-switch.*failed/);
 });
 
 test('a cancel ends a login that is waiting for the user or for the cloud', async () => {
-  const waiting = openTestAccount(dataDir, cloud, (_url, _callback, signal) => {
+  const waiting = place.open((_url, _callback, signal) => {
     return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('page is gone'))));
   });
   const login = waiting.handlers.startLogin();
@@ -96,22 +75,21 @@ test('a cancel ends a login that is waiting for the user or for the cloud', asyn
   await vi.waitFor(() => expect(waiting.handlers.getWebLoginState()).toMatchObject({ phase: 'authorizing' }));
   await waiting.handlers.cancelLogin();
   await expect(login).rejects.toThrow('用户取消了登录');
-  waiting.dispose();
 
-  const exchanging = openTestAccount(dataDir, cloud, visitor(['sign-in'], ['sign-in']));
+  const exchanging = place.open(visitor(['sign-in'], ['sign-in']));
+  const { control } = place.cloud;
   const path = '/oauth2/v3/token';
-  const requests = cloud.control.requests[path];
-  cloud.control.delays[path] = 10_000;
+  const requests = control.requests[path];
+  control.delays[path] = 10_000;
   const isCancelled = expect(exchanging.handlers.startLogin()).rejects.toThrow('用户取消了登录');
-  await vi.waitFor(() => expect(cloud.control.requests[path]).not.toBe(requests));
+  await vi.waitFor(() => expect(control.requests[path]).not.toBe(requests));
   await exchanging.handlers.cancelLogin();
   await isCancelled;
-  delete cloud.control.delays[path];
-  exchanging.dispose();
+  delete control.delays[path];
 });
 
 test('a logout that comes during the user switch waits for it and then holds', async () => {
-  const { handlers, users, store, dispose } = openTestAccount(dataDir, cloud, visitor(['sign-in'], ['sign-in']));
+  const { handlers, users, store } = place.open(visitor(['sign-in'], ['sign-in']));
   let logout: unknown;
   const { enterUser } = users;
   users.enterUser = async (uid) => {
@@ -123,15 +101,13 @@ test('a logout that comes during the user switch waits for it and then holds', a
   expect(users.active).toBeNull();
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(await store.get('auth-session', 'default')).toBeNull();
-  dispose();
 });
 
 test('a start signs out when the second grant is missing, but not when it only could not be read', async () => {
-  const signedIn = openTestAccount(dataDir, cloud, visitor(['sign-in'], ['sign-in']));
+  const signedIn = place.open(visitor(['sign-in'], ['sign-in']));
   await signedIn.handlers.startLogin();
-  signedIn.dispose();
 
-  const unreadable = openTestAccount(dataDir, cloud);
+  const unreadable = place.open();
   const { read } = unreadable.store;
   unreadable.store.read = async function (this: typeof unreadable.store, service, account) {
     if (service === 'skill-auth-session') throw new Error('the registry tool took too long');
@@ -139,13 +115,29 @@ test('a start signs out when the second grant is missing, but not when it only c
   };
   await unreadable.start();
   expect(unreadable.handlers.getStatus()).toMatchObject({ phase: 'authenticated' });
-  unreadable.dispose();
 
-  const incomplete = openTestAccount(dataDir, cloud);
+  const incomplete = place.open();
   await incomplete.store.remove('skill-auth-session', 'default');
   await incomplete.start();
   expect(incomplete.handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(incomplete.handlers.consumeReauthReason()).toBe('云空间功能已升级，请重新登录后使用');
   expect(incomplete.handlers.consumeReauthReason()).toBeNull();
-  incomplete.dispose();
+});
+
+test('what an earlier version kept in plain files is taken over once', async () => {
+  const first = place.open(visitor(['sign-in'], ['sign-in']));
+  await first.handlers.startLogin();
+  await first.locker.ensure();
+  const files = { 'auth-session': 'auth-session.dat', 'business-credential': 'credential-locker.json' };
+  const platform = createPlatform({ dataDir: place.dataDir });
+  for (const [service, file] of Object.entries(files)) {
+    const secret = await first.store.get(service, 'default');
+    await writeFile(join(place.dataDir, file), await platform.protect(secret!));
+    await first.store.remove(service, 'default');
+  }
+  const second = place.open();
+  await second.start();
+  expect(second.handlers.getStatus()).toEqual(first.handlers.getStatus());
+  expect(second.locker.get()).toBe(first.locker.get());
+  for (const file of Object.values(files)) expect(existsSync(join(place.dataDir, file))).toBe(false);
 });

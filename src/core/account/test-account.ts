@@ -1,5 +1,7 @@
-import { readFile, readdir } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
 import { createLogger, mergeSystemCAIntoDefaultTrust } from '#core/app';
 import type { PushChannel } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
@@ -8,13 +10,6 @@ import { createAuthHandlers } from './bridge.ts';
 import { createAccount } from './create-account.ts';
 import type { ShowSignIn } from './login.ts';
 import { SecureStore } from './secure-store.ts';
-
-/** The cloud under its own authority, which this process trusts from now on. */
-export async function startTrustedCloud(dir: string): Promise<Cloud> {
-  const cloud = await startCloud({ dir });
-  await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [await readFile(cloud.caFile, 'utf8')] });
-  return cloud;
-}
 
 export type Click = 'sign-in' | 'other-account' | 'refuse';
 
@@ -36,8 +31,44 @@ export function visitor(...pages: Click[][]): ShowSignIn {
   };
 }
 
-/** The account area as the program puts it together, on a data directory that outlives it. */
-export function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowSignIn = visitor()) {
+/** For the tests of one file: a running cloud, and for each test a data directory that outlives the program. */
+export function setUpCloud() {
+  let root: string;
+  const opened: TestAccount[] = [];
+  const place = {
+    cloud: undefined as unknown as Cloud,
+    dataDir: '',
+    /** Starts the account area as the program does. */
+    open(showSignIn = visitor()): TestAccount {
+      const account = openTestAccount(place.dataDir, place.cloud, showSignIn);
+      opened.push(account);
+      return account;
+    },
+  };
+  beforeAll(async () => {
+    root = await mkdtemp(join(tmpdir(), 'account-'));
+    place.cloud = await startCloud({ dir: join(root, 'cloud') });
+    const authority = await readFile(place.cloud.caFile, 'utf8');
+    await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [authority] });
+  });
+  beforeEach(async () => {
+    place.dataDir = await mkdtemp(join(root, 'data-'));
+    place.cloud.control.requests = {};
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    for (const account of opened.splice(0)) account.dispose();
+  });
+  afterAll(async () => {
+    await place.cloud.close();
+    await rm(root, { recursive: true, force: true });
+  });
+  return place;
+}
+
+export type TestAccount = ReturnType<typeof openTestAccount>;
+
+function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowSignIn) {
   const platform = createPlatform({ dataDir });
   const log = createLogger(join(dataDir, 'logs'));
   const store = new SecureStore(platform, dataDir);
@@ -70,6 +101,11 @@ export function openTestAccount(dataDir: string, { services }: Cloud, showSignIn
     log.dispose();
   };
   return { ...account, dispose, handlers, store, users, log, pushes };
+}
+
+/** Moves the clock of this process, and with it that of the cloud; timers go on as they are. */
+export function passTime(ms: number): void {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
 }
 
 export async function readLogs(dataDir: string): Promise<string> {

@@ -1,0 +1,82 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type TestAccount, passTime, setUpCloud, visitor } from './test-account.ts';
+
+const CREATE = '/credential/v1/create';
+const HOUR_MS = 3600_000;
+
+const place = setUpCloud();
+let account: TestAccount;
+
+beforeEach(async () => {
+  account = place.open(visitor(['sign-in'], ['sign-in']));
+  await account.handlers.startLogin();
+  place.cloud.control.requests = {};
+});
+
+test('ten callers obtain one credential', async () => {
+  const credentials = await Promise.all(Array.from({ length: 10 }, () => account.locker.ensure()));
+  expect(new Set(credentials).size).toBe(1);
+  expect(credentials[0]).toBeTruthy();
+  expect(place.cloud.control.requests[CREATE]).toBe(1);
+});
+
+test('a credential that arrives after the sign-out is dropped', async () => {
+  place.cloud.control.delays[CREATE] = 300;
+  const late = account.locker.ensure();
+  await vi.waitFor(() => expect(place.cloud.control.requests[CREATE]).toBe(1), { interval: 5 });
+  delete place.cloud.control.delays[CREATE];
+  await account.handlers.logout();
+  await account.locker.clear();
+  expect(await late).toBeNull();
+  expect(account.locker.get()).toBeNull();
+  expect(await account.locker.ensure()).toBeNull();
+  expect(await account.store.get('business-credential', 'default')).toBeNull();
+});
+
+test('a refused credential is replaced, unless it is as good as new', async () => {
+  const first = await account.locker.ensure();
+  await account.locker.invalidate();
+  expect(account.locker.get()).toBe(first);
+  passTime(2 * 60_000);
+  await account.locker.invalidate();
+  expect(account.locker.get()).toBeNull();
+  expect(await account.locker.ensure()).not.toBe(first);
+});
+
+test('an old credential is renewed in time, and kept when that fails', async () => {
+  const first = await account.locker.ensure();
+  expect(await account.locker.renewIfNeeded()).toBe(first);
+  passTime(6.5 * 24 * HOUR_MS);
+  place.cloud.control.failNext[CREATE] = 500;
+  expect(await account.locker.renewIfNeeded()).toBe(first);
+  const renewed = await account.locker.renewIfNeeded();
+  expect(renewed).not.toBe(first);
+  passTime(8 * 24 * HOUR_MS);
+  expect(await account.locker.ensure()).not.toBe(renewed);
+});
+
+test('the window is told once that the user must sign in again, and once that it is over', async () => {
+  const told = () => account.pushes.filter(({ channel }) => channel === 'auth.reloginRequired').map((push) => push.payload);
+  place.cloud.control.refuseAccessTokens = true;
+  expect(await account.locker.ensure()).toBeNull();
+  expect(await account.locker.ensure()).toBeNull();
+  place.cloud.control.refuseAccessTokens = false;
+  expect(account.handlers.getReloginRequired()).toBe(true);
+  expect(told()).toEqual([true]);
+  expect(await account.locker.ensure()).toBeTruthy();
+  expect(told()).toEqual([true, false]);
+
+  place.cloud.control.failNext[CREATE] = 503;
+  passTime(8 * 24 * HOUR_MS);
+  expect(await account.locker.ensure()).toBeNull();
+  expect(account.handlers.getReloginRequired()).toBe(false);
+});
+
+test('a credential left behind by a logout that was cut off is not taken up', async () => {
+  await account.locker.ensure();
+  await account.auth.logout();
+  account = place.open();
+  await account.start();
+  expect(account.locker.get()).toBeNull();
+  expect(await account.store.get('business-credential', 'default')).toBeNull();
+});

@@ -1,0 +1,89 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type TestAccount, passTime, readLogs, setUpCloud, visitor } from './test-account.ts';
+import { parseRefreshTokenResponse } from './token-refresh.ts';
+
+const TOKEN = '/oauth2/v3/token';
+const GATEWAY = '/credential/v1/token';
+const HOUR_MS = 3600_000;
+
+const place = setUpCloud();
+let account: TestAccount;
+
+beforeEach(async () => {
+  account = place.open(visitor(['sign-in'], ['sign-in']));
+  await account.handlers.startLogin();
+  place.cloud.control.requests = {};
+});
+
+test('rotated refresh tokens are followed, also over a restart', async () => {
+  place.cloud.control.rotateRefreshTokens = true;
+  const tokens = new Set<string | null>();
+  for (let round = 0; round < 3; round += 1) {
+    passTime(HOUR_MS);
+    const [token, same] = await Promise.all([
+      account.auth.ensureFreshAccessToken(),
+      account.auth.ensureFreshAccessToken(),
+    ]);
+    expect(same).toBe(token);
+    tokens.add(token);
+    account = place.open();
+    await account.start();
+  }
+  place.cloud.control.rotateRefreshTokens = false;
+  expect(tokens).not.toContain(null);
+  expect(tokens.size).toBe(3);
+  expect(place.cloud.control.requests[TOKEN]).toBe(3);
+});
+
+test('the credential renews tokens first; the account service serves when that fails', async () => {
+  await account.locker.ensure();
+  const first = await account.auth.ensureFreshAccessToken();
+  passTime(HOUR_MS);
+  const viaGateway = await account.auth.ensureFreshAccessToken();
+  expect(viaGateway).not.toBe(first);
+  expect(place.cloud.control.requests).toMatchObject({ [GATEWAY]: 1 });
+  expect(place.cloud.control.requests[TOKEN]).toBeUndefined();
+
+  place.cloud.control.failNext[GATEWAY] = 500;
+  const direct = await account.auth.ensureFreshSkillAccessToken();
+  expect(direct).toBeTruthy();
+  expect(place.cloud.control.requests[TOKEN]).toBe(1);
+  for (const secret of [viaGateway, direct, account.locker.get()]) {
+    expect(await readLogs(place.dataDir)).not.toContain(secret);
+  }
+});
+
+test('a gateway may be the only way, and may be asked every time', async () => {
+  const refused = () => Promise.reject(new Error('closed'));
+  account.auth.setGatewayTokenRefresher(refused, { noFallback: true });
+  const held = await account.auth.ensureFreshAccessToken();
+  expect(await account.auth.ensureFreshAccessToken({ force: true })).toBe(held);
+  account.auth.setGatewayTokenRefresher(async () => ' from the gateway ', { alwaysRefresh: true });
+  expect(await account.auth.ensureFreshAccessToken()).toBe('from the gateway');
+  account.auth.setGatewayTokenRefresher(refused, { noFallback: true });
+  passTime(HOUR_MS);
+  expect(await account.auth.ensureFreshAccessToken()).toBeNull();
+  expect(place.cloud.control.requests[TOKEN]).toBeUndefined();
+});
+
+test('a token that is renewed during the logout is dropped', async () => {
+  passTime(HOUR_MS);
+  place.cloud.control.delays[TOKEN] = 300;
+  const late = account.auth.ensureFreshAccessToken();
+  await vi.waitFor(() => expect(place.cloud.control.requests[TOKEN]).toBe(1), { interval: 5 });
+  delete place.cloud.control.delays[TOKEN];
+  await account.auth.logout();
+  expect(await late).toBeNull();
+  expect(account.auth.ensureAuthenticated()).toBeNull();
+  expect(await account.store.get('auth-session', 'default')).toBeNull();
+});
+
+test.each([
+  ['<html>', { ok: false, error: 'invalid_response', errorDescription: '刷新响应非 JSON' }],
+  ['{"expires_in":5}', { ok: false, error: 'invalid_response', errorDescription: '刷新响应缺少 access_token' }],
+  ['{"error":5,"sub_error":7}', { ok: false, error: '5', errorDescription: 'sub_error=7' }],
+  ['{"error":"e","error_description":"why","sub_error":7}', { ok: false, error: 'e', errorDescription: 'why sub_error=7' }],
+  ['{"access_token":"a","error":""}', expect.objectContaining({ ok: true, accessToken: 'a', expiresIn: 3600 })],
+])('the refresh answer %s', (body, expected) => {
+  expect(parseRefreshTokenResponse(body)).toEqual(expected);
+});
