@@ -1,2 +1,6 @@
 export type { Platform, ProcessEntry } from './platform.ts';
 export { createPlatform } from './platform/create.ts';
+export { type Instance, claimInstance } from './instance.ts';
+export { type Shell, type ShellOptions, openShell } from './open-shell.ts';
+export type { Bounds, Display, WindowPlacement, WindowState } from './window/bounds.ts';
+export type { ShellWindow } from './window/shell-window.ts';

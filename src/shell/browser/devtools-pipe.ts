@@ -1,0 +1,55 @@
+import type { Readable, Writable } from 'node:stream';
+import { type DevToolsMessage, DevToolsSession } from './devtools-session.ts';
+
+const SEPARATOR = 0;
+const BROWSER = '';
+
+/** The browser's debugging protocol: JSON messages, each ended by a zero byte. */
+export class DevToolsPipe {
+  readonly #toBrowser: Writable;
+  readonly #sessions = new Map<string, DevToolsSession>();
+  #partial: Buffer[] = [];
+  readonly browser: DevToolsSession;
+
+  constructor(toBrowser: Writable, fromBrowser: Readable) {
+    this.#toBrowser = toBrowser;
+    this.browser = this.#open(BROWSER);
+    this.browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+      this.#sessions.get(sessionId)?.end();
+      this.#sessions.delete(sessionId);
+    });
+    // A broken pipe also closes the stream below, and that is where it is dealt with.
+    toBrowser.on('error', () => undefined);
+    fromBrowser.on('error', () => undefined);
+    fromBrowser.on('data', (chunk: Buffer) => this.#read(chunk));
+    fromBrowser.on('close', () => {
+      for (const session of this.#sessions.values()) session.end();
+    });
+  }
+
+  /** The conversation with a page to which the browser has attached us. */
+  page(sessionId: string): DevToolsSession {
+    return this.#sessions.get(sessionId) ?? this.#open(sessionId);
+  }
+
+  #open(sessionId: string): DevToolsSession {
+    const address = sessionId === BROWSER ? {} : { sessionId };
+    const session = new DevToolsSession((message) => {
+      this.#toBrowser.write(`${JSON.stringify({ ...message, ...address })}\0`);
+    });
+    this.#sessions.set(sessionId, session);
+    return session;
+  }
+
+  #read(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(SEPARATOR); end >= 0; end = chunk.indexOf(SEPARATOR, start)) {
+      const text = Buffer.concat([...this.#partial, chunk.subarray(start, end)]).toString();
+      this.#partial = [];
+      start = end + 1;
+      const message = JSON.parse(text) as DevToolsMessage;
+      this.#sessions.get(message.sessionId ?? BROWSER)?.receive(message);
+    }
+    if (start < chunk.length) this.#partial.push(chunk.subarray(start));
+  }
+}

@@ -1,0 +1,64 @@
+export interface DevToolsMessage {
+  id?: number;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+  sessionId?: string;
+}
+
+interface PendingCall {
+  method: string;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+/** A conversation with the browser itself or with one of its pages. */
+export class DevToolsSession {
+  readonly #write: (message: DevToolsMessage) => void;
+  readonly #calls = new Map<number, PendingCall>();
+  readonly #listeners = new Map<string, ((params: unknown) => void)[]>();
+  #lastId = 0;
+  #isOpen = true;
+  #close!: () => void;
+  /** Settles when the page was closed or the browser has ended. */
+  readonly closed = new Promise<void>((resolve) => {
+    this.#close = resolve;
+  });
+
+  constructor(write: (message: DevToolsMessage) => void) {
+    this.#write = write;
+  }
+
+  send<T = unknown>(method: string, params: object = {}): Promise<T> {
+    return new Promise<unknown>((resolve, reject) => {
+      if (!this.#isOpen) return reject(new Error(`${method}: the page has gone`));
+      this.#lastId += 1;
+      this.#calls.set(this.#lastId, { method, resolve, reject });
+      this.#write({ id: this.#lastId, method, params });
+    }) as Promise<T>;
+  }
+
+  on<T>(event: string, listener: (params: T) => void): void {
+    this.#listeners.set(event, [...(this.#listeners.get(event) ?? []), listener as (params: unknown) => void]);
+  }
+
+  receive({ id, method, params, result, error }: DevToolsMessage): void {
+    if (method !== undefined) {
+      for (const listener of this.#listeners.get(method) ?? []) listener(params);
+      return;
+    }
+    const call = this.#calls.get(id ?? 0);
+    this.#calls.delete(id ?? 0);
+    if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
+    else call?.resolve(result);
+  }
+
+  /** The browser leaves the calls to a closed page unanswered. */
+  end(): void {
+    this.#isOpen = false;
+    this.#close();
+    for (const call of this.#calls.values()) call.reject(new Error(`${call.method}: the page has gone`));
+    this.#calls.clear();
+  }
+}

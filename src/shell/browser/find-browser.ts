@@ -1,0 +1,32 @@
+import { accessSync, constants } from 'node:fs';
+import { ZarnError } from '#shared/errors';
+import type { Platform } from '../platform.ts';
+
+const LINUX_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
+const WINDOWS_PROGRAMS = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'];
+
+/** Every place where a browser may lie, the preferred first. */
+export function browserCandidates({ kind, path }: Pick<Platform, 'kind' | 'path'>, env: NodeJS.ProcessEnv): string[] {
+  const chosen = env.ZARN_BROWSER ? [env.ZARN_BROWSER] : [];
+  const [names, folders] =
+    kind === 'windows'
+      ? [WINDOWS_PROGRAMS, [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA]]
+      : [LINUX_NAMES, (env.PATH ?? '').split(path.delimiter)];
+  const installed = folders.filter((folder) => folder !== undefined && folder !== '') as string[];
+  return [...chosen, ...names.flatMap((name) => installed.map((folder) => path.join(folder, name)))];
+}
+
+export function findBrowser(platform: Pick<Platform, 'kind' | 'path'>, env: NodeJS.ProcessEnv): string {
+  const found = browserCandidates(platform, env).find(isExecutable);
+  if (!found) throw new ZarnError('未找到可用的浏览器，请安装 Edge、Chrome 或 Chromium', 'BROWSER_MISSING');
+  return found;
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,38 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { claimInstance } from './instance.ts';
+import { createPlatform } from './platform/create.ts';
+import type { Platform } from './platform.ts';
+
+let dataDir: string;
+let platform: Platform;
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'instance-'));
+  platform = createPlatform({ dataDir });
+});
+
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+test('a second start brings the window forward, and waits when there is none yet', async () => {
+  const first = await claimInstance(platform, dataDir);
+  const second = claimInstance(platform, dataDir);
+  const window = { focus: vi.fn(async () => undefined) };
+  first?.setWindow(window);
+  expect(await second).toBeUndefined();
+  expect(window.focus).toHaveBeenCalledOnce();
+  await first?.dispose();
+});
+
+test('a start during the end of the first run takes its place', async () => {
+  const first = await claimInstance(platform, dataDir);
+  first?.setWindow({ focus: async () => undefined });
+  first?.setWindow(undefined);
+  const second = claimInstance(platform, dataDir);
+  await first?.dispose();
+  const instance = await second;
+  expect(instance).toBeDefined();
+  await instance?.dispose();
+});

@@ -1,0 +1,240 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { type Server, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { build } from 'esbuild';
+import { type Browser, type Page, chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type BridgeHandlers, IPC, type ZarnApi } from '#shared/bridge/contract';
+import { ZarnError } from '#shared/errors';
+import { type Shell, claimInstance, createPlatform, openShell } from './index.ts';
+
+declare const zarn: ZarnApi;
+declare const seenAtStart: string;
+
+const PAGE = `<!doctype html>
+<title>PelvoDevu</title>
+<a id="link" href="https://example.com/read" target="_blank">read</a>
+<script src="/start.js"></script>`;
+
+let dataDir: string;
+const opened: string[] = [];
+const log = { info: vi.fn(), warn: vi.fn() };
+
+const handlers = {
+  chat: {
+    listConversations: () => 'x'.repeat(20_000_000),
+    getMessages: (...args: unknown[]) => args.map((arg) => typeof arg),
+    abort: () => {
+      throw new ZarnError('没有正在运行的任务', 'NOT_RUNNING');
+    },
+  },
+  app: { openExternal: (url: string) => void opened.push(url) },
+} as unknown as BridgeHandlers;
+
+async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; stop(): Promise<void> }> {
+  const platform = { ...createPlatform({ dataDir }), openExternal: async (url: string) => void opened.push(url) };
+  const profileDir = join(dataDir, 'window');
+  const portFile = join(profileDir, 'DevToolsActivePort');
+  await rm(portFile, { force: true });
+  const instance = await claimInstance(platform, dataDir);
+  if (!instance) throw new Error('the data directory is in use');
+  const shell = await openShell({
+    platform,
+    instance,
+    log,
+    pageDir: dataDir,
+    pageScript: join(dataDir, 'zarn.js'),
+    profileDir,
+    headless: true,
+    debugPort: 0,
+  });
+  shell.serve(handlers, (_channel, run) => run());
+  await shell.window.getPlacement();
+  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), { timeout: 5000 });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = browser.contexts()[0]!.pages()[0]!;
+  await page.waitForFunction(() => 'seenAtStart' in window);
+  return {
+    shell,
+    browser,
+    page,
+    async stop() {
+      await shell.dispose();
+      await instance.dispose();
+    },
+  };
+}
+
+beforeAll(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'window-'));
+  await writeFile(join(dataDir, 'index.html'), PAGE);
+  await writeFile(join(dataDir, 'start.js'), 'window.seenAtStart = typeof zarn');
+  await build({
+    entryPoints: [join(import.meta.dirname, 'page/main.ts')],
+    outfile: join(dataDir, 'zarn.js'),
+    bundle: true,
+    format: 'iife',
+  });
+});
+
+afterAll(() => rm(dataDir, { recursive: true, force: true }));
+
+const profileProcesses = async () => {
+  const browsers = await createPlatform({ dataDir }).listProcesses('chromium', 'chrome', 'msedge');
+  return browsers.filter(({ cmd }) => cmd.includes(dataDir));
+};
+
+test('the page calls the core and hears from it, also after a reload', async () => {
+  const { shell, page, stop } = await start();
+  expect(await page.evaluate(() => seenAtStart)).toBe('object');
+
+  const types = await page.evaluate(() => zarn.chat.getMessages('a', undefined, undefined));
+  expect(types).toEqual(['string', 'undefined', 'undefined']);
+  expect(await page.evaluate(async () => (await zarn.chat.listConversations()).length)).toBe(20_000_000);
+  const failure = await page.evaluate(() => zarn.chat.abort('a').catch((error: Error) => error.message));
+  expect(failure).toBe('ZARN_ERR::{"message":"没有正在运行的任务","code":"NOT_RUNNING"}');
+
+  await page.reload();
+  const heard = page.evaluate(() => new Promise((resolve) => zarn.window.onMaximizeChanged(resolve)));
+  await page.evaluate(() => zarn.chat.getMessages('a'));
+  shell.broadcast(IPC.window.maximizeChanged, true);
+  expect(await heard).toBe(true);
+  await stop();
+});
+
+test('no other page gets the bridge', async () => {
+  const { shell, page, stop } = await start();
+  const frame = await page.evaluate(async () => {
+    const element = document.createElement('iframe');
+    element.srcdoc = '<p>made by an agent</p>';
+    document.body.append(element);
+    await new Promise((resolve) => element.addEventListener('load', resolve));
+    return typeof (element.contentWindow as unknown as { zarn?: unknown }).zarn;
+  });
+  expect(frame).toBe('undefined');
+
+  const callback = 'http://127.0.0.1:28123/tried';
+  const intruder = `<script>
+    const tell = (socket) => { location.href = '${callback}?zarn=' + typeof window.zarn + '&socket=' + socket; };
+    const socket = new WebSocket('ws://pelvodevu.localhost/bridge');
+    socket.onopen = () => tell('open');
+    socket.onerror = () => tell('refused');
+  </script>`;
+  const file = join(dataDir, 'intruder.html');
+  await writeFile(file, intruder);
+  const site = await serve(intruder);
+  for (const url of [site.url, pathToFileURL(file).href]) {
+    expect(await shell.showSignIn(url, callback, new AbortController().signal)).toBe(
+      `${callback}?zarn=undefined&socket=refused`,
+    );
+  }
+  site.close();
+  await stop();
+});
+
+test('the window stays on its page, and web links open outside', async () => {
+  const { browser, page, stop } = await start();
+  opened.length = 0;
+  await page.click('#link');
+  await page.evaluate(() => void window.open('https://example.com/popup'));
+  await page.evaluate(() => void location.assign('https://example.com/away'));
+  await vi.waitFor(() => {
+    expect(opened).toEqual(['https://example.com/read', 'https://example.com/popup', 'https://example.com/away']);
+    expect(browser.contexts()[0]!.pages()).toEqual([page]);
+  });
+  expect(page.url()).toBe('http://pelvodevu.localhost/');
+
+  await page.evaluate(() => void location.assign('about:blank'));
+  await page.waitForURL('http://pelvodevu.localhost/');
+  await stop();
+});
+
+test('a sign-in page answers with the callback it leads to, or nothing when it is closed', async () => {
+  const { shell, browser, stop } = await start();
+  const callback = 'http://localhost:28123/callback';
+  const redirect = createServer((_request, response) => {
+    response.writeHead(302, { Location: `${callback}?code=1&state=2` }).end();
+  });
+  const site = await listen(redirect);
+  const never = new AbortController().signal;
+  expect(await shell.showSignIn(site.url, callback, never)).toBe(`${callback}?code=1&state=2`);
+  site.close();
+
+  const form = await serve('<h1>Sign in</h1>');
+  const closedByUser = shell.showSignIn(form.url, callback, never);
+  const popup = await vi.waitFor(() => {
+    const found = browser.contexts()[0]!.pages().find((page) => page.url().startsWith(form.url));
+    if (!found) throw new Error('no popup yet');
+    return found;
+  });
+  await popup.close();
+  expect(await closedByUser).toBeNull();
+
+  expect(await shell.showSignIn(form.url, callback, AbortSignal.timeout(100))).toBeNull();
+  form.close();
+  await stop();
+});
+
+test('closing the window ends the browser, and the next start finds what the page has stored', async () => {
+  const first = await start();
+  await first.page.evaluate(() => localStorage.setItem('draft', '未发送的内容'));
+  await first.shell.window.setBounds({ x: 30, y: 40, width: 900, height: 700 });
+  expect(await first.shell.window.setState('maximized')).toBe('maximized');
+  expect(await first.shell.window.setState('normal')).toBe('normal');
+  expect((await first.shell.window.getPlacement()).bounds).toEqual({ x: 30, y: 40, width: 900, height: 700 });
+  await first.shell.window.close();
+  await first.shell.closed;
+  await first.stop();
+  expect(await profileProcesses()).toEqual([]);
+
+  const second = await start();
+  expect(await second.page.evaluate(() => localStorage.getItem('draft'))).toBe('未发送的内容');
+  await second.stop();
+});
+
+test('a killed core leaves neither a browser nor a hold on the data directory', async () => {
+  const program = join(dataDir, 'core.mjs');
+  await build({
+    stdin: {
+      contents: `import { claimInstance, createPlatform, openShell } from './index.ts';
+        const dataDir = ${JSON.stringify(dataDir)};
+        const platform = createPlatform({ dataDir });
+        const shell = await openShell({
+          platform, log: console, instance: await claimInstance(platform, dataDir), headless: true,
+          pageDir: dataDir, pageScript: dataDir + '/zarn.js', profileDir: dataDir + '/window',
+        });
+        await shell.window.getPlacement();
+        console.log('open');`,
+      resolveDir: import.meta.dirname,
+    },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+  });
+  const core = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(core.stdout, 'data');
+  expect(await profileProcesses()).not.toEqual([]);
+  core.kill('SIGKILL');
+  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), { timeout: 10_000 });
+
+  const next = await claimInstance(createPlatform({ dataDir }), dataDir);
+  expect(next).toBeDefined();
+  await next?.dispose();
+});
+
+function serve(html: string) {
+  return listen(createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end(html)));
+}
+
+async function listen(server: Server) {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, close: () => void server.close() };
+}

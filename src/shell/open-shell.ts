@@ -1,0 +1,99 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import type { BridgeHandlers, PushChannel, PushPayload } from '#shared/bridge/contract';
+import { ZarnError, errorMessage } from '#shared/errors';
+import { findBrowser } from './browser/find-browser.ts';
+import { startBrowser } from './browser/start-browser.ts';
+import type { Instance } from './instance.ts';
+import type { Platform } from './platform.ts';
+import { BridgeServer, type TrackCall } from './server/bridge-server.ts';
+import { startPageServer } from './server/page-server.ts';
+import type { Bounds } from './window/bounds.ts';
+import { prepareMainPage } from './window/main-page.ts';
+import { Pages } from './window/pages.ts';
+import { ShellWindow } from './window/shell-window.ts';
+import { showSignIn } from './window/sign-in.ts';
+
+export interface ShellOptions {
+  platform: Platform;
+  instance: Instance;
+  log: { info(message: string): void; warn(message: string): void };
+  /** The built page. */
+  pageDir: string;
+  /** The built script that gives the page its bridge. */
+  pageScript: string;
+  /** Where the browser keeps what the page stores. */
+  profileDir: string;
+  /** Where the window appears; the browser chooses when absent. */
+  bounds?: Bounds;
+  headless: boolean;
+  debugPort?: number;
+}
+
+export interface Shell {
+  /** Opens the bridge. What the page has asked before is answered now. */
+  serve(handlers: BridgeHandlers, track: TrackCall): void;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  readonly window: ShellWindow;
+  /** The callback address that the authorisation page led to, or null when it was closed before. */
+  showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
+  /** Settles when the user has closed the window; fails when it could not be shown. */
+  readonly closed: Promise<void>;
+  dispose(): Promise<void>;
+}
+
+/** Starts the window and doesn't wait for it: what needs it waits by itself. */
+export async function openShell(options: ShellOptions): Promise<Shell> {
+  const { platform, instance, log } = options;
+  const program = findBrowser(platform, process.env);
+  const bundle = await readFile(options.pageScript, 'utf8');
+  await mkdir(options.profileDir, { recursive: true });
+
+  const bridge = new BridgeServer(log);
+  const server = await startPageServer({
+    pageDir: options.pageDir,
+    // The page's scripts must find the bridge.
+    beforePage: () => prepared,
+    onBridge: (socket) => bridge.accept(socket),
+    onRefused: (reason) => log.warn(`[window] 已拒绝来路不明的调用: ${reason}`),
+  });
+  const openExternal = (url: string) => {
+    platform.openExternal(url).catch((error) => log.warn(`[window] 无法打开外部链接: ${errorMessage(error)}`));
+  };
+  const browser = startBrowser(platform, { ...options, program, pagePort: server.port });
+  const pages = new Pages(browser.pipe, openExternal);
+  const window = new ShellWindow(pages.main);
+  const prepared = prepareMainPage(pages.main, {
+    script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
+    openExternal,
+    onCrash: () => log.warn('[window] 页面进程崩溃，已重新加载'),
+  });
+
+  const watchPage = async () => {
+    try {
+      await prepared;
+    } catch (error) {
+      const lastWords = await browser.end();
+      throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${lastWords}`, 'WINDOW_FAILED', { cause: error });
+    }
+    instance.setWindow(window);
+    await (await pages.main).session.closed;
+    instance.setWindow(undefined);
+    void browser.end();
+  };
+  const closed = watchPage();
+  // Whoever waits for it may begin to do so after it has failed.
+  closed.catch(() => undefined);
+
+  return {
+    serve: (handlers, track) => bridge.serve(handlers, track),
+    broadcast: (channel, payload) => bridge.broadcast(channel, payload),
+    window,
+    showSignIn: (url, callback, signal) => showSignIn({ pages, window }, { url, callback, signal }),
+    closed,
+    async dispose() {
+      instance.setWindow(undefined);
+      await browser.end();
+      await server.close();
+    },
+  };
+}

@@ -1,0 +1,16 @@
+import { PAGE_ORIGIN } from '../page-origin.ts';
+
+const RIGHT_BUTTON = 2;
+
+/** Hands clicked web links to the system's browser. Left to itself, a link with a target would flash up a window. */
+export function openWebLinksOutside(open: (url: string) => void): void {
+  const follow = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button === RIGHT_BUTTON || !(event.target instanceof Element)) return;
+    const link = event.target.closest('a[href]');
+    if (!(link instanceof HTMLAnchorElement) || link.origin === PAGE_ORIGIN) return;
+    event.preventDefault();
+    open(link.href);
+  };
+  addEventListener('click', follow);
+  addEventListener('auxclick', follow);
+}

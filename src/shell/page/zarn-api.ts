@@ -1,0 +1,18 @@
+import { IPC, PUSH_CHANNELS, type ZarnApi } from '#shared/bridge/contract';
+import type { BridgeClient } from './bridge-client.ts';
+
+type Listener = (payload: unknown) => void;
+
+/** One member for each area, with a function for every operation and an "on…" for every push. */
+export function createZarnApi(client: Pick<BridgeClient, 'call' | 'subscribe'>): ZarnApi {
+  const pushes = new Set<string>(PUSH_CHANNELS);
+  const areas = Object.entries(IPC).map(([area, channels]) => {
+    const members = Object.entries(channels).map(([name, channel]) => {
+      if (!pushes.has(channel)) return [name, (...args: unknown[]) => client.call(channel, args)];
+      const subscription = `on${name.charAt(0).toUpperCase()}${name.slice(1)}`;
+      return [subscription, (listener: Listener) => client.subscribe(channel, listener)];
+    });
+    return [area, Object.freeze(Object.fromEntries(members))];
+  });
+  return Object.freeze(Object.fromEntries(areas)) as ZarnApi;
+}

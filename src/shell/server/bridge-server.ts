@@ -1,0 +1,94 @@
+import type { WebSocket } from 'ws';
+import {
+  type BridgeErrorRecord,
+  type BridgeHandlers,
+  type Frame,
+  IPC,
+  PUSH_CHANNELS,
+  type PushChannel,
+  type PushPayload,
+} from '#shared/bridge/contract';
+import { errorCode, errorMessage } from '#shared/errors';
+
+type Operation = (...args: unknown[]) => unknown;
+
+/** Runs a call and answers what it answers; the core measures its calls with it. */
+export type TrackCall = (channel: string, run: () => unknown) => unknown;
+
+/** Answers the page's calls and sends it what the core pushes, all in one order. */
+export class BridgeServer {
+  readonly #log: { warn(message: string): void };
+  readonly #sockets = new Set<WebSocket>();
+  #open!: (operations: Map<string, Operation>) => void;
+  readonly #operations = new Promise<Map<string, Operation>>((resolve) => {
+    this.#open = resolve;
+  });
+
+  constructor(log: { warn(message: string): void }) {
+    this.#log = log;
+  }
+
+  /** Opens the bridge; calls that came earlier have waited. */
+  serve(handlers: BridgeHandlers, track: TrackCall): void {
+    this.#open(listOperations(handlers, track));
+  }
+
+  accept(socket: WebSocket): void {
+    this.#sockets.add(socket);
+    socket.on('close', () => this.#sockets.delete(socket));
+    socket.on('message', (data) => {
+      this.#answer(socket, String(data)).catch(() => socket.close());
+    });
+    // What follows an error is the end of the socket.
+    socket.on('error', () => undefined);
+  }
+
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void {
+    const text = toText({ push: channel, data: payload });
+    for (const socket of this.#sockets) socket.send(text);
+  }
+
+  async #answer(socket: WebSocket, text: string): Promise<void> {
+    const { id, op, args } = JSON.parse(text) as { id: number; op: string; args: unknown[] };
+    let reply: string;
+    try {
+      const operation = (await this.#operations).get(op);
+      if (!operation) throw new Error(`unknown operation ${op}`);
+      // JSON has no undefined: an argument that the page left out arrives as null.
+      const value = await operation(...args.map((arg) => arg ?? undefined));
+      reply = toText({ id, value });
+    } catch (error) {
+      const record = toErrorRecord(error);
+      // Errors with a code are expected; of the others the page shows no more than the message.
+      const place = error instanceof Error ? error.stack : record.message;
+      if (!record.code) this.#log.warn(`[bridge] ${op} 失败: ${place}`);
+      reply = toText({ id, error: record });
+    }
+    socket.send(reply);
+  }
+}
+
+function toText(frame: Frame): string {
+  return JSON.stringify(frame);
+}
+
+function listOperations(handlers: BridgeHandlers, track: TrackCall): Map<string, Operation> {
+  const pushes = new Set<string>(PUSH_CHANNELS);
+  const operations = new Map<string, Operation>();
+  for (const [area, channels] of Object.entries(IPC)) {
+    const owner = handlers[area as keyof BridgeHandlers] as unknown as Record<string, Operation>;
+    for (const [name, channel] of Object.entries(channels)) {
+      if (!pushes.has(channel)) operations.set(channel, (...args) => track(channel, () => owner[name]!(...args)));
+    }
+  }
+  return operations;
+}
+
+function toErrorRecord(error: unknown): BridgeErrorRecord {
+  const { nativeStatus } = Object(error) as { nativeStatus?: unknown };
+  return {
+    message: errorMessage(error),
+    code: errorCode(error),
+    nativeStatus: typeof nativeStatus === 'number' ? nativeStatus : undefined,
+  };
+}

@@ -1,0 +1,64 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { type PageServer, startPageServer } from './page-server.ts';
+
+const HOST = 'pelvodevu.localhost';
+const ORIGIN = `http://${HOST}`;
+
+let folder: string;
+let server: PageServer;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'page-'));
+  await writeFile(join(folder, 'index.html'), '<title>PelvoDevu</title>');
+  server = await startPageServer({
+    pageDir: folder,
+    beforePage: async () => undefined,
+    onBridge: () => undefined,
+    onRefused: () => undefined,
+  });
+});
+
+afterAll(async () => {
+  await server.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+test.each<[string, { origin: string; host: string; key?: string }, string]>([
+  ['the page with its key', { origin: ORIGIN, host: HOST }, 'open'],
+  ['another site that knows the key', { origin: 'http://evil.localhost', host: HOST }, 'refused'],
+  ['another port of this computer', { origin: `${ORIGIN}:8080`, host: HOST }, 'refused'],
+  ['a file page', { origin: 'null', host: HOST }, 'refused'],
+  ['a foreign name that leads here', { origin: ORIGIN, host: 'evil.example' }, 'refused'],
+  ['our own origin without the key', { origin: ORIGIN, host: HOST, key: 'f'.repeat(64) }, 'refused'],
+])('%s: the bridge is %s', async (_who, { origin, host, key }, outcome) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, key ?? server.bridgeKey, {
+    origin,
+    headers: { host },
+  });
+  const seen = await new Promise((resolve) => {
+    socket.on('open', () => resolve('open'));
+    socket.on('error', () => resolve('refused'));
+  });
+  expect(seen).toBe(outcome);
+  socket.terminate();
+});
+
+test.each([
+  ['/', HOST, 200],
+  ['/?from=reload', HOST, 200],
+  ['/', 'evil.example', 403],
+  ['/missing.js', HOST, 404],
+  ['/../../../../../../etc/hosts', HOST, 404],
+  ['/%2e%2e/%2e%2e/%2e%2e/%2e%2e/%2e%2e/etc/passwd', HOST, 404],
+  ['/%zz', HOST, 404],
+])('%s asked of %s answers %i', async (path, host, status) => {
+  const response = await new Promise<{ statusCode?: number }>((resolve) => {
+    get({ port: server.port, host: '127.0.0.1', path, headers: { host } }, (answer) => resolve(answer.resume()));
+  });
+  expect(response.statusCode).toBe(status);
+});

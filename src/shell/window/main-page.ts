@@ -1,0 +1,54 @@
+import { PAGE_URL } from '../page-origin.ts';
+import type { Page } from './pages.ts';
+
+export interface MainPageOptions {
+  /** Runs in every document before the page's own scripts. */
+  script: string;
+  openExternal(url: string): void;
+  onCrash(): void;
+}
+
+interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  request: { url: string };
+}
+
+interface NavigatedEvent {
+  frame: { parentId?: string; url: string; unreachableUrl?: string };
+}
+
+/** Puts the bridge into the page and keeps the window on it. */
+export async function prepareMainPage(page: Promise<Page>, options: MainPageOptions): Promise<void> {
+  const { targetId, session } = await page;
+  session.on<PausedRequest>('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    const stays = frameId !== targetId || isOwnPage(request.url);
+    if (!stays && !request.url.startsWith(PAGE_URL)) options.openExternal(request.url);
+    const decision = stays
+      ? session.send('Fetch.continueRequest', { requestId })
+      : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    // The page may have given the request up.
+    decision.catch(() => undefined);
+  });
+
+  const reopen = () => void session.send('Page.navigate', { url: PAGE_URL }).catch(() => undefined);
+  // A blank page causes no request that could be refused.
+  session.on<NavigatedEvent>('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId && !frame.unreachableUrl && !isOwnPage(frame.url)) reopen();
+  });
+  session.on('Inspector.targetCrashed', () => {
+    options.onCrash();
+    reopen();
+  });
+
+  await Promise.all([
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: options.script }),
+    session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    session.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+}
+
+/** Only the query and the fragment may differ. */
+function isOwnPage(url: string): boolean {
+  return url.split(/[?#]/, 1)[0] === PAGE_URL;
+}

@@ -1,0 +1,106 @@
+import { delay } from '#shared/async';
+import type { Bounds, Display, WindowPlacement, WindowState } from './bounds.ts';
+import type { Page } from './pages.ts';
+
+interface WindowBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: WindowState;
+}
+
+interface ScreenInfo {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+}
+
+const WATCH_MS = 1000;
+const SETTLE_STEP_MS = 20;
+const SETTLE_LIMIT_MS = 160;
+
+/** The frame around the page. Every operation waits until the window is there. */
+export class ShellWindow {
+  readonly #page: Promise<Page>;
+
+  constructor(page: Promise<Page>) {
+    this.#page = page;
+  }
+
+  async getPlacement(): Promise<WindowPlacement> {
+    const { left, top, width, height, windowState } = (await this.#find()).bounds;
+    return { bounds: { x: left, y: top, width, height }, state: windowState };
+  }
+
+  async getDisplays(): Promise<Display[]> {
+    const { session } = await this.#page;
+    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos');
+    return screenInfos.map((screen) => ({
+      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+      workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    }));
+  }
+
+  /** Leaves the maximised state first: the browser places no other window. */
+  async setBounds({ x, y, width, height }: Bounds): Promise<void> {
+    await this.setState('normal');
+    await this.#change({ left: x, top: y, width, height });
+  }
+
+  /** Answers the state afterwards, which the desktop may have refused to change. */
+  async setState(state: WindowState): Promise<WindowState> {
+    let { state: current } = await this.getPlacement();
+    if (current === state) return current;
+    await this.#change({ windowState: state });
+    for (let waited = 0; current !== state && waited < SETTLE_LIMIT_MS; waited += SETTLE_STEP_MS) {
+      await delay(SETTLE_STEP_MS);
+      current = (await this.getPlacement()).state;
+    }
+    return current;
+  }
+
+  async focus(): Promise<void> {
+    const { session } = await this.#page;
+    if ((await this.getPlacement()).state === 'minimized') await this.setState('normal');
+    await session.send('Page.bringToFront');
+  }
+
+  async close(): Promise<void> {
+    const { session } = await this.#page;
+    await session.send('Page.close');
+  }
+
+  /** Reports each new placement, whoever caused it. */
+  async watch(listener: (placement: WindowPlacement) => void): Promise<void> {
+    const { session } = await this.#page;
+    let last = '';
+    const check = async () => {
+      const placement = await this.getPlacement();
+      const text = JSON.stringify(placement);
+      if (text !== last) listener(placement);
+      last = text;
+    };
+    const checkOpenWindow = () => void check().catch(() => undefined);
+    // The browser reports a new size at once and a new position never.
+    session.on('Page.frameResized', checkOpenWindow);
+    const timer = setInterval(checkOpenWindow, WATCH_MS);
+    void session.closed.then(() => clearInterval(timer));
+  }
+
+  async #find(): Promise<{ windowId: number; bounds: WindowBounds }> {
+    const { session } = await this.#page;
+    return session.send('Browser.getWindowForTarget');
+  }
+
+  async #change(bounds: Partial<WindowBounds>): Promise<void> {
+    const { session } = await this.#page;
+    const { windowId } = await this.#find();
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+}
