@@ -12,7 +12,7 @@ export function browserCandidates({ kind, path }: Pick<Platform, 'kind' | 'path'
     kind === 'windows'
       ? [WINDOWS_PROGRAMS, [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA]]
       : [LINUX_NAMES, (env.PATH ?? '').split(path.delimiter)];
-  const installed = folders.filter((folder) => folder !== undefined && folder !== '') as string[];
+  const installed = folders.flatMap((folder) => folder || []);
   return [...chosen, ...names.flatMap((name) => installed.map((folder) => path.join(folder, name)))];
 }
 

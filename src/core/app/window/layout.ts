@@ -1,0 +1,78 @@
+import type { Bounds, Display } from '#shell';
+
+export const DEFAULT_WINDOW_WIDTH = 1440;
+export const DEFAULT_WINDOW_HEIGHT = 900;
+export const DEFAULT_MIN_WINDOW_WIDTH = 1100;
+export const DEFAULT_MIN_WINDOW_HEIGHT = 650;
+
+const MIN_VISIBLE_WIDTH = 100;
+const MIN_VISIBLE_HEIGHT = 50;
+
+/** The window of a first start. */
+export function initialWindowLayout(workArea: Bounds): Bounds {
+  const fit = (available: number, least: number, usual: number) =>
+    clamp(Math.round(available * 0.85), Math.min(least, available), Math.min(usual, available));
+  return centred(workArea, {
+    width: fit(workArea.width, DEFAULT_MIN_WINDOW_WIDTH, DEFAULT_WINDOW_WIDTH),
+    height: fit(workArea.height, DEFAULT_MIN_WINDOW_HEIGHT, DEFAULT_WINDOW_HEIGHT),
+  });
+}
+
+export function loginLayout(workArea: Bounds): Bounds {
+  return centred(workArea, {
+    width: clamp(Math.round((workArea.width / 3.4) * 1.25) + 10, 660, 720),
+    height: Math.min(690, workArea.height),
+  });
+}
+
+export function authorizeLayout(workArea: Bounds): Bounds {
+  return centred(workArea, { width: Math.min(1480, workArea.width), height: Math.min(960, workArea.height) });
+}
+
+/** Whether enough of a window is left on one of the displays to take hold of it. */
+export function isWindowVisibleOnAnyDisplay(bounds: Bounds, displays: Display[]): boolean {
+  return displays.some((display) => {
+    const shared = overlap(bounds, display.bounds);
+    return shared.width >= MIN_VISIBLE_WIDTH && shared.height >= MIN_VISIBLE_HEIGHT;
+  });
+}
+
+export function clampBoundsToDevuArea(bounds: Bounds, workArea: Bounds): Bounds {
+  const width = clamp(bounds.width, 1, workArea.width);
+  const height = clamp(bounds.height, 1, workArea.height);
+  return {
+    x: clamp(bounds.x, workArea.x, workArea.x + workArea.width - width),
+    y: clamp(bounds.y, workArea.y, workArea.y + workArea.height - height),
+    width,
+    height,
+  };
+}
+
+/** The work area of the display that holds most of the window. */
+export function workAreaFor(bounds: Bounds, displays: Display[]): Bounds {
+  const shared = (display: Display) => {
+    const { width, height } = overlap(bounds, display.bounds);
+    return Math.max(0, width) * Math.max(0, height);
+  };
+  return displays.reduce((best, display) => (shared(display) > shared(best) ? display : best)).workArea;
+}
+
+function overlap(a: Bounds, b: Bounds): { width: number; height: number } {
+  return {
+    width: Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x),
+    height: Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y),
+  };
+}
+
+function centred(area: Bounds, { width, height }: { width: number; height: number }): Bounds {
+  return {
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width,
+    height,
+  };
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(most, value));
+}

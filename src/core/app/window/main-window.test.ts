@@ -1,0 +1,79 @@
+import { expect, test, vi } from 'vitest';
+import type { Bounds, WindowPlacement, WindowState } from '#shell';
+import { MainWindow } from './main-window.ts';
+import type { SavedWindowState } from './ui-prefs.ts';
+
+const WORK_AREA = { x: 0, y: 0, width: 1920, height: 1040 };
+const LOGIN_BOUNDS = { x: 602, y: 175, width: 716, height: 690 };
+const USUAL_BOUNDS = { x: 50, y: 60, width: 1200, height: 800 };
+
+/** A desktop with one display, on which windows obey at once. */
+function openWindow(saved?: SavedWindowState) {
+  let normalBounds: Bounds = { x: 0, y: 0, width: 800, height: 600 };
+  let state: WindowState = 'normal';
+  let report = (_placement: WindowPlacement): void => undefined;
+  const place = () => ({ bounds: state === 'maximized' ? WORK_AREA : normalBounds, state });
+  const window = {
+    getPlacement: async () => place(),
+    getDisplays: async () => [{ bounds: { ...WORK_AREA, height: 1080 }, workArea: WORK_AREA }],
+    setBounds: async (bounds: Bounds) => {
+      normalBounds = bounds;
+      state = 'normal';
+      report(place());
+    },
+    setState: async (next: WindowState) => {
+      state = next;
+      report(place());
+      return state;
+    },
+    watch: async (listener: typeof report) => {
+      report = listener;
+    },
+    close: async () => undefined,
+  };
+  const prefs = { setWindowState: vi.fn(async () => undefined) };
+  const onMaximizeChanged = vi.fn();
+  const main = new MainWindow({ window, prefs, saved, log: { warn: vi.fn() }, onMaximizeChanged });
+  return { main, window, prefs, place, onMaximizeChanged };
+}
+
+test('after the login pages the window is where the user had it, and only that place is saved', async () => {
+  const { main, window, prefs, place } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: false });
+  await main.setLoginWindow(false);
+  expect(place()).toEqual({ bounds: USUAL_BOUNDS, state: 'normal' });
+  const moved = { ...USUAL_BOUNDS, x: 300 };
+  await window.setBounds(moved);
+
+  await main.setLoginWindow(true);
+  expect(place().bounds).toEqual(LOGIN_BOUNDS);
+  await main.setLoginWindow(false, true);
+  await main.setLoginWindow(true);
+  await main.dispose();
+  expect(prefs.setWindowState).not.toHaveBeenCalled();
+
+  await main.setLoginWindow(false);
+  expect(place().bounds).toEqual(moved);
+  await main.dispose();
+  expect(prefs.setWindowState).toHaveBeenCalledExactlyOnceWith({ bounds: moved, isMaximized: false });
+});
+
+test('a window left maximised starts maximised and still knows its smaller place', async () => {
+  const { main, prefs, place, onMaximizeChanged } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: true });
+  await main.setLoginWindow(false);
+  expect(place().state).toBe('maximized');
+  await main.dispose();
+  expect(prefs.setWindowState).toHaveBeenCalledWith({ bounds: USUAL_BOUNDS, isMaximized: true });
+
+  expect(await main.handlers.toggleMaximize()).toBe(false);
+  expect(place().bounds).toEqual(USUAL_BOUNDS);
+  expect(await main.handlers.toggleMaximize(true)).toBe(true);
+  expect(onMaximizeChanged.mock.calls).toEqual([[true], [false], [true]]);
+  await main.dispose();
+});
+
+test('a place on a display that is gone is given up', async () => {
+  const { main, place } = openWindow({ bounds: { ...USUAL_BOUNDS, x: 4000 }, isMaximized: false });
+  await main.setLoginWindow(false);
+  expect(place().bounds).toEqual({ x: 240, y: 78, width: 1440, height: 884 });
+  await main.dispose();
+});
