@@ -1,5 +1,5 @@
 // Bundles the core, the page's bridge script, the interface and the two development programs into build/.
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
@@ -7,6 +7,7 @@ import { prepare, root } from './prepare.mjs';
 export async function build({ flavor = 'debug' } = {}) {
   const esbuild = await import('esbuild');
   const { build: buildPage } = await import('vite');
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const out = join(root, 'build');
   if (existsSync(out)) rmSync(out, { recursive: true });
 
@@ -17,7 +18,7 @@ export async function build({ flavor = 'debug' } = {}) {
     target: 'node20',
     sourcemap: true,
     logLevel: 'warning',
-    define: { 'process.env.BUILD_FLAVOR': JSON.stringify(flavor) },
+    define: { 'process.env.BUILD_FLAVOR': JSON.stringify(flavor), 'process.env.APP_VERSION': JSON.stringify(version) },
   };
   await Promise.all([
     esbuild.build({
@@ -38,7 +39,7 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
-      entryPoints: { cloud: 'dev/cloud/main.ts', install: 'dev/install.ts' },
+      entryPoints: ['dev/start.ts'],
       outdir: 'build/dev',
       format: 'esm',
       packages: 'external',

@@ -60,7 +60,8 @@ export interface ModelConfig {
   modelName: string;
   provider: string;
   customHeaders: string;
-  apiKey: string;
+  /** The key itself never leaves the core. */
+  hasApiKey: boolean;
   configured: boolean;
 }
 

@@ -39,6 +39,7 @@ export interface Runtime {
   accessZone: AccessZoneSetting;
   loginUid: LoginUid;
   modelProxy: ModelProxy;
+  catalogs: ModelCatalogs;
   permissions: TurnPermissions;
   /** In the order in which a user enters them. */
   areas: UserArea[];
@@ -93,6 +94,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     accessZone,
     loginUid,
     modelProxy,
+    catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     areas: [catalogs, service],
     handlers: {

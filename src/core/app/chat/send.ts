@@ -70,7 +70,12 @@ export function createSend(deps: SendDeps) {
 
     const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId));
     const undo: Undo[] = [];
-    const audit = { event: 'conversation.send', source: 'renderer', conversationId, requestId: send.control.requestId };
+    const audit = {
+      event: 'conversation.send',
+      source: 'renderer' as const,
+      conversationId,
+      requestId: send.control.requestId,
+    };
     try {
       await send.ready;
       send.check();

@@ -19,6 +19,8 @@ const ENV_ALLOWLIST = [
   'HOMEDRIVE',
   'HOMEPATH',
   'PUBLIC',
+  'HOME',
+  'LANG',
 ];
 
 /** The environment of an agent child: what the system needs and the overrides, no token or switch of the core's own. */

@@ -6,7 +6,6 @@ import type { RuntimeHealth } from '#shared/runtime';
 export interface LoginChainDeps {
   log: Log;
   runtime: {
-    prepare(): Promise<void>;
     ensureRunning(): Promise<RuntimeHealth>;
     clearLoginUid(): Promise<void>;
   };
@@ -21,8 +20,6 @@ export function createLoginChain(deps: LoginChainDeps) {
   let generation = 0;
 
   const startRuntimeChain = async (isCurrent: () => boolean) => {
-    await runtime.prepare();
-    if (!isCurrent()) return;
     await runtime.ensureRunning();
     if (!isCurrent()) return;
     if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');

@@ -8,8 +8,6 @@ export interface UserSessionDeps {
   log: Log;
   /** In the order in which a user enters them; he leaves them in reverse. */
   areas: UserArea[];
-  /** From here on no agent starts until a user has entered. */
-  blockRuntimeStart(): void;
   /** Deletes the folders that were made for the user outside his data root. */
   deleteUserFolders(root: string): Promise<void>;
 }
@@ -35,7 +33,6 @@ export class UserSessionCoordinator {
       const key = uidToKey(uid);
       if (this.#current?.user.key === key) return;
       log.info(`[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`);
-      this.#deps.blockRuntimeStart();
       await this.#leaveAreas();
 
       const abort = new AbortController();
@@ -56,7 +53,6 @@ export class UserSessionCoordinator {
     const { log } = this.#deps;
     return this.#switches.run(async () => {
       const user = this.#current?.user;
-      this.#deps.blockRuntimeStart();
       await this.#leaveAreas();
       if (!options.deleteData || !user) return;
       try {

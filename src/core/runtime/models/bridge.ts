@@ -39,8 +39,8 @@ export function createModelConfigHandlers({
 }: ModelConfigHandlersDeps): Pick<AreaHandlers<'rezuvevoviz'>, 'getModelConfig' | 'setModelConfig'> {
   return {
     getModelConfig() {
-      const config = settings.getModelProxyConfig();
-      return { ...config, configured: config.modelName !== '' };
+      const { apiKey, ...config } = settings.getModelProxyConfig();
+      return { ...config, hasApiKey: Boolean(apiKey), configured: config.modelName !== '' };
     },
     setModelConfig: (input) =>
       resultOf(

@@ -1,0 +1,39 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { layOutAgent } from './agent/layout.ts';
+import { type Cloud, startCloud } from './cloud/cloud.ts';
+
+export interface DevelopmentOptions {
+  /** The built application. */
+  buildDir: string;
+  /** Keeps the cloud's accounts and the installation from one start to the next. */
+  dir: string;
+  cloudPort?: number;
+}
+
+export interface Development {
+  cloud: Cloud;
+  startApplication(env?: NodeJS.ProcessEnv): ChildProcess;
+}
+
+/** The small cloud, and beside it an installation with the development agent that knows its addresses. */
+export async function prepareDevelopment({ buildDir, dir, cloudPort }: DevelopmentOptions): Promise<Development> {
+  const cloudDir = join(dir, 'cloud');
+  const resourcesDir = join(dir, 'resources');
+  await mkdir(cloudDir, { recursive: true });
+  await mkdir(resourcesDir, { recursive: true });
+
+  const cloud = await startCloud({ dir: cloudDir, port: cloudPort });
+  await layOutAgent({ bundle: join(buildDir, 'dev/agent.cjs'), resourcesDir, nodePath: process.execPath });
+  await writeFile(join(resourcesDir, 'services.json'), JSON.stringify(cloud.services, null, 2));
+
+  return {
+    cloud,
+    startApplication: (env = {}) =>
+      spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js')], {
+        stdio: ['ignore', 'inherit', 'inherit'],
+        env: { ...process.env, SSL_CERT_FILE: cloud.caFile, ZARN_RESOURCES_DIR: resourcesDir, ...env },
+      }),
+  };
+}

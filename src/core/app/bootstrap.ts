@@ -1,0 +1,213 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SecureStore, createAccount, createAuthHandlers, sessionUid } from '#core/account';
+import {
+  BUILD_FLAVOR,
+  MultiUserMigration,
+  Owner,
+  type ServiceAddresses,
+  createLogger,
+  formatError,
+  mergeSystemCAIntoDefaultTrust,
+  migrateBrandedDataDirectories,
+  reapOwnedChildren,
+  resolveDataDir,
+  setActiveDeviceUid,
+} from '#core/app';
+import { FrameworkRegistry, FrameworkService, PendingChatSends, RezuveVovizFramework } from '#core/frameworks';
+import { createRuntime } from '#core/runtime';
+import { WorkspaceService } from '#core/workspaces';
+import { AGENT_SESSIONS_DIR } from '#shared/agent-files';
+import { IPC } from '#shared/bridge/contract';
+import { claimInstance, createPlatform, openShell } from '#shell';
+import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
+import { createEventSink } from './chat/event-sink.ts';
+import { createChatHandlers } from './chat/handlers.ts';
+import { withoutBilling, withoutModeration } from './chat/turn-checks.ts';
+import {
+  createAppHandlers,
+  createFilesHandlers,
+  createFrameworkHandlers,
+  createLogHandlers,
+  createWorkspaceHandlers,
+} from './handlers.ts';
+import { createLoginChain } from './session/login-chain.ts';
+import { quitWithin } from './session/quit.ts';
+import { UserSessionCoordinator } from './session/user-session.ts';
+import { MainWindow } from './window/main-window.ts';
+import { UiPrefs } from './window/ui-prefs.ts';
+
+export interface Installation {
+  version: string;
+  /** Holds the built page and its bridge script. */
+  appDir: string;
+  resourcesDir: string;
+  headless: boolean;
+  debugPort?: number;
+}
+
+/** Connects the areas of the core, and ends when the user has closed the window. */
+export async function bootstrapApp({ version, appDir, resourcesDir, headless, debugPort }: Installation): Promise<void> {
+  const platform = createPlatform();
+  const movedData: string[] = [];
+  const dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
+  const instance = await claimInstance(platform, dataDir);
+  if (!instance) return;
+
+  const log = createLogger(join(dataDir, 'logs'));
+  const owner = new Owner(log);
+  owner.add(() => log.dispose());
+  owner.add(() => instance.dispose());
+  for (const message of movedData) log.info(message);
+  log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动`);
+
+  // The browser takes longest, so it starts before everything that the window will ask for.
+  const prefs = new UiPrefs(dataDir);
+  const saved = await prefs.getWindowState();
+  const shell = await openShell({
+    platform,
+    instance,
+    log,
+    pageDir: join(appDir, 'renderer'),
+    pageScript: join(appDir, 'page/zarn.js'),
+    profileDir: join(dataDir, 'browser'),
+    bounds: saved?.bounds,
+    headless,
+    debugPort,
+  });
+  const broadcast = shell.broadcast;
+  const window = new MainWindow({
+    window: shell.window,
+    prefs,
+    saved,
+    log,
+    onMaximizeChanged: (isMaximized) => broadcast(IPC.window.maximizeChanged, isMaximized),
+  });
+
+  await migrateBrandedDataDirectories(dataDir).catch((error: unknown) =>
+    log.warn(`数据目录改名未完成: ${formatError(error)}`),
+  );
+  await mergeSystemCAIntoDefaultTrust(platform);
+  const services = JSON.parse(await readFile(join(resourcesDir, 'services.json'), 'utf8')) as ServiceAddresses;
+
+  const store = new SecureStore(platform, dataDir);
+  const account = createAccount({
+    dataDir,
+    platform,
+    store,
+    log,
+    services,
+    accessZone: () => runtime.accessZone.getAccessZone(),
+    showSignIn: shell.showSignIn,
+    broadcast,
+  });
+  owner.add(() => account.dispose());
+
+  const runtime = await createRuntime({
+    dataDir,
+    resourcesDir,
+    platform,
+    log,
+    secrets: store,
+    zones: services.zones,
+    account: account.locker,
+    broadcast,
+    onConnectionNeeded: () => void frameworks.connectRezuveVoviz(),
+  });
+  owner.add(() => reapOwnedChildren({ platform, log, ownFolders: [dataDir] }));
+  owner.add(() => runtime.dispose());
+
+  const workspaces = new WorkspaceService({ platform, log, dataDir });
+  const turns = {
+    billing: withoutBilling,
+    moderation: withoutModeration,
+    setTrace: (conversationId: string, traceId: string) => runtime.modelProxy.setTraceId(conversationId, traceId),
+    clearTrace: (conversationId: string) => runtime.modelProxy.clearTraceId(conversationId),
+  };
+  const registry = new FrameworkRegistry();
+  const frameworks = new FrameworkService({
+    registry,
+    log,
+    runtime: runtime.service,
+    onEvent: createEventSink({ log, broadcast, ...turns }),
+    createLocalFramework: (sink, user) =>
+      new RezuveVovizFramework({
+        sink,
+        log,
+        getAgent: runtime.getAgent,
+        permissions: runtime.permissions,
+        getModelCatalog: () => runtime.catalogs.getModelCatalog(),
+        sessionsDir: join(runtime.service.workspaceDir(), AGENT_SESSIONS_DIR),
+      }),
+  });
+  owner.add(() => frameworks.disconnect());
+  registry.onActiveChange(() => broadcast(IPC.framework.changed, registry.list()));
+
+  const users = new UserSessionCoordinator({
+    dataDir,
+    log,
+    areas: [workspaces, ...runtime.areas, frameworks],
+    deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
+  });
+
+  const followLogin = createLoginChain({
+    log,
+    runtime: { ensureRunning: () => runtime.service.ensureRunning(), clearLoginUid: () => runtime.loginUid.clear() },
+    frameworks,
+    locker: account.locker,
+  });
+  account.auth.onStatusChange((status) => {
+    void window.setLoginWindow(status.phase !== 'authenticated');
+    void followLogin(status);
+  });
+
+  await account.start();
+  const session = account.auth.ensureAuthenticated();
+  if (session) {
+    const uid = sessionUid(session);
+    setActiveDeviceUid(uid);
+    await users.enterUser(uid);
+  }
+  void window.setLoginWindow(!session);
+
+  const sends = new PendingChatSends();
+  let requestQuit = () => {};
+  const quitRequested = new Promise<void>((resolve) => {
+    requestQuit = resolve;
+  });
+  const breadcrumbs = new IpcBreadcrumbs();
+  shell.serve(
+    {
+      app: createAppHandlers({ version, platform, accessZone: runtime.accessZone, requestQuit }),
+      approvals: { list: () => frameworks.active().approvals.list(), resolve: (...answer) => frameworks.active().approvals.resolve(...answer) },
+      askUser: { list: () => frameworks.active().askUser.list(), resolve: (...answer) => frameworks.active().askUser.resolve(...answer) },
+      auth: createAuthHandlers({
+        auth: account.auth,
+        locker: account.locker,
+        log,
+        migration: new MultiUserMigration(dataDir, log),
+        loginUid: runtime.loginUid,
+        users,
+      }),
+      chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
+      files: createFilesHandlers({ platform, prefs }),
+      framework: createFrameworkHandlers(registry, frameworks),
+      log: createLogHandlers(log),
+      window: window.handlers,
+      workspaces: createWorkspaceHandlers({ workspaces, log }),
+      ...runtime.handlers,
+    },
+    (channel, run) => breadcrumbs.settleTracked(channel, run),
+  );
+  if (session) void followLogin({ phase: 'authenticated' });
+
+  process.once('SIGINT', requestQuit);
+  process.once('SIGTERM', requestQuit);
+  await Promise.race([shell.closed, quitRequested]);
+  log.info('应用退出，清理运行资源…');
+  log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
+  // The window goes before anything that takes time.
+  await window.dispose();
+  await shell.dispose();
+  await quitWithin(owner);
+}

@@ -1,0 +1,31 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { BUILD_FLAVOR } from '#core/app';
+import { bootstrapApp } from './bootstrap.ts';
+
+const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** What development and tests may change; a released build knows none of it. */
+function debugSettings() {
+  if (BUILD_FLAVOR !== 'debug') return {};
+  const { ZARN_RESOURCES_DIR, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
+  return {
+    ...(ZARN_RESOURCES_DIR && { resourcesDir: ZARN_RESOURCES_DIR }),
+    headless: ZARN_HEADLESS === '1',
+    ...(ZARN_DEBUG_PORT && { debugPort: Number(ZARN_DEBUG_PORT) }),
+  };
+}
+
+try {
+  await bootstrapApp({
+    version: process.env.APP_VERSION ?? '',
+    appDir,
+    resourcesDir: join(appDir, 'resources'),
+    headless: false,
+    ...debugSettings(),
+  });
+  process.exit(0);
+} catch (error) {
+  console.error('[fatal]', error);
+  process.exit(1);
+}

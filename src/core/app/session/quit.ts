@@ -1,0 +1,9 @@
+import type { Owner } from '#core/app';
+import { delay } from '#shared/async';
+
+const APP_QUIT_CLEANUP_TIMEOUT_MS = 10_000;
+
+/** Closes everything; a service that hangs doesn't keep the process alive. */
+export async function quitWithin(owner: Owner, timeoutMs = APP_QUIT_CLEANUP_TIMEOUT_MS): Promise<void> {
+  await Promise.race([owner.dispose(), delay(timeoutMs)]);
+}

@@ -1,0 +1,6 @@
+export type { AgentFramework, ChatSendControl, FrameworkEventSink } from './contract.ts';
+export { FrameworkError } from './errors.ts';
+export { FrameworkService } from './framework-service.ts';
+export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
+export { RezuveVovizFramework } from './local/framework.ts';
+export { FrameworkRegistry } from './registry.ts';
