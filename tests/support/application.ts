@@ -1,0 +1,98 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, type Page, chromium } from 'playwright-core';
+import { type Development, prepareDevelopment } from '../../dev/application.ts';
+
+const BUILD_DIR = join(import.meta.dirname, '../../build');
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as { port: number };
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+/** One user's computer: a cloud, an installation and a data folder that outlive a start of the application. */
+export class TestComputer {
+  readonly dir: string;
+  readonly development: Development;
+  #process: ChildProcess | undefined;
+  #browser: Browser | undefined;
+
+  private constructor(dir: string, development: Development) {
+    this.dir = dir;
+    this.development = development;
+  }
+
+  static async create(): Promise<TestComputer> {
+    const dir = await mkdtemp(join(tmpdir(), 'pelvo-'));
+    return new TestComputer(dir, await prepareDevelopment({ buildDir: BUILD_DIR, dir: join(dir, 'installation') }));
+  }
+
+  get dataDir(): string {
+    return join(this.dir, 'data');
+  }
+
+  /** The application's own process. */
+  get pid(): number {
+    return this.#process!.pid!;
+  }
+
+  /** Starts the application and answers its window. */
+  async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
+    const port = await freePort();
+    const child = this.development.startApplication({
+      ZARN_HEADLESS: '1',
+      ZARN_DATA_DIR: this.dataDir,
+      ZARN_DEBUG_PORT: String(port),
+      ...env,
+    });
+    this.#process = child;
+    for (;;) {
+      if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
+      try {
+        this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+        break;
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+    }
+    const context = this.#browser.contexts()[0]!;
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+    page.setDefaultTimeout(20_000);
+    return page;
+  }
+
+  /** Closes the window as a user does, and waits until the application has gone. */
+  async closeWindow(page: Page): Promise<void> {
+    const exited = once(this.#process!, 'exit');
+    await page.close();
+    await exited;
+    await this.#browser?.close().catch(() => undefined);
+  }
+
+  /** Everything that was logged. */
+  async log(): Promise<string> {
+    const entries = await readdir(this.dataDir, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile() && entry.name.endsWith('.log'));
+    return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
+  }
+
+  async dispose(): Promise<void> {
+    const child = this.#process;
+    if (child && child.exitCode === null && child.signalCode === null) {
+      const exited = once(child, 'exit');
+      child.kill('SIGTERM');
+      await exited;
+    }
+    await this.#browser?.close().catch(() => undefined);
+    await this.development.cloud.close();
+    await rm(this.dir, { recursive: true, force: true });
+  }
+}
