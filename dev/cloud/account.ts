@@ -4,7 +4,7 @@ import { type Grant, handleAuthorize } from './authorize.ts';
 import { CLIENT } from './client.ts';
 import type { CloudControl } from './control.ts';
 import { type CloudModule, readForm, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { Ticket, TicketOffice } from './tickets.ts';
 
 export const ACCOUNT_PATHS = {
   authorize: '/oauth2/v3/authorize',
@@ -13,6 +13,8 @@ export const ACCOUNT_PATHS = {
 };
 
 const REFRESH_TOKEN_SECONDS = 180 * 24 * 3600;
+
+type Holder = Pick<Ticket, 'sub' | 'scope'>;
 
 /** Signs people in: OAuth 2.0 authorisation codes with PKCE, refresh tokens and the look-up of an account's uid. */
 export function createAccountService(tickets: TicketOffice, control: CloudControl): CloudModule {
@@ -23,27 +25,28 @@ export function createAccountService(tickets: TicketOffice, control: CloudContro
     const code = form.get('code') ?? '';
     const grant = grants.get(code);
     grants.delete(code);
-    const challenge = createHash('sha256').update(form.get('code_verifier') ?? '').digest('base64url');
+    const challenge = createHash('sha256')
+      .update(form.get('code_verifier') ?? '')
+      .digest('base64url');
     if (!grant) return refusal('invalid_grant', 'The code is unknown or was used before');
     if (grant.codeChallenge !== challenge) return refusal('invalid_grant', 'The code verifier does not fit');
     if (grant.redirectUri !== form.get('redirect_uri')) return refusal('invalid_grant', 'The redirect URI differs');
-    return { ...issueTokens(grant.account.sub, grant.scope), refresh_token: issueRefreshToken(grant.account.sub, grant.scope) };
+    return { ...issueTokens(grant), ...issueRefreshToken(grant) };
   }
 
   function refresh(form: URLSearchParams): object {
     const ticket = tickets.check(form.get('refresh_token') ?? '', 'refresh');
     if (!ticket || spentRefreshTokens.has(ticket.id)) return refusal('invalid_grant', 'The refresh token is not valid');
-    const tokens = issueTokens(ticket.sub, ticket.scope);
-    if (!control.rotateRefreshTokens) return tokens;
+    if (!control.rotateRefreshTokens) return issueTokens(ticket);
     spentRefreshTokens.add(ticket.id);
-    return { ...tokens, refresh_token: issueRefreshToken(ticket.sub, ticket.scope) };
+    return { ...issueTokens(ticket), ...issueRefreshToken(ticket) };
   }
 
-  function issueRefreshToken(sub: string, scope: string): string {
-    return tickets.issue({ kind: 'refresh', sub, scope }, REFRESH_TOKEN_SECONDS);
+  function issueRefreshToken({ sub, scope }: Holder): object {
+    return { refresh_token: tickets.issue({ kind: 'refresh', sub, scope }, REFRESH_TOKEN_SECONDS) };
   }
 
-  function issueTokens(sub: string, scope: string): object {
+  function issueTokens({ sub, scope }: Holder): object {
     const account = findAccount(sub);
     const now = Math.floor(Date.now() / 1000);
     return {
@@ -74,14 +77,16 @@ export function createAccountService(tickets: TicketOffice, control: CloudContro
           const form = await readForm(request);
           const isKnown = form.get('client_id') === CLIENT.clientId;
           const exchange = { authorization_code: exchangeCode, refresh_token: refresh }[form.get('grant_type') ?? ''];
-          const answer = isKnown && exchange ? exchange(form) : refusal('invalid_request', 'Unknown client or grant type');
+          const answer =
+            isKnown && exchange ? exchange(form) : refusal('invalid_request', 'Unknown client or grant type');
           sendJson(response, 'error' in answer ? 400 : 200, answer);
           return true;
         }
         case ACCOUNT_PATHS.tokenInfo: {
           const form = await readForm(request);
           const account = findAccount(tickets.check(form.get('access_token') ?? '', 'access')?.sub);
-          const isAsked = form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account?.openid;
+          const isAsked =
+            form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account?.openid;
           // A bare number, as large as it may be.
           if (account && isAsked) sendJson(response, 200, `{"uid":${account.uid}}`);
           else sendJson(response, 200, refusal('invalid_token', 'The access token is not valid'));

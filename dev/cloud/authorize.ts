@@ -7,7 +7,8 @@ import { faultPage, signInPage } from './sign-in-page.ts';
 
 /** What a code stands for until it is exchanged. */
 export interface Grant {
-  account: Account;
+  /** The account. */
+  sub: string;
   scope: string;
   redirectUri: string;
   codeChallenge: string;
@@ -41,7 +42,7 @@ export async function handleAuthorize(
     }
     case 'sign-in': {
       const code = randomBytes(24).toString('base64url');
-      grants.set(code, { account, scope, redirectUri, codeChallenge: query.get('code_challenge') ?? '' });
+      grants.set(code, { sub: account.sub, scope, redirectUri, codeChallenge: query.get('code_challenge') ?? '' });
       answer.searchParams.set('code', code);
       return redirect(response, answer.href, account);
     }

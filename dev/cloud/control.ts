@@ -45,7 +45,12 @@ export function createControlModule(control: CloudControl): CloudModule {
       await sleep(control.delays[pathname] ?? 0);
       if (status === undefined) return false;
       const text = 'The control asked for this failure';
-      sendJson(response, status, { error: 'temporarily_unavailable', error_description: text, code: 'FAILED', desc: text });
+      sendJson(response, status, {
+        error: 'temporarily_unavailable',
+        error_description: text,
+        code: 'FAILED',
+        desc: text,
+      });
       return true;
     },
   };

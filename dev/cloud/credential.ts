@@ -44,7 +44,10 @@ export function createCredentialService(tickets: TicketOffice, control: CloudCon
             const { sub, scope } = refresh;
             sendJson(response, 200, { token: tickets.issue({ kind: 'access', sub, scope }, GATEWAY_TOKEN_SECONDS) });
           } else {
-            sendJson(response, 401, { code: 'INVALID_CREDENTIAL', desc: 'The credential or refresh token is not valid' });
+            sendJson(response, 401, {
+              code: 'INVALID_CREDENTIAL',
+              desc: 'The credential or refresh token is not valid',
+            });
           }
           return true;
         }

@@ -1,6 +1,6 @@
 import { type HttpResponse, type Log, httpRequest } from '#core/app';
 import { maskSecretsInText } from '#shared/secret-text';
-import { parseJson } from './secret-record.ts';
+import { parseJson } from './parse-json.ts';
 import type { AccountServices } from './services.ts';
 
 export const DEFAULT_LIFETIME_SECONDS = 3600;

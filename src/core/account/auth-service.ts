@@ -5,7 +5,7 @@ import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
 import { AccountClient } from './account-client.ts';
 import { takeLegacyFile } from './legacy-file.ts';
-import { type ShowSignIn, obtainSessions } from './login.ts';
+import { type SessionPair, type ShowSignIn, obtainSessions } from './login.ts';
 import { SecretRecord } from './secret-record.ts';
 import type { SecureStore } from './secure-store.ts';
 import type { AccountServices } from './services.ts';
@@ -124,7 +124,7 @@ export class AuthService {
   }
 
   async logout(): Promise<void> {
-    await Promise.all([this.#user.drop(), this.#skill.drop()]);
+    await this.#dropSessions();
     this.#deps.log.info('用户已注销');
     this.#notify();
   }
@@ -174,9 +174,8 @@ export class AuthService {
     try {
       await onUidResolved(sessionUid(user), user);
     } catch (error) {
-      this.#user.hold(null);
-      this.#skill.hold(null);
       log.error(`登录 uid 处理失败: ${formatError(error)}`);
+      await this.#dropSessions();
       throw error;
     }
     try {
@@ -184,6 +183,8 @@ export class AuthService {
       await this.#skill.save();
     } catch (error) {
       log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
+      // Half of a pair, or the account before, must not be taken up at the next start.
+      await Promise.all([this.#user.forget(), this.#skill.forget()]);
     }
     const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
     log.info(`Quendra账号登录成功（用户侧+技能侧两套票）：uid=${uid} unionId=${unionId} openid=${openid}`);
@@ -191,7 +192,7 @@ export class AuthService {
     return user;
   }
 
-  async #obtainSessions(signal: AbortSignal): Promise<{ user: AuthSession; skill: AuthSession }> {
+  async #obtainSessions(signal: AbortSignal): Promise<SessionPair> {
     const onAuthorizeUrl = (url: string) => this.#setWebLoginState({ phase: 'authorizing', url });
     try {
       return await obtainSessions({ ...this.#deps, client: this.#client, onAuthorizeUrl }, signal);
@@ -200,6 +201,10 @@ export class AuthService {
       signal.throwIfAborted();
       throw error;
     }
+  }
+
+  async #dropSessions(): Promise<void> {
+    await Promise.all([this.#user.drop(), this.#skill.drop()]);
   }
 
   /** Answers false when the store can't tell whether there is a session: it may be back at the next start. */
@@ -215,7 +220,8 @@ export class AuthService {
 
   async #migrateLegacySession(): Promise<void> {
     const { dataDir, platform } = this.#deps;
-    const session = await takeLegacyFile(join(dataDir, LEGACY_SESSION_FILE), platform, parseSession).catch(() => undefined);
+    const file = join(dataDir, LEGACY_SESSION_FILE);
+    const session = await takeLegacyFile(file, platform, parseSession).catch(() => undefined);
     if (!session) return;
     this.#user.hold(session);
     await this.#user.save().catch(() => undefined);

@@ -13,7 +13,8 @@ export function createLoginStage(services: AccountServices, scope: string): Logi
   const codeVerifier = randomBytes(48).toString('base64url');
   const expectedState = randomBytes(16).toString('hex');
   const codeChallenge = createHash('sha256').update(codeVerifier).digest('base64url');
-  return { authorizeUrl: buildAuthorizeUrl(services, { scope, codeChallenge, state: expectedState }), expectedState, codeVerifier };
+  const authorizeUrl = buildAuthorizeUrl(services, { scope, codeChallenge, state: expectedState });
+  return { authorizeUrl, expectedState, codeVerifier };
 }
 
 export function buildAuthorizeUrl(
@@ -34,7 +35,8 @@ export function buildAuthorizeUrl(
   return `${services.authorize}?${query}`;
 }
 
-export type AuthCallback = { kind: 'code'; code: string } | { kind: 'error'; error: string } | { kind: 'state-mismatch' };
+export type AuthCallback =
+  { kind: 'code'; code: string } | { kind: 'error'; error: string } | { kind: 'state-mismatch' };
 
 /** What a page says by going to the redirect URI; null for any other address. */
 export function parseAuthCallbackUrl(address: string, expectedState: string, redirectUri: string): AuthCallback | null {

@@ -56,7 +56,8 @@ test('an old credential is renewed in time, and kept when that fails', async () 
 });
 
 test('the window is told once that the user must sign in again, and once that it is over', async () => {
-  const told = () => account.pushes.filter(({ channel }) => channel === 'auth.reloginRequired').map((push) => push.payload);
+  const told = () =>
+    account.pushes.filter(({ channel }) => channel === 'auth.reloginRequired').map((push) => push.payload);
   place.cloud.control.refuseAccessTokens = true;
   expect(await account.locker.ensure()).toBeNull();
   expect(await account.locker.ensure()).toBeNull();

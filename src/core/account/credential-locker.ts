@@ -153,13 +153,14 @@ export class CredentialLocker {
       { url, accessToken, clientId: session.user.aud ?? clientId, uid, deviceId },
       log,
     );
-    return { credential: issued.credential, uid, createdAt: Date.now(), validTimeSec: issued.validTimeSec };
+    const names = `uid=${maskIdentifier(uid)} deviceId=${maskIdentifier(deviceId)}`;
+    log.info(`businessCredential 已创建：credential=${maskSecret(issued.credential)} ${names}`);
+    return { ...issued, uid, createdAt: Date.now() };
   }
 
   async #accept(entry: BusinessCredentialEntry): Promise<string> {
     const { log } = this.#deps;
     this.#entry = entry;
-    log.info(`businessCredential 已创建：credential=${maskSecret(entry.credential)} uid=${maskIdentifier(entry.uid)}`);
     this.#setReloginRequired(false);
     try {
       await this.#record.write(entry);

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { readTextFile } from '#core/app';
 import type { Platform } from '#shell';
-import { parseJson } from './secret-record.ts';
+import { parseJson } from './parse-json.ts';
 
 /** Takes over what an earlier version kept in a sealed file. The file is gone afterwards, readable or not. */
 export async function takeLegacyFile<T>(

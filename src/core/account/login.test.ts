@@ -58,12 +58,34 @@ test('an account keeps every digit of its uid, and the next one finds nothing of
   expect(locker.getUid()).toBe(UID);
 });
 
-test('a failed user switch fails the login and leaves no session', async () => {
-  const { handlers, users } = place.open(visitor(['sign-in'], ['sign-in']));
+test('a failed switch to another account leaves nobody signed in, also after a restart', async () => {
+  const pages = visitor(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
+  const { handlers, users } = place.open(pages);
+  await handlers.startLogin();
   users.enterUser = () => Promise.reject(new Error('no room for the user'));
   await expect(handlers.startLogin()).rejects.toThrow('no room for the user');
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(await readLogs(place.dataDir)).toMatch(/auth\.user-switch.*failed/);
+
+  const second = place.open();
+  await second.start();
+  expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
+});
+
+test('a login holds for this run when the store refuses a session', async () => {
+  const { handlers, store } = place.open(visitor(['sign-in'], ['sign-in']));
+  const { set } = store;
+  store.set = async function (this: typeof store, service, ...rest) {
+    if (service === 'skill-auth-session') throw new Error('disk full');
+    return set.call(this, service, ...rest);
+  };
+  await handlers.startLogin();
+  expect(handlers.getStatus()).toMatchObject({ phase: 'authenticated' });
+
+  const second = place.open();
+  await second.start();
+  expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
+  expect(second.handlers.consumeReauthReason()).toBeNull();
 });
 
 test('a cancel ends a login that is waiting for the user or for the cloud', async () => {

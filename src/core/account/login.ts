@@ -5,7 +5,7 @@ import { type AuthCallback, type LoginStage, createLoginStage, parseAuthCallback
 import type { AccountServices } from './services.ts';
 import { type AuthSession, parseIdToken } from './session.ts';
 
-/** Shows a page until it goes to the callback address. Answers the address reached, null when the user closed the page. */
+/** Shows a page until it goes to the callback address. Answers the address reached, null when the user closed it. */
 export type ShowSignIn = (url: string, callback: string, signal: AbortSignal) => Promise<string | null>;
 
 export interface LoginDeps {
@@ -16,8 +16,13 @@ export interface LoginDeps {
   onAuthorizeUrl(url: string): void;
 }
 
+export interface SessionPair {
+  user: AuthSession;
+  skill: AuthSession;
+}
+
 /** Leads the user through both authorisation pages and answers the session of each side. */
-export async function obtainSessions(deps: LoginDeps, signal: AbortSignal): Promise<{ user: AuthSession; skill: AuthSession }> {
+export async function obtainSessions(deps: LoginDeps, signal: AbortSignal): Promise<SessionPair> {
   const { log, client } = deps;
   const services = deps.services();
   const userStage = createLoginStage(services, services.userScope);

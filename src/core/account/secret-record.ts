@@ -1,4 +1,5 @@
 import { SerialQueue } from '#shared/async';
+import { parseJson } from './parse-json.ts';
 import type { SecureStore } from './secure-store.ts';
 
 const ACCOUNT = 'default';
@@ -30,14 +31,4 @@ export class SecretRecord<T> {
   remove(): Promise<void> {
     return this.#writes.run(() => this.#store.remove(this.#service, ACCOUNT));
   }
-}
-
-export function parseJson<T>(text: string, parse: (value: unknown) => T | undefined): T | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  return parse(value);
 }

@@ -22,10 +22,11 @@ function registryTool() {
     calls.push(args);
     const [command, key, , name] = args as [string, string, string, string];
     const address = `${key}|${name}`.toLowerCase();
+    const isInKey = (at: string) => at.startsWith(`${key}|`.toLowerCase());
     const done = { code: 0, stdout: '操作成功完成。\r\n', stderr: '' };
     if (command === 'add') values.set(address, args[args.indexOf('/d') + 1]!);
     else if (command === 'delete' && args.includes('/v')) values.delete(address);
-    else if (command === 'delete') for (const at of values.keys()) if (at.startsWith(`${key}|`.toLowerCase())) values.delete(at);
+    else if (command === 'delete') for (const at of [...values.keys()].filter(isInKey)) values.delete(at);
     if (command !== 'query') return done;
     const value = values.get(address);
     if (value === undefined) return { code: 1, stdout: '', stderr: '错误: 系统找不到指定的注册表项或值。' };

@@ -30,6 +30,11 @@ export class SessionSide {
 
   async drop(): Promise<void> {
     this.#session = null;
+    await this.forget();
+  }
+
+  /** Removes the stored copy alone. */
+  async forget(): Promise<void> {
     await this.#record.remove();
   }
 }

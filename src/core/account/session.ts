@@ -1,5 +1,5 @@
 import type { PublicSession, SessionUser } from '#shared/account';
-import { parseJson } from './secret-record.ts';
+import { parseJson } from './parse-json.ts';
 
 /** What one grant of an account gives. The tokens never leave the core. */
 export interface AuthSession {

@@ -82,7 +82,10 @@ test.each([
   ['<html>', { ok: false, error: 'invalid_response', errorDescription: '刷新响应非 JSON' }],
   ['{"expires_in":5}', { ok: false, error: 'invalid_response', errorDescription: '刷新响应缺少 access_token' }],
   ['{"error":5,"sub_error":7}', { ok: false, error: '5', errorDescription: 'sub_error=7' }],
-  ['{"error":"e","error_description":"why","sub_error":7}', { ok: false, error: 'e', errorDescription: 'why sub_error=7' }],
+  [
+    '{"error":"e","error_description":"why","sub_error":7}',
+    { ok: false, error: 'e', errorDescription: 'why sub_error=7' },
+  ],
   ['{"access_token":"a","error":""}', expect.objectContaining({ ok: true, accessToken: 'a', expiresIn: 3600 })],
 ])('the refresh answer %s', (body, expected) => {
   expect(parseRefreshTokenResponse(body)).toEqual(expected);

@@ -137,7 +137,8 @@ function isExpiring(session: AuthSession | null): session is null {
   return !session || Date.now() + REFRESH_SKEW_MS >= session.expiresAt;
 }
 
-export type RefreshTokenResult = ({ ok: true } & IssuedTokens) | { ok: false; error: string; errorDescription?: string };
+export type RefreshTokenResult =
+  ({ ok: true } & IssuedTokens) | { ok: false; error: string; errorDescription?: string };
 
 export function parseRefreshTokenResponse(body: string): RefreshTokenResult {
   const invalid = (errorDescription: string) => ({ ok: false, error: 'invalid_response', errorDescription }) as const;
