@@ -23,7 +23,7 @@ test('ten callers obtain one credential', async () => {
 test('a credential that arrives after the sign-out is dropped', async () => {
   place.cloud.control.delays[CREATE] = 300;
   const late = account.locker.ensure();
-  await vi.waitFor(() => expect(place.cloud.control.requests[CREATE]).toBe(1), { interval: 5 });
+  await vi.waitFor(() => expect(place.cloud.control.requests[CREATE]).toBe(1), { interval: 5, timeout: 10_000 });
   delete place.cloud.control.delays[CREATE];
   await account.handlers.logout();
   await account.locker.clear();

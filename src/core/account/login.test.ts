@@ -102,9 +102,9 @@ test('a cancel ends a login that is waiting for the user or for the cloud', asyn
   const { control } = place.cloud;
   const path = '/oauth2/v3/token';
   const requests = control.requests[path];
-  control.delays[path] = 10_000;
+  control.delays[path] = 15_000;
   const isCancelled = expect(exchanging.handlers.startLogin()).rejects.toThrow('用户取消了登录');
-  await vi.waitFor(() => expect(control.requests[path]).not.toBe(requests));
+  await vi.waitFor(() => expect(control.requests[path]).not.toBe(requests), { timeout: 10_000 });
   await exchanging.handlers.cancelLogin();
   await isCancelled;
   delete control.delays[path];

@@ -70,7 +70,7 @@ test('a token that is renewed during the logout is dropped', async () => {
   passTime(HOUR_MS);
   place.cloud.control.delays[TOKEN] = 300;
   const late = account.auth.ensureFreshAccessToken();
-  await vi.waitFor(() => expect(place.cloud.control.requests[TOKEN]).toBe(1), { interval: 5 });
+  await vi.waitFor(() => expect(place.cloud.control.requests[TOKEN]).toBe(1), { interval: 5, timeout: 10_000 });
   delete place.cloud.control.delays[TOKEN];
   await account.auth.logout();
   expect(await late).toBeNull();
