@@ -25,8 +25,7 @@ test('a credential that arrives after the sign-out is dropped', async () => {
   const late = account.locker.ensure();
   await vi.waitFor(() => expect(place.cloud.control.requests[CREATE]).toBe(1), { interval: 5, timeout: 10_000 });
   delete place.cloud.control.delays[CREATE];
-  await account.handlers.logout();
-  await account.locker.clear();
+  await Promise.all([account.locker.clear(), account.auth.logout()]);
   expect(await late).toBeNull();
   expect(account.locker.get()).toBeNull();
   expect(await account.locker.ensure()).toBeNull();
