@@ -23,7 +23,7 @@ const PAGE = `<!doctype html>
 
 let dataDir: string;
 const opened: string[] = [];
-const log = { info: vi.fn(), warn: vi.fn() };
+const log = { warn: vi.fn() };
 
 const handlers = {
   chat: {

@@ -16,7 +16,7 @@ import { showSignIn } from './window/sign-in.ts';
 export interface ShellOptions {
   platform: Platform;
   instance: Instance;
-  log: { info(message: string): void; warn(message: string): void };
+  log: { warn(message: string): void };
   /** The built page. */
   pageDir: string;
   /** The built script that gives the page its bridge. */

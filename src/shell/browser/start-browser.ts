@@ -34,7 +34,7 @@ const DISABLED_FEATURES = [
 const MAX_LAST_WORDS = 2000;
 const END_LIMIT_MS = 3000;
 
-export function browserArguments(options: BrowserOptions, isRoot: boolean): string[] {
+function browserArguments(options: BrowserOptions, isRoot: boolean): string[] {
   const { bounds } = options;
   return [
     '--remote-debugging-pipe',

@@ -8,7 +8,8 @@ export interface Page {
 
 interface AttachedEvent {
   sessionId: string;
-  targetInfo: { targetId: string; openerId?: string };
+  /** The address is still empty when a page has opened this one. */
+  targetInfo: { targetId: string; openerId?: string; url: string };
 }
 
 // Tells a popup of ours from one that a link has opened.
@@ -53,8 +54,9 @@ export class Pages {
       browser.on<AttachedEvent>('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         const page = { targetId: targetInfo.targetId, session: this.#pipe.page(sessionId) };
         this.#watchLinks(page);
-        if (main) this.#receive(page, targetInfo.openerId === main.targetId);
-        else resolve((main = page));
+        if (!main) resolve((main = page));
+        else if (targetInfo.openerId === main.targetId && this.#lastOpenedUrl === POPUP_URL) this.#takePopup?.(page);
+        else this.#refuse(page, targetInfo.url);
       });
       browser.closed.then(() => reject(new Error('the browser ended without a page')));
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(reject);
@@ -73,10 +75,9 @@ export class Pages {
     session.send('Page.enable').catch(() => undefined);
   }
 
-  #receive(page: Page, openedByMain: boolean): void {
-    const take = this.#takePopup;
-    if (!take || !openedByMain || this.#lastOpenedUrl !== POPUP_URL) return this.close(page);
-    this.#takePopup = undefined;
-    take(page);
+  #refuse(page: Page, url: string): void {
+    // The browser's own menu opens links too.
+    if (/^https?:/i.test(url)) this.#openExternal(url);
+    this.close(page);
   }
 }

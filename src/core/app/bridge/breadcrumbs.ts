@@ -1,5 +1,4 @@
-interface InflightCall {
-  id: number;
+interface RunningCall {
   channel: string;
   startedAt: number;
 }
@@ -23,7 +22,7 @@ const MAX_RECENT_SHOWN = 5;
 /** Remembers which bridge calls run and which were slow: a report of a blocked event loop names them. */
 export class IpcBreadcrumbs {
   readonly #now: () => number;
-  readonly #inflight = new Map<number, InflightCall>();
+  readonly #inflight = new Map<number, RunningCall>();
   readonly #recent: FinishedCall[] = [];
   #lastId = 0;
 
@@ -52,7 +51,7 @@ export class IpcBreadcrumbs {
 
   beginIpcCall(channel: string): number {
     const id = ++this.#lastId;
-    this.#inflight.set(id, { id, channel, startedAt: this.#now() });
+    this.#inflight.set(id, { channel, startedAt: this.#now() });
     return id;
   }
 

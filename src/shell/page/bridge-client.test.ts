@@ -1,0 +1,39 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
+import type { Frame } from '#shared/bridge/contract';
+import { BridgeClient } from './bridge-client.ts';
+
+let server: WebSocketServer;
+
+beforeEach(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  await once(server, 'listening');
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  server.close();
+});
+
+/** Ends the connection at "cut" and answers every other call with its own name. */
+function answerCalls(socket: WebSocket): void {
+  socket.on('message', (data) => {
+    const { id, op } = JSON.parse(String(data)) as { id: number; op: string };
+    if (op === 'cut') socket.terminate();
+    else socket.send(JSON.stringify({ id, value: op } satisfies Frame));
+  });
+}
+
+test('a lost connection fails the calls under way, and later ones wait for the next', async () => {
+  server.on('connection', answerCalls);
+  const client = new BridgeClient(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, 'key');
+  expect(await client.call('early', [])).toBe('early');
+
+  await expect(client.call('cut', [])).rejects.toThrow(
+    'ZARN_ERR::{"message":"与应用内核的连接已中断，请重试","code":"BRIDGE_DISCONNECTED"}',
+  );
+  expect(await client.call('late', [])).toBe('late');
+});
