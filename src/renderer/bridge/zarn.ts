@@ -1,0 +1,18 @@
+import type { ZarnApi } from '#shared/bridge/contract';
+import { createBridgeClient } from './client.ts';
+
+const NO_CORE = '界面没有连接到应用内核，请完全退出 PelvoDevu 后重新打开';
+
+/** The core, as every part of the interface reaches it. */
+export const zarn = createBridgeClient(exposedApi());
+
+function exposedApi(): ZarnApi {
+  const { zarn: api } = globalThis as { zarn?: ZarnApi };
+  if (api) return api;
+  // Without the core nothing that the interface shows would be true, so it doesn't start.
+  const notice = document.createElement('p');
+  notice.setAttribute('role', 'alert');
+  notice.textContent = NO_CORE;
+  document.body.replaceChildren(notice);
+  throw new Error(NO_CORE);
+}

@@ -1,0 +1,52 @@
+import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import type { AuthStatus, PublicSession } from '#shared/account';
+import type { ZarnApi } from '#shared/bridge/contract';
+
+export interface AuthState {
+  /** Nothing until the core has told it. */
+  status?: AuthStatus;
+  /** The cloud no longer takes the stored credential. */
+  reloginRequired: boolean;
+  startLogin(): Promise<PublicSession>;
+  logout(options?: { deleteLocalData?: boolean }): Promise<void>;
+}
+
+export interface AuthStoreDeps {
+  zarn: ZarnApi;
+  /** Called with the account that has signed in, and with nothing when it has left. */
+  onUserChange(uid: string | undefined): void;
+}
+
+export function createAuthStore({ zarn, onUserChange }: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
+  return create<AuthState>()((set) => {
+    let current: string | undefined;
+
+    function accept(status: AuthStatus): void {
+      const user = status.phase === 'authenticated' ? status.session.user : undefined;
+      const uid = user && (user.uid ?? user.unionId);
+      if (uid !== current) {
+        current = uid;
+        onUserChange(uid);
+      }
+      set({ status });
+    }
+
+    zarn.auth.onEvent(accept);
+    zarn.auth.onReloginRequired((reloginRequired) => set({ reloginRequired }));
+    zarn.auth.getStatus().then(accept, () => undefined);
+    zarn.auth.getReloginRequired().then(
+      (reloginRequired) => set({ reloginRequired }),
+      () => undefined,
+    );
+
+    return {
+      reloginRequired: false,
+      async startLogin() {
+        const session = await zarn.auth.startLogin();
+        accept({ phase: 'authenticated', session });
+        return session;
+      },
+      logout: (options) => zarn.auth.logout(options),
+    };
+  });
+}

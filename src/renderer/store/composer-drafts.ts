@@ -1,0 +1,26 @@
+import type { StoreContext } from './context.ts';
+import { without } from './records.ts';
+
+export interface ComposerDraftsSlice {
+  /** Unsent text by the key of its composer. */
+  composerDrafts: Record<string, string>;
+  setComposerDraft(key: string, text: string): void;
+}
+
+/** Without a conversation: the composer of the next new task. */
+export function composerDraftKey(conversationId: string | undefined): string {
+  return conversationId ?? 'new-task';
+}
+
+export function createComposerDraftsSlice({ set }: StoreContext): ComposerDraftsSlice {
+  return {
+    composerDrafts: {},
+    setComposerDraft(key, text) {
+      set((state) => {
+        const { composerDrafts } = state;
+        if ((composerDrafts[key] ?? '') === text) return state;
+        return { composerDrafts: text ? { ...composerDrafts, [key]: text } : without(composerDrafts, key) };
+      });
+    },
+  };
+}

@@ -1,0 +1,60 @@
+import type { StoreApi } from 'zustand';
+import type { ZarnApi } from '#shared/bridge/contract';
+import type { Conversation } from '#shared/chat';
+import type { ChatStreamEvent } from '#shared/events';
+import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
+import type { AppState } from './app-store.ts';
+import { type ConversationBinding, ConversationBindings, withBinding } from './conversation-bindings.ts';
+import { CurrentUser } from './current-user.ts';
+import type { PageStorage } from './page-storage.ts';
+import { createRunKeeper, type RunKeeper } from './runs.ts';
+
+export interface AppStoreDeps {
+  zarn: ZarnApi;
+  storage: PageStorage;
+  turnOutcomes: TurnOutcomeLedger;
+}
+
+export interface StateAccess {
+  get: StoreApi<AppState>['getState'];
+  set: StoreApi<AppState>['setState'];
+}
+
+/** What the slices of the store share besides its state. */
+export interface StoreContext extends AppStoreDeps, StateAccess {
+  user: CurrentUser;
+  runs: RunKeeper;
+  bindings(): ConversationBindings;
+  /** Keeps something about a conversation and shows it in its row. */
+  bindConversation(conversationId: string, changes: ConversationBinding): void;
+  /** New conversations that the list shows only once their first turn has begun. */
+  stagedConversations(): Map<string, Conversation>;
+  /** Deleted while this window was open; the core may list them a little longer. */
+  deletedIds(): Set<string>;
+  /** Events of conversations whose send the core has not answered yet. */
+  heldEvents(): Map<string, ChatStreamEvent[]>;
+  warn(text: string): void;
+}
+
+export function createContext(deps: AppStoreDeps, access: StateAccess): StoreContext {
+  const user = new CurrentUser();
+  const bindings = user.own(() => new ConversationBindings(deps.storage));
+  const shared: Omit<StoreContext, 'runs'> = {
+    ...deps,
+    ...access,
+    user,
+    bindings,
+    bindConversation(conversationId, changes) {
+      bindings().bind(conversationId, changes);
+      const binding = bindings().of(conversationId);
+      access.set(({ conversations }) => ({
+        conversations: conversations.map((row) => (row.id === conversationId ? withBinding(row, binding) : row)),
+      }));
+    },
+    stagedConversations: user.own(() => new Map()),
+    deletedIds: user.own(() => new Set()),
+    heldEvents: user.own(() => new Map()),
+    warn: (text) => void deps.zarn.log.write('warn', text).catch(() => undefined),
+  };
+  return { ...shared, runs: createRunKeeper(shared) };
+}

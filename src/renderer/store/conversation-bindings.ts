@@ -1,0 +1,73 @@
+import type { Conversation } from '#shared/chat';
+import { isPermissionProfile, type PermissionProfile } from '#shared/permission';
+import { type PageStorage, readStored, writeStored } from './page-storage.ts';
+
+export const CONVERSATION_BINDINGS_KEY = 'zarn.conversations';
+
+/** What only the window knows of a conversation. */
+export interface ConversationBinding {
+  workspaceId?: string;
+  permissionProfile?: PermissionProfile;
+  model?: string;
+  /** When the user last sent something. */
+  activeAt?: number;
+  unread?: boolean;
+  failed?: boolean;
+}
+
+const NOTHING: ConversationBinding = {};
+
+export class ConversationBindings {
+  readonly #storage: PageStorage;
+  readonly #bindings: Map<string, ConversationBinding>;
+
+  constructor(storage: PageStorage) {
+    this.#storage = storage;
+    const stored = Object.entries(readStored(storage, CONVERSATION_BINDINGS_KEY) ?? {});
+    this.#bindings = new Map(stored.map(([id, binding]) => [id, parseBinding(binding)]));
+  }
+
+  of(conversationId: string): ConversationBinding {
+    return this.#bindings.get(conversationId) ?? NOTHING;
+  }
+
+  bind(conversationId: string, changes: ConversationBinding): void {
+    this.#bindings.set(conversationId, { ...this.of(conversationId), ...changes });
+    this.#save();
+  }
+
+  unbind(conversationId: string): void {
+    if (this.#bindings.delete(conversationId)) this.#save();
+  }
+
+  #save(): void {
+    writeStored(this.#storage, CONVERSATION_BINDINGS_KEY, Object.fromEntries(this.#bindings));
+  }
+}
+
+function parseBinding(stored: unknown): ConversationBinding {
+  const { workspaceId, permissionProfile, model, activeAt, unread, failed } = (stored ?? {}) as Record<string, unknown>;
+  return {
+    ...(typeof workspaceId === 'string' && { workspaceId }),
+    ...(isPermissionProfile(permissionProfile) && { permissionProfile }),
+    ...(typeof model === 'string' && { model }),
+    ...(typeof activeAt === 'number' && { activeAt }),
+    ...(unread === true && { unread }),
+    ...(failed === true && { failed }),
+  };
+}
+
+/** The row as the list shows it; without its workspace when that is no longer among the known ones. */
+export function withBinding(
+  row: Conversation,
+  { activeAt = 0, workspaceId, ...shown }: ConversationBinding,
+  knownWorkspaceIds?: ReadonlySet<string>,
+): Conversation {
+  const isKnown = workspaceId !== undefined && (knownWorkspaceIds?.has(workspaceId) ?? true);
+  return {
+    ...row,
+    ...shown,
+    workspaceId: isKnown ? workspaceId : undefined,
+    updatedAt: Math.max(row.updatedAt, activeAt),
+  };
+}

@@ -1,0 +1,96 @@
+import { shallow } from 'zustand/shallow';
+import type { Conversation } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import { preferConversationTitle } from '#shared/message-order';
+import { isRunActive } from '../chat-model/run.ts';
+import type { AppState } from './app-store.ts';
+import type { StoreContext } from './context.ts';
+import { withBinding } from './conversation-bindings.ts';
+
+/** How many lists in a row may lack a conversation that was just in use before it counts as gone. */
+const MISSING_ROUNDS_BEFORE_DROP = 3;
+const RECENTLY_ACTIVE_MS = 10 * 60_000;
+
+export interface ConversationListSlice {
+  conversations: Conversation[];
+  /** Until then nothing can be said of what is not in the list. */
+  conversationsLoaded: boolean;
+  /** Never fails: the rows that are shown stay. */
+  refreshConversations(): Promise<void>;
+}
+
+export function createConversationListSlice(context: StoreContext): ConversationListSlice {
+  const { zarn, get, set, user, bindings, stagedConversations, deletedIds, warn } = context;
+  const refresh = user.own((): { running?: Promise<void>; isOutdated: boolean } => ({ isOutdated: false }));
+  const missingRounds = user.own(() => new Map<string, number>());
+
+  zarn.chat.onChanged(() => void get().refreshConversations());
+
+  async function readList(): Promise<void> {
+    const { signal } = user;
+    try {
+      const [listed] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
+      if (signal.aborted) return;
+      const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
+      const conversations = mergeConversations(listed.filter(isShown));
+      set({ conversations, conversationsLoaded: true });
+    } catch (error) {
+      if (signal.aborted) return;
+      if (get().conversations.length === 0) set({ conversationsLoaded: false });
+      warn(`会话列表加载失败，将在框架就绪后重试：${errorMessage(error) || '未知错误'}`);
+    }
+  }
+
+  /** Rows that did not change keep their identity, and so does the list. */
+  function mergeConversations(listed: Conversation[]): Conversation[] {
+    const { conversations, workspaces, workspacesLoaded } = get();
+    // An agent that has only just started may know nothing yet.
+    if (listed.length === 0) return conversations;
+    const shown = new Map(conversations.map((row) => [row.id, row]));
+    const workspaceIds = workspacesLoaded ? new Set(workspaces.map(({ id }) => id)) : undefined;
+    const merged = listed.map((row) => {
+      const known = shown.get(row.id);
+      shown.delete(row.id);
+      missingRounds().delete(row.id);
+      const title = preferConversationTitle(row.title, known?.title, row.id);
+      const updatedAt = Math.max(row.updatedAt, known?.updatedAt ?? 0);
+      const next = withBinding({ ...row, title, updatedAt }, bindings().of(row.id), workspaceIds);
+      return known && shallow(known, next) ? known : next;
+    });
+    const all = [...[...shown.values()].filter(outlivesList), ...merged];
+    return shallow(conversations, all) ? conversations : all;
+  }
+
+  /** The agent lists a new conversation a little late. */
+  function outlivesList({ id, updatedAt }: Conversation): boolean {
+    const rounds = (missingRounds().get(id) ?? 0) + 1;
+    const isKept = rounds < MISSING_ROUNDS_BEFORE_DROP && Date.now() - updatedAt < RECENTLY_ACTIVE_MS;
+    if (isKept) missingRounds().set(id, rounds);
+    else missingRounds().delete(id);
+    return isKept;
+  }
+
+  return {
+    conversations: [],
+    conversationsLoaded: false,
+    refreshConversations() {
+      const state = refresh();
+      // What changes while a list is being read may not be in it.
+      state.isOutdated = true;
+      state.running ??= (async () => {
+        while (state.isOutdated) {
+          state.isOutdated = false;
+          await readList();
+        }
+        state.running = undefined;
+      })();
+      return state.running;
+    },
+  };
+}
+
+/** Whether the chat of a conversation has nothing to show any more, as it is no longer among the listed ones. */
+export function shouldLeaveChatAfterMissingConversation(state: AppState, conversationId: string): boolean {
+  if (!state.conversationsLoaded || isRunActive(state.runs[conversationId])) return false;
+  return !state.conversations.some((row) => row.id === conversationId);
+}

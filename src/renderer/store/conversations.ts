@@ -1,0 +1,161 @@
+import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import type { StoreContext } from './context.ts';
+import { without } from './records.ts';
+import { isUserSelectableWorkspace } from './workspace-choice.ts';
+import { isFolderMissing } from './workspace-folders.ts';
+
+const TITLE_LENGTH = 40;
+
+export interface ConversationsSlice {
+  /** The one shown in the chat; none while a new task is being written. */
+  activeConversationId?: string;
+  /** Conversations that were opened and whose newest turns are still being read. */
+  historySyncing: Record<string, true>;
+  /** Answers false when the conversation or its folder is gone, or the user has gone elsewhere meanwhile. */
+  openConversation(conversationId: string): Promise<boolean>;
+  /** Leaves the conversation shown, or only the given one. */
+  clearActiveConversation(conversationId?: string): void;
+  beginNewConversation(): void;
+  /** Answers the id of a conversation that enters the list with its first turn. */
+  newConversation(firstMessage: string): Promise<string>;
+  renameConversation(conversationId: string, title: string): Promise<void>;
+  deleteConversation(conversationId: string): Promise<void>;
+  deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
+  /** Removes every trace of a conversation that the core no longer has. */
+  applyDeletedConversationLocal(conversationId: string): void;
+}
+
+export function createConversationsSlice(context: StoreContext): ConversationsSlice {
+  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes } = context;
+  /** Aborted as soon as the user goes elsewhere: a slow folder must not bring him back. */
+  let visit = new AbortController();
+
+  function goElsewhere(): AbortSignal {
+    visit.abort();
+    visit = new AbortController();
+    return AbortSignal.any([visit.signal, user.signal]);
+  }
+
+  const findRow = (conversationId: string) => get().conversations.find((row) => row.id === conversationId);
+
+  async function openConversation(conversationId: string): Promise<boolean> {
+    const visited = goElsewhere();
+    const row = findRow(conversationId);
+    if (deletedIds().has(conversationId) || (get().conversationsLoaded && !row)) return false;
+    if (row?.workspaceId && (await isFolderMissing(context, row.workspaceId))) {
+      if (!visited.aborted) showMissingFolder(conversationId, row.workspaceId);
+      return false;
+    }
+    if (visited.aborted) return false;
+
+    bindConversation(conversationId, { unread: undefined, failed: undefined });
+    set(({ historySyncing }) => ({
+      activeConversationId: conversationId,
+      historySyncing: { ...historySyncing, [conversationId]: true },
+    }));
+    void get()
+      .refreshConversationMessages(conversationId)
+      .then(() => set(({ historySyncing }) => ({ historySyncing: without(historySyncing, conversationId) })));
+    if (row?.workspaceId) get().setWorkspace(row.workspaceId);
+    return true;
+  }
+
+  function showMissingFolder(conversationId: string, workspaceId: string): void {
+    const name = get().workspaces.find(({ id }) => id === workspaceId)?.name.trim() || '该任务';
+    set({ workspaceFolderMissing: { name, workspaceId } });
+    clearActiveConversation(conversationId);
+  }
+
+  function clearActiveConversation(conversationId = get().activeConversationId): void {
+    if (conversationId !== get().activeConversationId) return;
+    goElsewhere();
+    set({ activeConversationId: undefined });
+  }
+
+  function beginNewConversation(): void {
+    clearActiveConversation();
+    // The folder of a single task is none for another.
+    const { workspaces, selectedWorkspaceId } = get();
+    const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
+    if (selected && !isUserSelectableWorkspace(selected)) {
+      get().setWorkspace(workspaces.find(isUserSelectableWorkspace)?.id);
+    }
+  }
+
+  async function newConversation(firstMessage: string): Promise<string> {
+    const { signal } = user;
+    goElsewhere();
+    if (!get().workspacesLoaded) await get().refreshWorkspaces();
+    const { permissionProfile, model, workspaces, selectedWorkspaceId } = get();
+    const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
+    const title = [...firstMessage.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
+    const isOwnFolder = !selected || !isUserSelectableWorkspace(selected);
+    const workspace = isOwnFolder ? await zarn.workspaces.createDefault() : selected;
+    try {
+      const created = await zarn.chat.createConversation(title, workspace.id, 'devu');
+      signal.throwIfAborted();
+      if (isOwnFolder) set((state) => ({ workspaces: [...state.workspaces, workspace] }));
+      const binding = { workspaceId: workspace.id, permissionProfile, model };
+      bindings().bind(created.id, binding);
+      stagedConversations().set(created.id, { ...created, ...binding });
+      return created.id;
+    } catch (error) {
+      // Every attempt would leave an empty folder behind.
+      if (isOwnFolder) zarn.workspaces.remove(workspace.id).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  async function renameConversation(conversationId: string, title: string): Promise<void> {
+    const name = title.trim().replace(/\s+/g, ' ');
+    if (!name) throw new Error('任务名称不能为空');
+    if (name.length > TITLE_LENGTH) throw new Error(`任务名最多${TITLE_LENGTH}个字符`);
+    const row = findRow(conversationId);
+    if (!row) throw new Error('任务不存在或已被删除');
+    await zarn.chat.renameConversation(conversationId, name, row.workspaceId);
+    const renamed = (each: Conversation) =>
+      each.id === conversationId ? { ...each, title: name, updatedAt: Date.now() } : each;
+    set(({ conversations }) => ({ conversations: conversations.map(renamed) }));
+  }
+
+  async function deleteConversation(conversationId: string): Promise<void> {
+    await zarn.chat.deleteConversation(conversationId, findRow(conversationId)?.workspaceId);
+    applyDeletedConversationLocal(conversationId);
+  }
+
+  async function deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult> {
+    const items = [...new Set(conversationIds)].map((id) => ({ id, workspaceId: findRow(id)?.workspaceId }));
+    if (items.length === 0) return { deletedIds: [], failed: [] };
+    const result = await zarn.chat.deleteConversations(items);
+    for (const id of result.deletedIds) applyDeletedConversationLocal(id);
+    return result;
+  }
+
+  function applyDeletedConversationLocal(conversationId: string): void {
+    deletedIds().add(conversationId);
+    stagedConversations().delete(conversationId);
+    bindings().unbind(conversationId);
+    turnOutcomes.clearConversationRunOutcomes(conversationId);
+    clearActiveConversation(conversationId);
+    set(({ conversations, messages, runs, historyPaging, queuedSends, composerDrafts }) => ({
+      conversations: conversations.filter((row) => row.id !== conversationId),
+      messages: without(messages, conversationId),
+      runs: without(runs, conversationId),
+      historyPaging: without(historyPaging, conversationId),
+      queuedSends: without(queuedSends, conversationId),
+      composerDrafts: without(composerDrafts, conversationId),
+    }));
+  }
+
+  return {
+    historySyncing: {},
+    openConversation,
+    clearActiveConversation,
+    beginNewConversation,
+    newConversation,
+    renameConversation,
+    deleteConversation,
+    deleteConversations,
+    applyDeletedConversationLocal,
+  };
+}

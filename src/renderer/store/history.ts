@@ -1,0 +1,141 @@
+import type { ChatMessage, HistoryPage } from '#shared/chat';
+import { errorCode, errorMessage } from '#shared/errors';
+import { applyHeadPage, type HistoryPagingState } from '../chat-model/history-paging.ts';
+import { baseMessageId } from '../chat-model/message-ids.ts';
+import {
+  conversationMessagesUnchanged,
+  mergeConversationMessages,
+  resolvePreviousRunSnapshot,
+  upsertAssistantInConversation,
+} from '../chat-model/message-list.ts';
+import { reconcileRunWithHistory } from '../chat-model/run-history.ts';
+import type { StoreContext } from './context.ts';
+
+const HEAD_PAGE_RECORDS = 100;
+const OLDER_PAGE_RECORDS = 200;
+const HISTORY_BATCH_MAX_PAGES = 10;
+
+const UNREAD: HistoryPagingState = { cursor: null, hasMore: false, loading: false, initialized: false, epoch: 0 };
+
+export interface HistorySlice {
+  /** What the window holds of each conversation, oldest first. */
+  messages: Record<string, ChatMessage[]>;
+  historyPaging: Record<string, HistoryPagingState>;
+  /** Reads the newest turns. Never fails: what is shown stays. */
+  refreshConversationMessages(conversationId: string): Promise<void>;
+  /** Reads the turns before the oldest one shown. A failure stands in the paging state. */
+  loadOlderMessages(conversationId: string): Promise<void>;
+}
+
+export function createHistorySlice(context: StoreContext): HistorySlice {
+  const { zarn, get, set, user, runs, bindings, deletedIds, warn } = context;
+  const refreshes = user.own(() => new Map<string, Promise<void>>());
+
+  /** Reads backwards until the batch holds a question, so that no answer stands alone. */
+  async function readHistoryBatch(
+    conversationId: string,
+    startCursor: string | null,
+    limit: number,
+    stopAtIds: ReadonlySet<string> = new Set(),
+  ): Promise<HistoryPage> {
+    const { workspaceId } = bindings().of(conversationId);
+    const isReached = (message: ChatMessage) => message.role === 'user' || stopAtIds.has(baseMessageId(message.id));
+    let messages: ChatMessage[] = [];
+    let cursor = startCursor;
+    for (let read = 1; ; read += 1) {
+      const page = await zarn.chat.getHistoryPage(conversationId, { cursor, limit }, workspaceId);
+      messages = [...page.messages, ...messages];
+      const isEnd = !page.hasMore || page.nextCursor === null || page.nextCursor === cursor;
+      if (isEnd || read === HISTORY_BATCH_MAX_PAGES || page.messages.some(isReached)) return { ...page, messages };
+      cursor = page.nextCursor;
+    }
+  }
+
+  async function readHead(conversationId: string): Promise<void> {
+    const { signal } = user;
+    try {
+      const known = new Set((get().messages[conversationId] ?? []).map((message) => baseMessageId(message.id)));
+      const page = await readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known);
+      if (!signal.aborted && !deletedIds().has(conversationId)) applyHead(conversationId, page);
+    } catch (error) {
+      if (!signal.aborted) warn(`对话历史加载失败，将在框架就绪后重试：${errorMessage(error) || '未知错误'}`);
+    }
+  }
+
+  function applyHead(conversationId: string, page: HistoryPage): void {
+    const shown = get().messages[conversationId] ?? [];
+    if (page.messages.length === 0 && shown.length > 0) return;
+    const run = get().runs[conversationId];
+    const answer = resolvePreviousRunSnapshot(run, shown);
+    const messages = mergeConversationMessages(
+      answer ? upsertAssistantInConversation(shown, answer) : shown,
+      page.messages,
+    );
+    const shownIds = new Set(shown.map((message) => message.id));
+    const isApart = shown.length > 0 && !page.messages.some((message) => shownIds.has(message.id));
+    // A gap lies between both: the way back starts at the new page, and an older page on its way is none of it.
+    setPaging(conversationId, (state) =>
+      applyHeadPage(isApart ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: isApart }),
+    );
+    setMessages(conversationId, messages);
+    runs.change(conversationId, reconcileRunWithHistory(run, messages));
+  }
+
+  async function loadOlderMessages(conversationId: string): Promise<void> {
+    const paging = get().historyPaging[conversationId];
+    if (!paging?.hasMore || paging.loading || paging.cursor === null) return;
+    const { signal } = user;
+    const isCurrent = () => !signal.aborted && get().historyPaging[conversationId]?.epoch === paging.epoch;
+    setPaging(conversationId, (state) => ({ ...state, loading: true, error: undefined }));
+    try {
+      const page = await readHistoryBatch(conversationId, paging.cursor, OLDER_PAGE_RECORDS);
+      if (!isCurrent()) return;
+      const isEnd = page.messages.length === 0;
+      const shown = get().messages[conversationId] ?? [];
+      setMessages(conversationId, mergeConversationMessages(shown, page.messages));
+      setPaging(conversationId, (state) => ({
+        ...state,
+        loading: false,
+        cursor: isEnd ? null : page.nextCursor,
+        hasMore: !isEnd && page.hasMore,
+      }));
+    } catch (error) {
+      if (!isCurrent()) return;
+      // The history behind the cursor was written anew: the way back begins at the newest turn again.
+      if (errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR') {
+        setPaging(conversationId, ({ epoch }) => ({ ...UNREAD, epoch: epoch + 1 }));
+        return get().refreshConversationMessages(conversationId);
+      }
+      setPaging(conversationId, (state) => ({
+        ...state,
+        loading: false,
+        error: errorMessage(error) || '历史加载失败',
+      }));
+    }
+  }
+
+  function setPaging(conversationId: string, change: (state: HistoryPagingState) => HistoryPagingState): void {
+    set(({ historyPaging }) => ({
+      historyPaging: { ...historyPaging, [conversationId]: change(historyPaging[conversationId] ?? UNREAD) },
+    }));
+  }
+
+  function setMessages(conversationId: string, next: ChatMessage[]): void {
+    const shown = get().messages[conversationId];
+    if (shown && conversationMessagesUnchanged(shown, next)) return;
+    set(({ messages }) => ({ messages: { ...messages, [conversationId]: next } }));
+  }
+
+  return {
+    messages: {},
+    historyPaging: {},
+    refreshConversationMessages(conversationId) {
+      const running = refreshes();
+      const refresh =
+        running.get(conversationId) ?? readHead(conversationId).finally(() => running.delete(conversationId));
+      running.set(conversationId, refresh);
+      return refresh;
+    },
+    loadOlderMessages,
+  };
+}

@@ -1,0 +1,18 @@
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/permission';
+import type { StoreContext } from './context.ts';
+
+export interface PermissionProfileSlice {
+  /** How freely the agent may act in the next new task; every task starts with the default anew. */
+  permissionProfile: PermissionProfile;
+  setPermissionProfile(profile: PermissionProfile, conversationId?: string): void;
+}
+
+export function createPermissionProfileSlice({ set, bindConversation }: StoreContext): PermissionProfileSlice {
+  return {
+    permissionProfile: DEFAULT_SESSION_PERMISSION,
+    setPermissionProfile(permissionProfile, conversationId) {
+      if (conversationId) bindConversation(conversationId, { permissionProfile });
+      else set({ permissionProfile });
+    },
+  };
+}

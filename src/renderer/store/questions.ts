@@ -1,0 +1,160 @@
+import type { EventOf } from '#shared/events';
+import type { ApprovalRequest, AskUserAnswer } from '#shared/questions';
+import { errorMessage } from '#shared/errors';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
+import { fallbackRun } from '../chat-model/run-events.ts';
+import type { StoreContext } from './context.ts';
+import { without } from './records.ts';
+
+/** How far the user is with the approvals that a conversation asked for together. */
+export interface ApprovalProgress {
+  completed: number;
+  total: number;
+}
+
+export interface QuestionsSlice {
+  /** The conversation of each approval whose answer is on the way. */
+  resolvingApprovals: Record<string, string>;
+  approvalQueueProgress: Record<string, ApprovalProgress>;
+  /** Brings the cards in line with what the agent waits for. */
+  refreshQuestions(): Promise<void>;
+  resolveApproval(approvalId: string, optionLabel: string): Promise<void>;
+  resolveAskUser(promptId: string, answers: AskUserAnswer[]): Promise<void>;
+}
+
+/** Whether the agent waits for the user. */
+export function hasPendingHitlConfirmation(run: ChatRun | undefined): boolean {
+  return questionsOf(run).length > 0;
+}
+
+function questionsOf(run: ChatRun | undefined): { id: string }[] {
+  return [...pendingApprovals(run), ...(run?.askUser ? [run.askUser] : [])];
+}
+
+export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
+  const { zarn, get, set, user, runs, warn } = context;
+
+  async function refreshQuestions(): Promise<void> {
+    const { signal } = user;
+    try {
+      const [approvals, prompts] = await Promise.all([zarn.approvals.list(), zarn.askUser.list()]);
+      if (signal.aborted) return;
+      const open = new Set([...approvals, ...prompts].map(({ id }) => id));
+      const shown = new Set<string>();
+      for (const run of Object.values(get().runs)) {
+        for (const { id } of questionsOf(run)) {
+          shown.add(id);
+          if (!open.has(id)) endQuestion(context, run.conversationId, id);
+        }
+      }
+      for (const approval of approvals) {
+        if (shown.has(approval.id)) continue;
+        attachQuestion(context, { type: 'approval', conversationId: approval.conversationId, approval });
+      }
+      for (const prompt of prompts) {
+        if (shown.has(prompt.id)) continue;
+        attachQuestion(context, { type: 'ask-user', conversationId: prompt.conversationId, prompt });
+      }
+    } catch (error) {
+      warn(`审批和提问列表刷新失败，保留当前卡片：${errorMessage(error)}`);
+    }
+  }
+
+  /** The card stays, locked, until the core has taken the answer. */
+  async function resolveApproval(approvalId: string, optionLabel: string): Promise<void> {
+    const { signal } = user;
+    const run = Object.values(get().runs).find((each) => pendingApprovals(each).some(({ id }) => id === approvalId));
+    if (!run || Object.values(get().resolvingApprovals).includes(run.conversationId)) return;
+    const { conversationId } = run;
+    set(({ resolvingApprovals }) => ({ resolvingApprovals: { ...resolvingApprovals, [approvalId]: conversationId } }));
+    const isLast = pendingApprovals(run).length === 1;
+    if (isLast) runs.change(conversationId, { ...run, hitlResuming: true });
+    try {
+      await zarn.approvals.resolve(approvalId, optionLabel);
+      if (!signal.aborted) endQuestion(context, conversationId, approvalId);
+    } catch (error) {
+      if (!signal.aborted) reopen(conversationId, error, '提交授权失败');
+    }
+    if (signal.aborted) return;
+    set(({ resolvingApprovals }) => ({ resolvingApprovals: without(resolvingApprovals, approvalId) }));
+  }
+
+  async function resolveAskUser(promptId: string, answers: AskUserAnswer[]): Promise<void> {
+    const { signal } = user;
+    const run = Object.values(get().runs).find((each) => each.askUser?.id === promptId);
+    if (!run?.askUser || run.askUser.status === 'submitting') return;
+    const { conversationId, askUser } = run;
+    runs.change(conversationId, { ...run, askUser: { ...askUser, status: 'submitting' }, hitlResuming: true });
+    try {
+      await zarn.askUser.resolve(promptId, answers);
+      if (!signal.aborted) endQuestion(context, conversationId, promptId);
+    } catch (error) {
+      if (!signal.aborted) reopen(conversationId, error, '提交选择失败');
+    }
+  }
+
+  function reopen(conversationId: string, error: unknown, fallback: string): void {
+    get().showToast(friendlyIpcErrorMessage(error, fallback));
+    const run = get().runs[conversationId];
+    if (!run || !hasPendingHitlConfirmation(run)) return;
+    const askUser = run.askUser && { ...run.askUser, status: 'pending' as const };
+    runs.change(conversationId, { ...run, askUser, hitlResuming: undefined });
+  }
+
+  return { resolvingApprovals: {}, approvalQueueProgress: {}, refreshQuestions, resolveApproval, resolveAskUser };
+}
+
+/** Shows a question of the agent in the turn that waits for it. */
+export function attachQuestion(context: StoreContext, event: EventOf<'approval' | 'ask-user'>): void {
+  const { get, set, runs } = context;
+  const { conversationId } = event;
+  const known = get().runs[conversationId];
+  // The question belongs to a turn that the user has given up.
+  if (known?.status === 'submitting' || known?.status === 'stopping') return;
+  const run: ChatRun = {
+    ...(known ?? runForQuestion(event)),
+    status: 'running',
+    endedAt: undefined,
+    hitlResuming: undefined,
+    lastEventAt: Date.now(),
+  };
+  if (event.type === 'ask-user') return runs.change(conversationId, { ...run, askUser: event.prompt });
+
+  const before = pendingApprovals(run);
+  const index = before.findIndex(({ id }) => id === event.approval.id);
+  const approvals = index < 0 ? [...before, event.approval] : before.with(index, event.approval);
+  const { completed, total } = (before.length > 0 && get().approvalQueueProgress[conversationId]) || NO_PROGRESS;
+  const progress = { completed, total: Math.max(total, completed + approvals.length) };
+  set(({ approvalQueueProgress }) => ({
+    approvalQueueProgress: { ...approvalQueueProgress, [conversationId]: progress },
+  }));
+  runs.change(conversationId, withApprovals(run, approvals));
+}
+
+const NO_PROGRESS: ApprovalProgress = { completed: 0, total: 0 };
+
+/** A window that was opened anew finds the question, but not the turn. */
+function runForQuestion(event: EventOf<'approval' | 'ask-user'>): ChatRun {
+  const { id, createdAtMs } = event.type === 'approval' ? event.approval : event.prompt;
+  const run = fallbackRun(event, createdAtMs);
+  return event.runId ? run : { ...run, userMessageId: `${event.type}-${id}` };
+}
+
+/** Takes a question away that was answered or given up. */
+export function endQuestion(context: StoreContext, conversationId: string, questionId: string): void {
+  const { get, set, runs } = context;
+  const run = get().runs[conversationId];
+  if (run?.askUser?.id === questionId) return runs.change(conversationId, { ...run, askUser: undefined });
+  const approvals = pendingApprovals(run).filter(({ id }) => id !== questionId);
+  if (!run || approvals.length === pendingApprovals(run).length) return;
+  set(({ approvalQueueProgress: { [conversationId]: progress = NO_PROGRESS, ...others } }) => ({
+    approvalQueueProgress:
+      approvals.length === 0 ? others : { ...others, [conversationId]: { ...progress, completed: progress.completed + 1 } },
+  }));
+  runs.change(conversationId, withApprovals(run, approvals));
+}
+
+function withApprovals(run: ChatRun, approvals: ApprovalRequest[]): ChatRun {
+  return { ...run, approvals, approval: approvals[0] };
+}

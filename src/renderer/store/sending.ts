@@ -1,0 +1,181 @@
+import type { ChatMessage, ChatSendOptions } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import { runKeyFromMessageId } from '#shared/message-order';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
+import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/user-context';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
+import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../chat-model/message-list.ts';
+import { type ChatRun, isRunActive } from '../chat-model/run.ts';
+import type { StoreContext } from './context.ts';
+import { pickerSelection } from './models.ts';
+
+export interface SendHooks {
+  /** The first turn of a new conversation was refused, and the conversation is gone. */
+  onTurnRejected?(): void;
+}
+
+export interface SendingSlice {
+  /** Why the last message did not go out, until the user has read it. */
+  chatSendNotice?: string;
+  clearChatSendNotice(): void;
+  /** Answers once the agent has taken the turn on (true) or nothing of it is left (false). */
+  sendMessage(text: string, context?: SendContext, hooks?: SendHooks, conversationId?: string): Promise<boolean>;
+  /** Stops the turn of the conversation, or of the one shown. */
+  abortConversation(conversationId?: string): Promise<void>;
+}
+
+/** A turn on its way to the core, which gives it its id. */
+interface StagedTurn {
+  conversationId: string;
+  question: ChatMessage;
+  previousRun: ChatRun | undefined;
+}
+
+export function createSendingSlice(context: StoreContext): SendingSlice {
+  const { zarn, get, set, runs, bindings, bindConversation, stagedConversations, heldEvents, warn } = context;
+
+  async function sendMessage(
+    text: string,
+    sendContext: SendContext = {},
+    hooks: SendHooks = {},
+    conversationId = get().activeConversationId,
+  ): Promise<boolean> {
+    if (!conversationId || isRunActive(get().runs[conversationId])) return false;
+    const turn = stageTurn(conversationId, text, sendContext);
+    const held = heldEvents();
+    held.set(conversationId, []);
+    try {
+      const input = buildAgentInput(text, sendContext);
+      const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId));
+      const events = held.get(conversationId) ?? [];
+      held.delete(conversationId);
+      if (!isOnItsWay(turn)) return false;
+      commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id);
+      for (const event of events) get().handleStreamEvent(event);
+      return true;
+    } catch (error) {
+      held.delete(conversationId);
+      if (isOnItsWay(turn)) withdrawTurn(turn, error, hooks);
+      return false;
+    }
+  }
+
+  function sendOptions(conversationId: string): ChatSendOptions {
+    const { permissionProfile = DEFAULT_SESSION_PERMISSION, workspaceId, model } = bindings().of(conversationId);
+    return { permissionProfile, workspaceId, model: pickerSelection(get(), model ?? get().model) };
+  }
+
+  /** Shows the question at once: a starting agent may take a minute to answer. */
+  function stageTurn(conversationId: string, text: string, sendContext: SendContext): StagedTurn {
+    const startedAt = Date.now();
+    const previousRun = get().runs[conversationId];
+    const known = get().messages[conversationId] ?? [];
+    const previousAnswer = resolvePreviousRunSnapshot(previousRun, known);
+    const question: ChatMessage = {
+      id: `sending-${startedAt}`,
+      conversationId,
+      role: 'user',
+      blocks: composeUserBlocks(text, sendContext),
+      createdAt: startedAt,
+    };
+    const messages = previousAnswer ? upsertAssistantInConversation(known, previousAnswer) : known;
+    set((state) => ({ messages: { ...state.messages, [conversationId]: [...messages, question] } }));
+    runs.change(conversationId, {
+      conversationId,
+      userMessageId: question.id,
+      userText: text,
+      status: 'submitting',
+      startedAt,
+      thinking: '',
+      output: '',
+      tools: [],
+      files: [],
+    });
+    return { conversationId, question, previousRun };
+  }
+
+  /** No more when its conversation was deleted or its user has left. */
+  function isOnItsWay({ conversationId, question }: StagedTurn): boolean {
+    return get().runs[conversationId]?.userMessageId === question.id;
+  }
+
+  function commitTurn({ conversationId, question }: StagedTurn, runId: string): void {
+    const userMessageId = userMessageIdForRunId(runId);
+    publishConversation(conversationId);
+    bindConversation(conversationId, { activeAt: question.createdAt });
+    set(({ messages }) => ({
+      messages: {
+        ...messages,
+        [conversationId]: messages[conversationId]!
+          // History may have been read meanwhile.
+          .filter((message) => message.id !== userMessageId)
+          .map((message) => (message.id === question.id ? { ...message, id: userMessageId } : message)),
+      },
+    }));
+    const run = get().runs[conversationId]!;
+    const status = run.status === 'submitting' ? 'running' : run.status;
+    runs.change(conversationId, { ...run, runId, userMessageId, status });
+  }
+
+  /** A new conversation takes its place in the list, and in the window when nothing else is shown. */
+  function publishConversation(conversationId: string): void {
+    const created = stagedConversations().get(conversationId);
+    if (!created) return;
+    stagedConversations().delete(conversationId);
+    set(({ conversations, activeConversationId = conversationId }) => ({
+      conversations: [created, ...conversations],
+      activeConversationId,
+      permissionProfile: DEFAULT_SESSION_PERMISSION,
+    }));
+  }
+
+  function withdrawTurn({ conversationId, question, previousRun }: StagedTurn, error: unknown, hooks: SendHooks): void {
+    const isStoppedByUser = get().runs[conversationId]?.status === 'stopping';
+    if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error) });
+    if (stagedConversations().has(conversationId)) {
+      hooks.onTurnRejected?.();
+      warn(`[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId}`);
+      get().applyDeletedConversationLocal(conversationId);
+      zarn.chat.deleteConversation(conversationId).catch(() => undefined);
+      return;
+    }
+    set(({ messages }) => ({
+      messages: {
+        ...messages,
+        [conversationId]: messages[conversationId]!.filter((message) => message.id !== question.id),
+      },
+    }));
+    runs.restore(conversationId, previousRun);
+  }
+
+  async function abortConversation(conversationId = get().activeConversationId): Promise<void> {
+    const run = conversationId && get().runs[conversationId];
+    if (!run || !isRunActive(run) || run.status === 'stopping') return;
+    runs.change(conversationId, { ...run, status: 'stopping' });
+    const isStopping = () => {
+      const { status, startedAt } = get().runs[conversationId] ?? {};
+      return status === 'stopping' && startedAt === run.startedAt;
+    };
+    try {
+      await zarn.chat.abort(conversationId);
+      // A turn that the core has not taken yet ends with the answer to its sending.
+      if (!isStopping() || heldEvents().has(conversationId)) return;
+      get().handleStreamEvent({ type: 'aborted', conversationId });
+    } catch (error) {
+      warn(`chat.abort failed: ${errorMessage(error)}`);
+      if (!isStopping()) return;
+      // The agent still works on the user's files, and he has to know.
+      runs.change(conversationId, { ...get().runs[conversationId]!, status: run.status });
+      get().showToast(friendlyIpcErrorMessage(error, '停止失败，任务仍在运行，请重试'));
+    }
+  }
+
+  return { clearChatSendNotice: () => set({ chatSendNotice: undefined }), sendMessage, abortConversation };
+}
+
+function sendNotice(error: unknown): string {
+  const said = friendlyIpcErrorMessage(error, '');
+  // The agent puts the code of a refusal in front of its words.
+  return said.replace(/\[[A-Z][A-Z0-9_]*\]\s*/g, '').trim() || '发送失败，请稍后重试';
+}

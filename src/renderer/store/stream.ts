@@ -1,0 +1,39 @@
+import type { ChatStreamEvent } from '#shared/events';
+import { applyRunEvent } from '../chat-model/run-events.ts';
+import { createStreamEventBatcher } from '../chat-model/stream-batcher.ts';
+import type { StoreContext } from './context.ts';
+import { attachQuestion, endQuestion } from './questions.ts';
+
+export interface StreamSlice {
+  /** Applies one event of a turn. */
+  handleStreamEvent(event: ChatStreamEvent): void;
+}
+
+export function createStreamSlice(context: StoreContext): StreamSlice {
+  const { zarn, get, user, runs, heldEvents } = context;
+
+  const batcher = user.own(() => {
+    const { signal } = user;
+    return createStreamEventBatcher((event) => {
+      if (!signal.aborted) get().handleStreamEvent(event);
+    });
+  });
+  zarn.chat.onStream((event) => batcher().push(event));
+
+  return {
+    handleStreamEvent(event) {
+      const { conversationId } = event;
+      const held = heldEvents().get(conversationId);
+      if (held) return void held.push(event);
+      switch (event.type) {
+        case 'approval':
+        case 'ask-user':
+          return attachQuestion(context, event);
+        case 'hitl-resolved':
+          return endQuestion(context, conversationId, event.interruptId);
+        default:
+          return runs.change(conversationId, applyRunEvent(get().runs[conversationId], event));
+      }
+    },
+  };
+}

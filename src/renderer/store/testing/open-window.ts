@@ -1,0 +1,31 @@
+import { createBridgeClient } from '../../bridge/client.ts';
+import { createTurnOutcomeLedger } from '../../chat-model/turn-outcomes.ts';
+import { createAppStore } from '../app-store.ts';
+import type { PageStorage } from '../page-storage.ts';
+import { ScriptedCore } from './scripted-core.ts';
+
+export function createMemoryStorage(): PageStorage {
+  const entries = new Map<string, string>();
+  return {
+    getItem: (key) => entries.get(key) ?? null,
+    setItem: (key, value) => void entries.set(key, value),
+    removeItem: (key) => void entries.delete(key),
+  };
+}
+
+/** The store of a window in front of a core; a second one over both is the window after a reload. */
+export async function openWindow(core = new ScriptedCore(), storage = createMemoryStorage()) {
+  const turnOutcomes = createTurnOutcomeLedger(storage);
+  const store = createAppStore({ zarn: createBridgeClient(core.zarn), storage, turnOutcomes });
+  await store.getState().init();
+  return { core, storage, store, turnOutcomes, state: store.getState };
+}
+
+/** The same with one task, opened. */
+export async function openTask() {
+  const core = new ScriptedCore();
+  const { id } = core.addConversation('一个任务');
+  const window = await openWindow(core);
+  await window.state().openConversation(id);
+  return { ...window, id };
+}

@@ -1,0 +1,182 @@
+import { IPC } from '#shared/bridge/contract';
+import type { ChatMessage, ChatSendOptions, Conversation } from '#shared/chat';
+import type { ChatStreamEvent } from '#shared/events';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
+import type { ModelOption } from '#shared/runtime';
+import { restoreVisibleUserBlocks } from '#shared/user-context';
+import type { Workspace } from '#shared/workspace';
+import { createScriptedPage } from './scripted-page.ts';
+
+type Unmarked<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId'> : never;
+
+/** One turn as the agent plays it: what it tells is streamed and stored alike. */
+export class ScriptedTurn {
+  readonly #core: ScriptedCore;
+  readonly conversationId: string;
+  readonly runId: string;
+  readonly text: string;
+  readonly options: ChatSendOptions;
+  readonly answer: ChatMessage;
+
+  constructor(core: ScriptedCore, runId: string, conversationId: string, text: string, options: ChatSendOptions) {
+    const message = { conversationId, createdAt: Date.now() };
+    this.#core = core;
+    this.conversationId = conversationId;
+    this.runId = runId;
+    this.text = text;
+    this.options = options;
+    this.answer = { ...message, id: `${runId}:assistant`, role: 'assistant', blocks: [], historyOpen: true };
+    const blocks = restoreVisibleUserBlocks([{ type: 'text', text }]);
+    core.historyOf(conversationId).push({ ...message, id: `${runId}:user`, role: 'user', blocks }, this.answer);
+  }
+
+  tell(event: Unmarked<ChatStreamEvent>): this {
+    this.store(event);
+    const { conversationId, runId } = this;
+    this.#core.push(IPC.chat.stream, { ...event, conversationId, runId } as ChatStreamEvent);
+    return this;
+  }
+
+  /** What only history learns, as when the window misses an event. */
+  store(event: Unmarked<ChatStreamEvent>): this {
+    const { blocks } = this.answer;
+    this.answer.createdAt = Date.now();
+    switch (event.type) {
+      case 'delta':
+        blocks.push({ type: 'text', text: event.text });
+        break;
+      case 'tool': {
+        const { toolName, toolCallId, input, output = '' } = event;
+        if (event.phase === 'start') blocks.push({ type: 'tool_use', toolName, toolCallId, toolInput: input });
+        else blocks.push({ type: 'tool_result', toolName, toolCallId, toolOutput: output });
+        break;
+      }
+      case 'aborted':
+        this.answer.historyAborted = true;
+        delete this.answer.historyOpen;
+        break;
+      case 'done':
+        delete this.answer.historyOpen;
+    }
+    return this;
+  }
+}
+
+/** A core that plays what a test tells it to, in memory. */
+export class ScriptedCore {
+  readonly turns: ScriptedTurn[] = [];
+  readonly conversations: Conversation[] = [];
+  readonly workspaces: Workspace[] = [];
+  readonly approvals: ApprovalRequest[] = [];
+  readonly prompts: AskUserPrompt[] = [];
+  readonly missingFolders = new Set<string>();
+  models: ModelOption[] = [{ id: 'Auto-Model', label: 'Auto' }];
+  defaultModel = 'Auto-Model';
+  pageLength = 100;
+
+  /** Each may wait, fail, or tell events before it answers. */
+  onSend = (_turn: ScriptedTurn): void | Promise<void> => {};
+  onAbort = (conversationId: string): void | Promise<void> => {
+    this.lastTurn(conversationId).tell({ type: 'aborted' });
+  };
+  onList = (): void | Promise<void> => {};
+  onReadHistory = (_conversationId: string): void | Promise<void> => {};
+  onFolderCheck = (_workspaceId: string): void | Promise<void> => {};
+  onAnswer = (_questionId: string, _answer: string | AskUserAnswer[]): void | Promise<void> => {};
+
+  #lastId = 0;
+  readonly #histories = new Map<string, ChatMessage[]>();
+  readonly #page = createScriptedPage({
+    approvals: { list: () => this.approvals, resolve: (id, label) => this.#answer(this.approvals, id, label) },
+    askUser: { list: () => this.prompts, resolve: (id, answers) => this.#answer(this.prompts, id, answers) },
+    chat: {
+      send: async (conversationId, text, options) => {
+        const turn = new ScriptedTurn(this, `run-${this.turns.length + 1}`, conversationId, text, options);
+        this.turns.push(turn);
+        try {
+          await this.onSend(turn);
+        } catch (error) {
+          this.historyOf(conversationId).splice(-2);
+          throw error;
+        }
+        return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
+      },
+      abort: (conversationId) => this.onAbort(conversationId),
+      listConversations: async () => {
+        const rows = structuredClone(this.conversations);
+        await this.onList();
+        return rows;
+      },
+      getHistoryPage: async (conversationId, { cursor }) => {
+        const history = structuredClone(this.historyOf(conversationId));
+        await this.onReadHistory(conversationId);
+        const end = cursor === null ? history.length : Number(cursor);
+        const start = Math.max(0, end - this.pageLength);
+        const nextCursor = start > 0 ? String(start) : null;
+        return { messages: history.slice(start, end), nextCursor, hasMore: start > 0 };
+      },
+      createConversation: (title = '') => this.addConversation(title),
+      renameConversation: (id, title) => void Object.assign(this.#row(id) ?? {}, { title }),
+      deleteConversation: (id) => this.#remove(id),
+      deleteConversations: (items) => {
+        for (const { id } of items) this.#remove(id);
+        return { deletedIds: items.map(({ id }) => id), failed: [] };
+      },
+    },
+    log: { write: () => {} },
+    models: { list: () => this.models, getDefault: () => this.defaultModel },
+    rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
+    workspaces: {
+      list: () => this.workspaces,
+      create: (name) => this.addWorkspace(name),
+      createDefault: () => this.addWorkspace('不选择工作空间', 'default'),
+      remove: (id) => void this.workspaces.splice(this.workspaces.findIndex((workspace) => workspace.id === id), 1),
+      pathExists: async (id) => {
+        await this.onFolderCheck(id);
+        return !this.missingFolders.has(id);
+      },
+      ensureHostDir: (id) => this.missingFolders.delete(id),
+    },
+  });
+
+  readonly zarn = this.#page.zarn;
+  readonly push = this.#page.push;
+
+  historyOf(conversationId: string): ChatMessage[] {
+    const history = this.#histories.get(conversationId) ?? [];
+    this.#histories.set(conversationId, history);
+    return history;
+  }
+
+  lastTurn(conversationId: string): ScriptedTurn {
+    return this.turns.findLast((turn) => turn.conversationId === conversationId)!;
+  }
+
+  addConversation(title: string): Conversation {
+    const now = Date.now();
+    const row = { id: `task-${++this.#lastId}`, title, createdAt: now, updatedAt: now };
+    this.conversations.unshift(row);
+    return row;
+  }
+
+  addWorkspace(name: string, kind: Workspace['kind'] = 'user'): Workspace {
+    const path = `/work/${++this.#lastId}`;
+    const workspace = { id: `ws-${path}`, name, hostPath: path, runtimePath: path, kind };
+    this.workspaces.push(workspace);
+    return workspace;
+  }
+
+  #row(id: string): Conversation | undefined {
+    return this.conversations.find((row) => row.id === id);
+  }
+
+  #remove(id: string): void {
+    const index = this.conversations.findIndex((row) => row.id === id);
+    if (index >= 0) this.conversations.splice(index, 1);
+  }
+
+  async #answer(questions: { id: string }[], id: string, answer: string | AskUserAnswer[]): Promise<void> {
+    await this.onAnswer(id, answer);
+    questions.splice(questions.findIndex((question) => question.id === id), 1);
+  }
+}

@@ -1,0 +1,33 @@
+import type { StoreContext } from './context.ts';
+
+export interface ToastOptions {
+  icon?: string;
+  tone?: string;
+  /** Told when the pointer rests on it. */
+  detail?: string;
+}
+
+export interface AppToast extends ToastOptions {
+  id: number;
+  message: string;
+  durationMs: number;
+}
+
+export interface ToastSlice {
+  toast?: AppToast;
+  /** Takes the place of the one shown. */
+  showToast(message: string, durationMs?: number, options?: ToastOptions): void;
+  clearToast(id: number): void;
+}
+
+export function createToastSlice({ get, set }: StoreContext): ToastSlice {
+  return {
+    showToast(message, durationMs = 2000, options = {}) {
+      const text = message.trim();
+      if (text) set({ toast: { ...options, id: Date.now(), message: text, durationMs } });
+    },
+    clearToast(id) {
+      if (get().toast?.id === id) set({ toast: undefined });
+    },
+  };
+}

@@ -1,0 +1,48 @@
+import type { RuntimeHealth } from '#shared/runtime';
+import type { AppState } from './app-store.ts';
+import type { StoreContext } from './context.ts';
+
+export interface UserSessionSlice {
+  /** How far the agent is; nothing until the core has told it. */
+  health?: RuntimeHealth;
+  /** Loads what the signed-in user has. */
+  init(): Promise<void>;
+  /** Forgets the user whom the window showed. */
+  resetForUserSwitch(): void;
+}
+
+export function createUserSessionSlice(
+  { zarn, get, set, user }: StoreContext,
+  initialState: () => AppState,
+): UserSessionSlice {
+  zarn.rezuvevoviz.onHealthChanged((health) => {
+    const isNowRunning = health.phase === 'running' && get().health?.phase !== 'running';
+    set({ health });
+    // What was asked of the agent before may have failed.
+    if (isNowRunning) void readFromAgent();
+  });
+
+  async function readFromAgent(): Promise<void> {
+    const { activeConversationId, refreshConversations, refreshQuestions, refreshConversationMessages } = get();
+    await Promise.all([
+      refreshConversations(),
+      refreshQuestions(),
+      activeConversationId && refreshConversationMessages(activeConversationId),
+    ]);
+  }
+
+  return {
+    async init() {
+      const readHealth = zarn.rezuvevoviz.health().then(
+        (health) => set({ health }),
+        () => undefined,
+      );
+      await Promise.all([readHealth, readFromAgent(), get().refreshModels()]);
+    },
+    resetForUserSwitch() {
+      const { health, toast } = get();
+      user.leave();
+      set({ ...initialState(), health, toast }, true);
+    },
+  };
+}

@@ -1,0 +1,140 @@
+import { delay, singleFlight } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import type { Workspace } from '#shared/workspace';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { isRunActive } from '../chat-model/run.ts';
+import type { StoreContext } from './context.ts';
+import {
+  isUserSelectableWorkspace,
+  readWorkspaceChoice,
+  sortWorkspaces,
+  type WorkspaceChoice,
+  writeWorkspaceChoice,
+} from './workspace-choice.ts';
+
+const REMOVE_TIMEOUT_MS = 15_000;
+
+export interface WorkspacesSlice extends WorkspaceChoice {
+  /** The latest used first. */
+  workspaces: Workspace[];
+  workspacesLoaded: boolean;
+  workspaceError: string;
+  /** Never fails: the list stays, with the reason beside it. */
+  refreshWorkspaces(): Promise<void>;
+  setWorkspace(workspaceId: string | undefined): void;
+  createWorkspace(name: string, hostPath?: string): Promise<Workspace>;
+  /** Takes the workspace off the list, and its tasks with it. */
+  removeWorkspace(workspaceId: string): Promise<void>;
+}
+
+export function createWorkspacesSlice({ zarn, storage, get, set, user }: StoreContext): WorkspacesSlice {
+  const refresh = user.own(() => singleFlight(readWorkspaces));
+
+  async function readWorkspaces(): Promise<void> {
+    const { signal } = user;
+    try {
+      const listed = await zarn.workspaces.list();
+      if (signal.aborted) return;
+      const { selectedWorkspaceId, recentWorkspaceIds } = get().workspacesLoaded ? get() : readWorkspaceChoice(storage);
+      const workspaces = sortWorkspaces(listed, recentWorkspaceIds);
+      set({ workspaces, workspacesLoaded: true, workspaceError: '', selectedWorkspaceId, recentWorkspaceIds });
+      if (selectedWorkspaceId && !isListed(selectedWorkspaceId)) replaceSelection();
+    } catch (error) {
+      if (!signal.aborted) set({ workspaceError: errorMessage(error) || '工作空间列表加载失败' });
+    }
+  }
+
+  const isListed = (workspaceId: string) => get().workspaces.some(({ id }) => id === workspaceId);
+
+  function choose(choice: WorkspaceChoice): void {
+    set(choice);
+    writeWorkspaceChoice(storage, choice);
+  }
+
+  /** Beside a task the latest used workspace follows; for a new task the user has to choose. */
+  function replaceSelection(): void {
+    const { activeConversationId, recentWorkspaceIds, workspaces } = get();
+    const successor = activeConversationId ? workspaces.find(isUserSelectableWorkspace) : undefined;
+    choose({ selectedWorkspaceId: successor?.id, recentWorkspaceIds });
+  }
+
+  function setWorkspace(workspaceId: string | undefined): void {
+    const { selectedWorkspaceId, recentWorkspaceIds, workspaces } = get();
+    const workspace = workspaces.find(({ id }) => id === workspaceId);
+    if (workspaceId === selectedWorkspaceId || (workspaceId && !workspace)) return;
+    const isOffered = workspace && isUserSelectableWorkspace(workspace);
+    const others = recentWorkspaceIds.filter((id) => id !== workspaceId);
+    choose({
+      selectedWorkspaceId: workspaceId,
+      recentWorkspaceIds: isOffered ? [workspace.id, ...others] : recentWorkspaceIds,
+    });
+  }
+
+  async function createWorkspace(name: string, hostPath?: string): Promise<Workspace> {
+    set({ workspaceError: '' });
+    try {
+      const workspace = await zarn.workspaces.create(name, hostPath);
+      set(({ workspaces }) => ({ workspaces: [workspace, ...workspaces.filter(({ id }) => id !== workspace.id)] }));
+      setWorkspace(workspace.id);
+      return workspace;
+    } catch (error) {
+      const workspaceError = friendlyIpcErrorMessage(error, '工作空间创建失败');
+      set({ workspaceError });
+      throw new Error(workspaceError, { cause: error });
+    }
+  }
+
+  async function removeWorkspace(workspaceId: string): Promise<void> {
+    const { conversations, runs, activeConversationId, selectedWorkspaceId } = get();
+    const isInUse = conversations.some(
+      (row) =>
+        isRunActive(runs[row.id]) &&
+        (row.workspaceId === workspaceId || (row.id === activeConversationId && workspaceId === selectedWorkspaceId)),
+    );
+    if (isInUse) throw new Error('该工作空间有任务正在运行，请等待任务结束后再删除');
+
+    const isCleaningUp = await unregister(workspaceId);
+    const state = get();
+    const tasks = state.conversations.filter((row) => row.workspaceId === workspaceId).map(({ id }) => id);
+    set({
+      workspaces: state.workspaces.filter(({ id }) => id !== workspaceId),
+      conversations: state.conversations.filter((row) => row.workspaceId !== workspaceId),
+    });
+    state.forgetMissingFolder(workspaceId);
+    for (const id of tasks) state.clearActiveConversation(id);
+    const recentWorkspaceIds = state.recentWorkspaceIds.filter((id) => id !== workspaceId);
+    choose({ selectedWorkspaceId: state.selectedWorkspaceId, recentWorkspaceIds });
+    if (state.selectedWorkspaceId === workspaceId) replaceSelection();
+    if (isCleaningUp) state.showToast('已从列表移除，任务清理仍在后台进行', 2400);
+    // A task that can't be deleted comes back into the list.
+    const deletion = state.deleteConversations(tasks).catch(() => undefined);
+    void deletion.then(() => state.refreshConversations());
+  }
+
+  /** Answers true when the core has not finished yet, but the workspace is off its list. */
+  async function unregister(workspaceId: string): Promise<boolean> {
+    try {
+      const isTooLate = delay(REMOVE_TIMEOUT_MS).then(() => Promise.reject(new Error('超时')));
+      await Promise.race([zarn.workspaces.remove(workspaceId), isTooLate]);
+      return false;
+    } catch (error) {
+      const text = errorMessage(error);
+      if (text.includes('不存在或已移除')) return false;
+      if (!text.includes('超时')) throw new Error('移除失败：该工作空间可能正在被任务占用，请先结束任务后重试');
+      const listed = await zarn.workspaces.list().catch(() => undefined);
+      if (listed && !listed.some(({ id }) => id === workspaceId)) return true;
+      throw new Error('移除超时：该工作空间可能正在被任务占用，请稍后重试');
+    }
+  }
+
+  return {
+    workspaces: [],
+    workspacesLoaded: false,
+    workspaceError: '',
+    recentWorkspaceIds: [],
+    refreshWorkspaces: () => refresh()(),
+    setWorkspace,
+    createWorkspace,
+    removeWorkspace,
+  };
+}
