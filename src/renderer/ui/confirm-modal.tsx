@@ -1,7 +1,6 @@
-import { type ReactNode, useEffect } from 'react';
+import type { ReactNode } from 'react';
 import { Button } from './button.tsx';
-import { ModalShell } from './modal-shell.tsx';
-import styles from './modal.module.css';
+import { MessageModal } from './message-modal.tsx';
 
 interface ConfirmModalProps {
   title: string;
@@ -10,34 +9,43 @@ interface ConfirmModalProps {
   cancelText: string;
   danger?: boolean;
   busy?: boolean;
+  /** What the confirm button reads while it is busy. */
+  busyText?: string;
+  error?: string;
   onConfirm(): void;
   onClose(): void;
 }
 
-export function ConfirmModal({ title, desc, confirmText, cancelText, danger, busy, onConfirm, onClose }: ConfirmModalProps) {
-  useEffect(() => {
-    if (busy) return;
-    const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') onClose();
-    };
-    window.addEventListener('keydown', closeOnEscape);
-    return () => window.removeEventListener('keydown', closeOnEscape);
-  }, [busy, onClose]);
-
+export function ConfirmModal({
+  title,
+  desc,
+  confirmText,
+  cancelText,
+  danger,
+  busy,
+  busyText = '处理中…',
+  error,
+  onConfirm,
+  onClose,
+}: ConfirmModalProps) {
   return (
-    <ModalShell width={412} label={title} onClose={busy ? () => {} : onClose}>
-      <div className={styles.confirm}>
-        <h2 className={styles.title}>{title}</h2>
-        <div className={styles.description}>{desc}</div>
-        <div className={styles.footer}>
+    <MessageModal
+      title={title}
+      error={error}
+      busy={busy}
+      onClose={onClose}
+      buttons={
+        <>
           <Button onClick={onClose} disabled={busy}>
             {cancelText}
           </Button>
           <Button kind={danger ? 'danger' : 'primary'} onClick={onConfirm} disabled={busy} autoFocus>
-            {busy ? '处理中…' : confirmText}
+            {busy ? busyText : confirmText}
           </Button>
-        </div>
-      </div>
-    </ModalShell>
+        </>
+      }
+    >
+      {desc}
+    </MessageModal>
   );
 }

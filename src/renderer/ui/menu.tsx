@@ -25,6 +25,32 @@ export function Menu({ trigger, side = 'bottom', align = 'start', onOpenChange, 
   );
 }
 
+/** A place in the window. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+interface PointMenuProps {
+  at: Point;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** One menu for many rows: whoever shows it says where it opens. */
+export function PointMenu({ at, onClose, children }: PointMenuProps) {
+  const anchor = { getBoundingClientRect: () => new DOMRect(at.x, at.y) };
+  return (
+    <Base.Root open modal={false} onOpenChange={(open) => !open && onClose()}>
+      <Base.Portal>
+        <Base.Positioner className={styles.positioner} anchor={anchor} align="start" sideOffset={4}>
+          <Base.Popup className={styles.popup}>{children}</Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
 interface MenuItemProps {
   icon?: ReactNode;
   hint?: ReactNode;

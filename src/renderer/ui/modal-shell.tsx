@@ -1,35 +1,26 @@
-import { type ReactNode, useEffect, useRef } from 'react';
-import { createPortal } from 'react-dom';
+import { Dialog } from '@base-ui/react/dialog';
+import type { ReactNode } from 'react';
 import styles from './modal.module.css';
 
 interface ModalShellProps {
   children: ReactNode;
+  /** Escape or a press outside the card. */
   onClose(): void;
   width: number;
   label?: string;
 }
 
-/** A card over the window; pressing outside it closes it. */
+/** A card over the window that holds the keyboard until it is closed. */
 export function ModalShell({ children, onClose, width, label }: ModalShellProps) {
-  const card = useRef<HTMLDivElement>(null);
-
-  useEffect(() => {
-    const before = document.activeElement as HTMLElement | null;
-    if (!card.current?.contains(document.activeElement)) card.current?.focus();
-    return () => before?.focus?.();
-  }, []);
-
-  return createPortal(
-    <div
-      className={styles.backdrop}
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
-      }}
-    >
-      <div ref={card} className={styles.card} style={{ width }} role="dialog" aria-modal aria-label={label} tabIndex={-1}>
-        {children}
-      </div>
-    </div>,
-    document.body,
+  return (
+    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+      <Dialog.Portal>
+        <Dialog.Viewport className={styles.backdrop}>
+          <Dialog.Popup className={styles.card} style={{ width }} aria-label={label}>
+            {children}
+          </Dialog.Popup>
+        </Dialog.Viewport>
+      </Dialog.Portal>
+    </Dialog.Root>
   );
 }

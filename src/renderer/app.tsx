@@ -1,0 +1,27 @@
+import { HashRouter, Navigate, Route, Routes } from 'react-router-dom';
+import { AppFrame } from './frame/app-frame.tsx';
+import { ChatPage } from './frame/lazy-pages.ts';
+import { HomePage } from './home/home-page.tsx';
+import { LoginPage } from './login/login-page.tsx';
+import { ReloginPrompt } from './login/relogin-prompt.tsx';
+import { useAuthStore } from './store/index.ts';
+
+export function App() {
+  const phase = useAuthStore((state) => state.status?.phase);
+  // Until the core has answered, anything shown could be the wrong page.
+  if (!phase) return null;
+  const isSignedIn = phase === 'authenticated';
+  return (
+    <HashRouter>
+      <Routes>
+        <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
+        <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>
+          <Route index element={<HomePage />} />
+          <Route path="/chat/:id" element={<ChatPage />} />
+          <Route path="*" element={<Navigate to="/" replace />} />
+        </Route>
+      </Routes>
+      <ReloginPrompt />
+    </HashRouter>
+  );
+}

@@ -1,0 +1,34 @@
+import { Suspense, useEffect, useState } from 'react';
+import { Outlet, useLocation } from 'react-router-dom';
+import { Sidebar } from '../sidebar/sidebar.tsx';
+import { HealthBanner } from './health-banner.tsx';
+import { preloadPages, SettingsPage } from './lazy-pages.ts';
+import { RouteErrorBoundary } from './route-error-boundary.tsx';
+import { ChatSendNotice } from './send-notice.tsx';
+import { ToastHost } from './toast-host.tsx';
+import styles from './app-frame.module.css';
+
+/** What a signed-in user sees: his tasks, and beside them the page he is on. */
+export function AppFrame() {
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const { pathname } = useLocation();
+
+  useEffect(preloadPages, []);
+
+  return (
+    <div className={styles.frame}>
+      <Sidebar onSettings={() => setSettingsOpen(true)} />
+      <main className={styles.main}>
+        <HealthBanner />
+        <RouteErrorBoundary path={pathname}>
+          <Suspense>
+            <Outlet />
+          </Suspense>
+        </RouteErrorBoundary>
+        <ToastHost />
+      </main>
+      <ChatSendNotice />
+      <Suspense>{isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}</Suspense>
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react';
+import type { RuntimeHealth } from '#shared/runtime';
+import { zarn } from '../bridge/zarn.ts';
+import { useAppStore } from '../store/index.ts';
+import { failureText, isStartingUp, startupText } from './health-texts.ts';
+import styles from './health-banner.module.css';
+
+/** Says why the agent can't take work yet, and nothing once it can. */
+export function HealthBanner() {
+  const health = useAppStore((state) => state.health);
+  if (!health || isStartingUp(health.phase)) return <StartupBanner health={health} />;
+  return health.phase === 'running' ? null : <FailureBanner health={health} />;
+}
+
+/** A moment without an answer is no news. */
+const QUIET_MS = 400;
+
+function StartupBanner({ health }: { health: RuntimeHealth | undefined }) {
+  const [mountedAt] = useState(Date.now);
+  const [now, setNow] = useState(mountedAt);
+  const [isQuiet, setQuiet] = useState(true);
+  const phase = health?.phase ?? 'unknown';
+
+  useEffect(() => {
+    const timer = setTimeout(() => setQuiet(false), QUIET_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(clock);
+  }, []);
+
+  if (isQuiet && phase === 'unknown') return null;
+  const startedAt = health?.startupStartedAt ?? health?.checkedAt ?? mountedAt;
+  const waitedSeconds = Math.max(0, Math.floor((now - startedAt) / 1000));
+  return (
+    <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
+      <i className={styles.dot} />
+      <span className={styles.text}>{startupText(phase, waitedSeconds)}</span>
+    </div>
+  );
+}
+
+function FailureBanner({ health }: { health: RuntimeHealth }) {
+  const [isRepairing, setRepairing] = useState(false);
+  const [progress, setProgress] = useState('');
+
+  /** How it went shows in the health that follows. */
+  async function repair() {
+    setRepairing(true);
+    const stopListening = zarn.setup.onProgress(({ message, percent }) => setProgress(` — ${message} (${percent}%)`));
+    await zarn.setup.repair().catch(() => undefined);
+    stopListening();
+    setRepairing(false);
+    setProgress('');
+  }
+
+  return (
+    <div className={`${styles.banner} ${styles.failure}`} role="alert" data-testid="health-banner">
+      <i className={styles.dot} />
+      <span className={styles.text}>
+        {failureText(health)}
+        {progress}
+      </span>
+      {!isRepairing && (
+        <button type="button" className={styles.repair} onClick={() => void repair()}>
+          一键修复
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,33 @@
+import { useEffect } from 'react';
+import { useAppStore } from '../store/index.ts';
+import styles from './toast-host.module.css';
+
+/** As long as its fade-out in the style sheet. */
+const LEAVING_MS = 320;
+
+/** The one toast, over the middle of the page it stands in. */
+export function ToastHost() {
+  const toast = useAppStore((state) => state.toast);
+  const clearToast = useAppStore((state) => state.clearToast);
+
+  useEffect(() => {
+    if (!toast) return;
+    const timer = setTimeout(() => clearToast(toast.id), toast.durationMs);
+    return () => clearTimeout(timer);
+  }, [toast, clearToast]);
+
+  return (
+    <div className={styles.host} role="status">
+      {toast && (
+        <div
+          key={toast.id}
+          className={styles.toast}
+          style={{ animationDelay: `0s, ${Math.max(0, toast.durationMs - LEAVING_MS)}ms` }}
+          title={toast.detail}
+        >
+          {toast.message}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,70 @@
+import { type ReactNode, useEffect } from 'react';
+import { createPortal } from 'react-dom';
+import { zarn } from '../bridge/zarn.ts';
+import { useAuthStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { useAction } from '../ui/use-action.ts';
+import { signIn } from './sign-in.ts';
+import styles from './relogin-prompt.module.css';
+
+/** Stands before everything else while the cloud no longer takes the user's credential. */
+export function ReloginPrompt() {
+  const reloginRequired = useAuthStore((state) => state.reloginRequired);
+  const logout = useAuthStore((state) => state.logout);
+  const login = useAction();
+  const quit = useAction();
+  const error = login.error || quit.error;
+  // The way to a new login leads over a logout, after which none is required any more.
+  if (!reloginRequired && !login.busy && !error) return null;
+
+  const isBusy = login.busy || quit.busy;
+  const logInAgain = () =>
+    login.run(async () => {
+      await logout();
+      await signIn();
+    }, '登录失败，请重试');
+
+  return (
+    <Blocking>
+      <h2 className={styles.title} id="relogin-title">
+        登录状态已过期
+      </h2>
+      <p className={styles.text}>
+        当前登录凭证已被服务端判定失效，云端连接与模型服务暂不可用。
+        重新登录后将自动恢复，本机对话记录与数据不受影响。
+      </p>
+      {error && (
+        <p className={styles.error} role="alert">
+          {error}
+        </p>
+      )}
+      <div className={styles.buttons}>
+        <Button disabled={isBusy} onClick={() => void quit.run(() => zarn.app.quit(), '退出失败')}>
+          {quit.busy ? '正在退出…' : '退出应用'}
+        </Button>
+        <Button kind="primary" disabled={isBusy} onClick={() => void logInAgain()} autoFocus>
+          {login.busy ? '正在拉起登录…' : '重新登录'}
+        </Button>
+      </div>
+    </Blocking>
+  );
+}
+
+/** Settings that are open stay usable above it, the pages below don't. */
+function Blocking({ children }: { children: ReactNode }) {
+  useEffect(() => {
+    const page = document.getElementById('root')!;
+    page.inert = true;
+    return () => {
+      page.inert = false;
+    };
+  }, []);
+  return createPortal(
+    <div className={styles.backdrop}>
+      <div className={styles.card} role="dialog" aria-modal aria-labelledby="relogin-title">
+        {children}
+      </div>
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,12 @@
+import { LOGIN_CANCELLED_MESSAGE } from '#shared/account';
+import { errorMessage } from '#shared/errors';
+import { useAuthStore } from '../store/index.ts';
+
+/** Whoever closes the sign-in page has changed his mind, which is no failure. */
+export async function signIn(): Promise<void> {
+  try {
+    await useAuthStore.getState().startLogin();
+  } catch (error) {
+    if (!errorMessage(error).includes(LOGIN_CANCELLED_MESSAGE)) throw error;
+  }
+}

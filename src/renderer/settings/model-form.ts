@@ -1,0 +1,51 @@
+import type { ModelConfig, ModelConfigInput } from '#shared/runtime';
+
+/** The model service as the user edits it. */
+export interface ModelForm {
+  apiBase: string;
+  /** Empty: the stored one stays. */
+  apiKey: string;
+  defaultModel: string;
+  /** One name on each line. */
+  models: string;
+  /** A JSON object, or nothing. */
+  customHeaders: string;
+}
+
+/** The models to offer; the default is always among them. */
+export function offeredModels({ models, defaultModel }: ModelForm): string[] {
+  const wanted = defaultModel.trim();
+  const names = models.split('\n').map((line) => line.trim()).filter(Boolean);
+  return wanted && !names.includes(wanted) ? [wanted, ...names] : names;
+}
+
+/** What the core is to store. Fails with a message for the user. */
+export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<ModelConfigInput, 'modelName'> {
+  const apiBase = form.apiBase.trim();
+  if (!apiBase) throw new Error('请填写 API Base');
+  return {
+    apiBase,
+    provider: stored.provider,
+    customHeaders: checkHeaders(form.customHeaders.trim()),
+    apiKey: form.apiKey.trim() || (keepsKey(apiBase, stored) ? undefined : ''),
+  };
+}
+
+/** A key is meant for the service it was entered for, and no other gets to see it. */
+export function keepsKey(apiBase: string, stored: ModelConfig): boolean {
+  return stored.hasApiKey && URL.parse(apiBase)?.origin === URL.parse(stored.apiBase)?.origin;
+}
+
+function checkHeaders(text: string): string {
+  if (!text) return '';
+  let headers: unknown;
+  try {
+    headers = JSON.parse(text);
+  } catch {
+    throw new Error('自定义 Header 不是合法 JSON，示例：{"Accept":"text/event-stream"}');
+  }
+  if (typeof headers !== 'object' || headers === null || Array.isArray(headers)) {
+    throw new Error('自定义 Header 必须是 JSON 对象（{"key":"value"}）');
+  }
+  return text;
+}

@@ -1,0 +1,95 @@
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { useT } from '../preferences/translate.ts';
+import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { TextArea, TextField } from '../ui/text-field.tsx';
+import { useAction } from '../ui/use-action.ts';
+import { keepsKey, type ModelForm } from './model-form.ts';
+import { readModels, saveModels, type StoredModels } from './model-store.ts';
+import { SettingRow } from './setting-row.tsx';
+import styles from './model-settings.module.css';
+
+/** Which model service answers, and which of its models the user can choose from. */
+export function ModelSettings() {
+  const t = useT();
+  const refreshModels = useAppStore((state) => state.refreshModels);
+  const [stored, setStored] = useState<StoredModels>();
+  const [form, setForm] = useState<ModelForm>();
+  const [isSaved, setSaved] = useState(false);
+  const { busy, error, run } = useAction();
+
+  async function read() {
+    const models = await readModels();
+    setStored(models);
+    setForm(models.form);
+  }
+  const load = () => void run(read, t('models.loadFailed'));
+  const loadOnce = useEffectEvent(load);
+  useEffect(() => loadOnce(), []);
+
+  if (!stored || !form) {
+    if (!error) return null;
+    return (
+      <div className={styles.failure}>
+        <p role="alert">{error}</p>
+        <Button onClick={load}>{t('models.retry')}</Button>
+      </div>
+    );
+  }
+
+  function save(event: FormEvent) {
+    event.preventDefault();
+    setSaved(false);
+    void run(async () => {
+      await saveModels(form!, stored!.config);
+      await read();
+      setSaved(true);
+      void refreshModels();
+    }, '保存失败');
+  }
+
+  /** What a field of the form needs. */
+  const field = (name: keyof ModelForm) => ({
+    id: `model-${name}`,
+    value: form[name],
+    disabled: busy,
+    onChange(event: { target: { value: string } }) {
+      setSaved(false);
+      setForm({ ...form, [name]: event.target.value });
+    },
+  });
+
+  return (
+    <form onSubmit={save}>
+      <p className={styles.hint}>{t('models.hint')}</p>
+      <SettingRow label={t('models.apiBase')} hint={t('models.apiBase.hint')} controlId="model-apiBase">
+        <TextField {...field('apiBase')} />
+      </SettingRow>
+      <SettingRow label={t('models.apiKey')} controlId="model-apiKey">
+        <TextField
+          {...field('apiKey')}
+          type="password"
+          autoComplete="new-password"
+          placeholder={keepsKey(form.apiBase, stored.config) ? t('models.apiKey.stored') : ''}
+        />
+      </SettingRow>
+      <SettingRow label={t('models.default')} controlId="model-defaultModel">
+        <TextField {...field('defaultModel')} />
+      </SettingRow>
+      <SettingRow label={t('models.list')} hint={t('models.list.hint')} controlId="model-models">
+        <TextArea {...field('models')} rows={4} />
+      </SettingRow>
+      <SettingRow label={t('models.headers')} hint={t('models.headers.hint')} controlId="model-customHeaders">
+        <TextArea {...field('customHeaders')} rows={2} />
+      </SettingRow>
+      <div className={styles.footer}>
+        <p role="status" className={error ? styles.error : styles.saved}>
+          {error || (isSaved && t('models.saved'))}
+        </p>
+        <Button kind="primary" type="submit" disabled={busy}>
+          {busy ? t('models.saving') : t('models.save')}
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,49 @@
+import { type PointerEvent, useState } from 'react';
+
+const SUBNAV_WIDTH_KEY = 'zarn.settings-navigation-width';
+const SUBNAV_WIDTH_MIN = 160;
+const SUBNAV_WIDTH_MAX = 320;
+const DEFAULT_WIDTH = 200;
+
+/** How wide the user has dragged the navigation of the settings. */
+export function useNavigationWidth() {
+  const [width, setWidth] = useState(readWidth);
+
+  function startResize(start: PointerEvent<HTMLElement>): void {
+    start.preventDefault();
+    const divider = start.currentTarget;
+    const left = start.clientX - width;
+    let last = width;
+    divider.setPointerCapture(start.pointerId);
+    divider.onpointermove = ({ clientX }) => {
+      last = clampWidth(clientX - left);
+      setWidth(last);
+    };
+    divider.onlostpointercapture = () => {
+      divider.onpointermove = null;
+      storeWidth(last);
+    };
+  }
+
+  return { width, startResize };
+}
+
+function clampWidth(width: number): number {
+  return Math.min(SUBNAV_WIDTH_MAX, Math.max(SUBNAV_WIDTH_MIN, width));
+}
+
+function readWidth(): number {
+  try {
+    return clampWidth(Number(localStorage.getItem(SUBNAV_WIDTH_KEY)) || DEFAULT_WIDTH);
+  } catch {
+    return DEFAULT_WIDTH;
+  }
+}
+
+function storeWidth(width: number): void {
+  try {
+    localStorage.setItem(SUBNAV_WIDTH_KEY, String(width));
+  } catch {
+    // It holds until the settings are closed.
+  }
+}

@@ -1,0 +1,53 @@
+import { type LucideIcon, Palette, Sparkles, X } from 'lucide-react';
+import { type ComponentType, useState } from 'react';
+import type { MessageKey } from '../preferences/dict.ts';
+import { useT } from '../preferences/translate.ts';
+import { ModalShell } from '../ui/modal-shell.tsx';
+import { ModelSettings } from './model-settings.tsx';
+import { PreferenceSettings } from './preference-settings.tsx';
+import { useNavigationWidth } from './navigation-width.ts';
+import styles from './settings-page.module.css';
+
+interface Section {
+  title: MessageKey;
+  icon: LucideIcon;
+  page: ComponentType;
+}
+
+const PREFERENCES: Section = { title: 'settings.preferences', icon: Palette, page: PreferenceSettings };
+const SECTIONS: Section[] = [PREFERENCES, { title: 'settings.models', icon: Sparkles, page: ModelSettings }];
+
+export function SettingsPage({ onClose }: { onClose(): void }) {
+  const t = useT();
+  const [section, setSection] = useState(PREFERENCES);
+  const { width, startResize } = useNavigationWidth();
+  return (
+    <ModalShell width={1000} label={t('settings.title')} onClose={onClose}>
+      <div className={styles.settings}>
+        <nav className={styles.navigation} style={{ width }}>
+          <h1 className={styles.heading}>{t('settings.title')}</h1>
+          {SECTIONS.map((entry) => (
+            <button
+              key={entry.title}
+              type="button"
+              className={styles.entry}
+              aria-current={entry === section ? 'page' : undefined}
+              onClick={() => setSection(entry)}
+            >
+              <entry.icon />
+              <span>{t(entry.title)}</span>
+            </button>
+          ))}
+        </nav>
+        <div className={styles.divider} onPointerDown={startResize} />
+        <section className={styles.page} aria-label={t(section.title)}>
+          <h2 className={styles.title}>{t(section.title)}</h2>
+          <section.page />
+        </section>
+        <button type="button" className={styles.close} aria-label={t('settings.close')} onClick={onClose}>
+          <X />
+        </button>
+      </div>
+    </ModalShell>
+  );
+}

@@ -1,0 +1,44 @@
+import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
+import { useAction } from '../ui/use-action.ts';
+
+interface FolderMissingDialogProps {
+  workspaceId: string;
+  onClose(): void;
+  onRemove(workspaceId: string): void;
+}
+
+/** The folder of a workspace was renamed or deleted outside. */
+export function FolderMissingDialog({ workspaceId, onClose, onRemove }: FolderMissingDialogProps) {
+  const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
+  const { busy, run } = useAction();
+
+  const recreate = () =>
+    run(async () => {
+      await recreateWorkspaceFolder(workspaceId);
+    }, '');
+
+  return (
+    <MessageModal
+      title="无法打开任务"
+      busy={busy}
+      onClose={onClose}
+      buttons={
+        <>
+          <Button onClick={onClose} disabled={busy}>
+            取消
+          </Button>
+          <Button kind="danger" onClick={() => onRemove(workspaceId)} disabled={busy}>
+            从列表移除
+          </Button>
+          <Button kind="primary" onClick={() => void recreate()} disabled={busy}>
+            {busy ? '处理中…' : '重新创建目录'}
+          </Button>
+        </>
+      }
+    >
+      该对话的工作目录可能已被重命名或删除。可以重新创建目录继续使用，或从列表中移除该工作空间。
+    </MessageModal>
+  );
+}

@@ -1,0 +1,42 @@
+import { useState } from 'react';
+import { useAuthStore } from '../store/index.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { useAction } from '../ui/use-action.ts';
+import styles from './logout-dialog.module.css';
+
+/** Goes with the rest of the user's interface once he has left. */
+export function LogoutDialog({ onClose }: { onClose(): void }) {
+  const logout = useAuthStore((state) => state.logout);
+  const [deleteLocalData, setDeleteLocalData] = useState(false);
+  const { busy, error, run } = useAction();
+  return (
+    <ConfirmModal
+      title="退出登录"
+      desc={
+        <>
+          <p>退登后会停止所有正在执行中的任务(包括后台会话)，确认退出吗？</p>
+          <label className={styles.choice}>
+            <input
+              type="checkbox"
+              checked={deleteLocalData}
+              disabled={busy}
+              onChange={(event) => setDeleteLocalData(event.target.checked)}
+            />
+            <span>
+              同时删除本机数据
+              <small>对话记录、设置和未选择工作空间的任务所产生的文件，删除后无法恢复</small>
+            </span>
+          </label>
+        </>
+      }
+      confirmText="确认退出"
+      cancelText="取消"
+      busyText="退出中…"
+      danger={deleteLocalData}
+      busy={busy}
+      error={error}
+      onConfirm={() => void run(() => logout({ deleteLocalData }), '退出登录失败')}
+      onClose={onClose}
+    />
+  );
+}

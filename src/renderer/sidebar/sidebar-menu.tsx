@@ -1,0 +1,89 @@
+import { FolderOpen, Pencil, Trash2 } from 'lucide-react';
+import type { Conversation } from '#shared/chat';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { useAppStore } from '../store/index.ts';
+import { DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
+import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
+import type { SidebarDialog } from './sidebar-dialogs.tsx';
+import { isWaitingForAnswer } from './task-mark.ts';
+
+/** What the menu was opened on, and where. */
+export type SidebarTarget = { at: Point } & ({ task: Conversation } | { group: SidebarGroup });
+
+interface SidebarMenuProps {
+  target: SidebarTarget;
+  onClose(): void;
+  onDialog(dialog: SidebarDialog): void;
+}
+
+export function SidebarMenu({ target, onClose, onDialog }: SidebarMenuProps) {
+  return (
+    <PointMenu at={target.at} onClose={onClose}>
+      {'task' in target ? (
+        <TaskItems task={target.task} onDialog={onDialog} />
+      ) : (
+        <GroupItems group={target.group} onDialog={onDialog} />
+      )}
+    </PointMenu>
+  );
+}
+
+type DialogOpener = Pick<SidebarMenuProps, 'onDialog'>;
+
+function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
+  function confirmDeletion() {
+    const { runs, showToast } = useAppStore.getState();
+    if (isWaitingForAnswer(runs[task.id])) showToast('待确认的任务暂不支持删除');
+    else onDialog({ kind: 'delete', tasks: [task] });
+  }
+
+  return (
+    <>
+      <MenuItem icon={<Pencil />} onSelect={() => onDialog({ kind: 'rename', task })}>
+        重命名
+      </MenuItem>
+      {task.workspaceId && <OpenFolderItem workspaceId={task.workspaceId} onDialog={onDialog} />}
+      <MenuSeparator />
+      <MenuItem icon={<Trash2 />} danger onSelect={confirmDeletion}>
+        删除
+      </MenuItem>
+    </>
+  );
+}
+
+function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener) {
+  if (group.key === DEFAULT_WORKSPACE_GROUP_KEY) {
+    return (
+      <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'delete', tasks: group.items })}>
+        删除全部任务
+      </MenuItem>
+    );
+  }
+  return (
+    <>
+      <OpenFolderItem workspaceId={group.key} onDialog={onDialog} />
+      <MenuSeparator />
+      <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'remove-workspace', workspaceId: group.key })}>
+        从列表移除
+      </MenuItem>
+    </>
+  );
+}
+
+function OpenFolderItem({ workspaceId, onDialog }: { workspaceId: string } & DialogOpener) {
+  const openWorkspaceFolder = useAppStore((state) => state.openWorkspaceFolder);
+
+  async function open() {
+    try {
+      await openWorkspaceFolder(workspaceId);
+    } catch (error) {
+      onDialog({ kind: 'notice', text: friendlyIpcErrorMessage(error, '打开文件夹失败') });
+    }
+  }
+
+  return (
+    <MenuItem icon={<FolderOpen />} onSelect={() => void open()}>
+      打开文件夹
+    </MenuItem>
+  );
+}

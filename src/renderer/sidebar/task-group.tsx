@@ -1,0 +1,59 @@
+import { ChevronRight, Folder } from 'lucide-react';
+import { useState } from 'react';
+import type { SidebarGroup } from '../store/sidebar-groups.ts';
+import { MenuButton } from './menu-button.tsx';
+import type { SidebarTarget } from './sidebar-menu.tsx';
+import { TaskRow } from './task-row.tsx';
+import styles from './task-group.module.css';
+
+/** How many tasks a group shows until the user asks for the rest. */
+const TASK_LIST_PREVIEW_LIMIT = 5;
+
+interface TaskGroupProps {
+  group: SidebarGroup;
+  openTaskId: string | undefined;
+  onMenu(target: SidebarTarget): void;
+}
+
+export function TaskGroup({ group, openTaskId, onMenu }: TaskGroupProps) {
+  const { label, items } = group;
+  const [isCollapsed, setCollapsed] = useState(false);
+  const [showsAll, setShowsAll] = useState(false);
+  const hidden = items.length - TASK_LIST_PREVIEW_LIMIT;
+  const tasks = showsAll ? items : items.slice(0, TASK_LIST_PREVIEW_LIMIT);
+  return (
+    <section aria-label={label}>
+      <div
+        className={styles.header}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          onMenu({ group, at: { x: event.clientX, y: event.clientY } });
+        }}
+      >
+        <button
+          type="button"
+          className={styles.label}
+          title={label}
+          aria-expanded={!isCollapsed}
+          onClick={() => setCollapsed(!isCollapsed)}
+        >
+          {isCollapsed ? <ChevronRight /> : <Folder />}
+          <span>{label}</span>
+        </button>
+        <MenuButton label="工作空间菜单" onOpen={(at) => onMenu({ group, at })} />
+      </div>
+      {!isCollapsed && (
+        <ul className={styles.tasks}>
+          {tasks.map((task) => (
+            <TaskRow key={task.id} task={task} isOpen={task.id === openTaskId} onMenu={onMenu} />
+          ))}
+        </ul>
+      )}
+      {!isCollapsed && hidden > 0 && (
+        <button type="button" className={styles.toggle} onClick={() => setShowsAll(!showsAll)}>
+          {showsAll ? '收起' : `查看更多 (${hidden})`}
+        </button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,48 @@
+import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { useAction } from '../ui/use-action.ts';
+
+interface TasksDeleteDialogProps {
+  tasks: Conversation[];
+  onClose(): void;
+  onDeleted(taskIds: string[]): void;
+}
+
+/** Deletes one task or a whole group of them. */
+export function TasksDeleteDialog({ tasks, onClose, onDeleted }: TasksDeleteDialogProps) {
+  const deleteConversations = useAppStore((state) => state.deleteConversations);
+  const showToast = useAppStore((state) => state.showToast);
+  const isRunning = useAppStore((state) => tasks.some(({ id }) => isRunActive(state.runs[id])));
+  const { busy, error, run } = useAction();
+
+  const remove = () =>
+    run(async () => {
+      const { deletedIds, failed } = await deleteConversations(tasks.map(({ id }) => id));
+      onDeleted(deletedIds);
+      if (failed.length > 0) showToast(failureText(failed));
+      onClose();
+    }, '删除失败');
+
+  const subject = tasks.length === 1 ? `“${tasks[0]?.title}”` : `这 ${tasks.length} 个任务`;
+  return (
+    <ConfirmModal
+      title="删除任务"
+      desc={`确定删除${subject}吗？${isRunning ? '其中有正在进行中的任务，删除后将终止任务且对话记录无法恢复。' : '删除后对话记录将无法恢复。'}`}
+      confirmText="删除"
+      cancelText="取消"
+      busyText="删除中…"
+      danger
+      busy={busy}
+      error={error}
+      onConfirm={() => void remove()}
+      onClose={onClose}
+    />
+  );
+}
+
+function failureText(failed: DeleteConversationsResult['failed']): string {
+  const reason = failed[0]?.error;
+  return `${failed.length} 个任务删除失败${reason ? `：${reason}` : ''}`;
+}

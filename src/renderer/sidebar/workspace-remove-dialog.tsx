@@ -1,0 +1,50 @@
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { useAction } from '../ui/use-action.ts';
+
+interface WorkspaceRemoveDialogProps {
+  workspaceId: string;
+  onClose(): void;
+  onDeleted(taskIds: string[]): void;
+}
+
+export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: WorkspaceRemoveDialogProps) {
+  const { removeWorkspace, workspaces, conversations, runs } = useAppStore.getState();
+  const { busy, error, run } = useAction();
+  const workspace = workspaces.find(({ id }) => id === workspaceId);
+  const taskIds = conversations.filter((task) => task.workspaceId === workspaceId).map(({ id }) => id);
+
+  const remove = () =>
+    run(async () => {
+      await removeWorkspace(workspaceId);
+      onDeleted(taskIds);
+      onClose();
+    }, '移除失败');
+
+  return (
+    <ConfirmModal
+      title="移除工作空间"
+      desc={
+        <>
+          <p>{`确定从列表移除“${workspace?.name.trim() || '该工作空间'}”吗？`}</p>
+          {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
+          {taskIds.some((id) => isRunActive(runs[id])) && <p>有任务正在运行，结束后才能移除。</p>}
+          <p>
+            {workspace?.origin === 'app-created'
+              ? '文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。'
+              : '文件夹和其中的文件会保留。'}
+          </p>
+        </>
+      }
+      confirmText="移除"
+      cancelText="取消"
+      busyText="移除中…"
+      danger
+      busy={busy}
+      error={error}
+      onConfirm={() => void remove()}
+      onClose={onClose}
+    />
+  );
+}

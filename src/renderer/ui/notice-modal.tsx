@@ -1,0 +1,19 @@
+import { Button } from './button.tsx';
+import { MessageModal } from './message-modal.tsx';
+
+/** Tells something that must not be missed. */
+export function NoticeModal({ text, onClose }: { text: string; onClose(): void }) {
+  return (
+    <MessageModal
+      title="提示"
+      onClose={onClose}
+      buttons={
+        <Button kind="primary" onClick={onClose} autoFocus>
+          知道了
+        </Button>
+      }
+    >
+      {text}
+    </MessageModal>
+  );
+}
