@@ -46,9 +46,8 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     bindings,
     bindConversation(conversationId, changes) {
       bindings().bind(conversationId, changes);
-      const binding = bindings().of(conversationId);
       access.set(({ conversations }) => ({
-        conversations: conversations.map((row) => (row.id === conversationId ? withBinding(row, binding) : row)),
+        conversations: conversations.map((row) => (row.id === conversationId ? withBinding(row, changes) : row)),
       }));
     },
     stagedConversations: user.own(() => new Map()),

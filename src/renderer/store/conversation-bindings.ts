@@ -57,17 +57,7 @@ function parseBinding(stored: unknown): ConversationBinding {
   };
 }
 
-/** The row as the list shows it; without its workspace when that is no longer among the known ones. */
-export function withBinding(
-  row: Conversation,
-  { activeAt = 0, workspaceId, ...shown }: ConversationBinding,
-  knownWorkspaceIds?: ReadonlySet<string>,
-): Conversation {
-  const isKnown = workspaceId !== undefined && (knownWorkspaceIds?.has(workspaceId) ?? true);
-  return {
-    ...row,
-    ...shown,
-    workspaceId: isKnown ? workspaceId : undefined,
-    updatedAt: Math.max(row.updatedAt, activeAt),
-  };
+/** The row as the list shows it. */
+export function withBinding(row: Conversation, { activeAt = 0, ...shown }: ConversationBinding): Conversation {
+  return { ...row, ...shown, updatedAt: Math.max(row.updatedAt, activeAt) };
 }

@@ -54,7 +54,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
       missingRounds().delete(row.id);
       const title = preferConversationTitle(row.title, known?.title, row.id);
       const updatedAt = Math.max(row.updatedAt, known?.updatedAt ?? 0);
-      const next = withBinding({ ...row, title, updatedAt }, bindings().of(row.id), workspaceIds);
+      const next = withBinding({ ...row, title, updatedAt }, bindings().of(row.id));
+      if (next.workspaceId && workspaceIds?.has(next.workspaceId) === false) next.workspaceId = undefined;
       return known && shallow(known, next) ? known : next;
     });
     const all = [...[...shown.values()].filter(outlivesList), ...merged];

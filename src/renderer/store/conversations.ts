@@ -48,7 +48,8 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     }
     if (visited.aborted) return false;
 
-    bindConversation(conversationId, { unread: undefined, failed: undefined });
+    const { unread, failed } = bindings().of(conversationId);
+    if (unread || failed) bindConversation(conversationId, { unread: undefined, failed: undefined });
     set(({ historySyncing }) => ({
       activeConversationId: conversationId,
       historySyncing: { ...historySyncing, [conversationId]: true },

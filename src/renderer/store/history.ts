@@ -72,7 +72,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
       page.messages,
     );
     const shownIds = new Set(shown.map((message) => message.id));
-    const isApart = shown.length > 0 && !page.messages.some((message) => shownIds.has(message.id));
+    const isApart = !page.messages.some((message) => shownIds.has(message.id));
     // A gap lies between both: the way back starts at the new page, and an older page on its way is none of it.
     setPaging(conversationId, (state) =>
       applyHeadPage(isApart ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: isApart }),

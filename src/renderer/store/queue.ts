@@ -28,7 +28,7 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
-export function createQueueSlice({ get, set, user }: StoreContext): QueueSlice {
+export function createQueueSlice({ get, set, user, deletedIds }: StoreContext): QueueSlice {
   /** Entries that the user wants to go out as soon as the turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -44,11 +44,11 @@ export function createQueueSlice({ get, set, user }: StoreContext): QueueSlice {
   /** The entry is out of the queue while it is sent, so that it can't be taken back and sent twice. */
   async function runDispatch(conversationId: string, entry: ComposerEntry | undefined): Promise<void> {
     if (!entry || isRunActive(get().runs[conversationId])) return;
+    const { signal } = user;
     const position = queueOf(conversationId).indexOf(entry);
     get().removeQueuedSend(conversationId, entry.id);
-    if (await get().dispatchComposerEntry(entry)) return;
-    // The conversation may be gone, or its user.
-    if (!get().conversations.some((row) => row.id === conversationId)) return;
+    const isSent = await get().dispatchComposerEntry(entry);
+    if (isSent || signal.aborted || deletedIds().has(conversationId)) return;
     setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
     sendNoted(conversationId);
   }

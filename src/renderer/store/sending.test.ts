@@ -58,4 +58,117 @@ describe('a turn', () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(shownTurns(reloaded.state().messages[id], undefined)).toEqual(live);
   });
+
+  it('is refused as the first one: nothing of the task is left, and the composer is told', async () => {
+    const { core, state } = await openWindow();
+    core.onSend = () => {
+      throw new Error('[DESKTOP_SESSION_LIMIT] 同时进行的任务太多');
+    };
+    const id = await state().newConversation('  第一件事\n然后第二件  ');
+    expect(core.conversations).toMatchObject([{ id, title: '第一件事 然后第二件' }]);
+    const onTurnRejected = vi.fn();
+    const sending = state().sendMessage('第一件事', {}, { onTurnRejected }, id);
+    await state().refreshConversations();
+    expect(state().conversations).toEqual([]);
+
+    expect(await sending).toBe(false);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(onTurnRejected).toHaveBeenCalledOnce();
+    expect(state()).toMatchObject({ chatSendNotice: '同时进行的任务太多', messages: {}, runs: {}, conversations: [] });
+    expect(core.conversations).toEqual([]);
+  });
+
+  it('begins a task that carries its own folder, model and permissions', async () => {
+    const { core, state, storage } = await openWindow();
+    core.models = [{ id: 'small', label: '小' }, { id: 'large', label: '大' }];
+    core.defaultModel = 'small';
+    await state().refreshModels();
+    state().setPermissionProfile('full_access');
+    state().setModel('large');
+    const id = await state().newConversation('整理文件夹');
+    await state().sendMessage('整理文件夹', {}, {}, id);
+
+    const [workspace] = core.workspaces;
+    expect(core.lastTurn(id).options).toEqual({
+      permissionProfile: 'full_access',
+      workspaceId: workspace!.id,
+      model: 'large',
+    });
+    expect(state()).toMatchObject({ activeConversationId: id, permissionProfile: 'default' });
+    expect(state().conversations).toMatchObject([{ id, workspaceId: workspace!.id, permissionProfile: 'full_access' }]);
+
+    // What the agent's list doesn't tell is known again after a restart; a model that is no longer offered is not sent.
+    core.models = [{ id: 'small', label: '小' }];
+    const restarted = await openWindow(core, storage);
+    expect(restarted.state().conversations).toMatchObject([{ id, workspaceId: workspace!.id, model: 'large' }]);
+    await restarted.state().sendMessage('继续', {}, {}, id);
+    expect(core.lastTurn(id).options).toMatchObject({ permissionProfile: 'full_access', model: 'small' });
+  });
+
+  it('whose end the window never hears of ends with what history holds', async () => {
+    const { core, state, id } = await openTask();
+    await state().sendMessage('写一首诗');
+    const turn = core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'write' });
+    await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
+    expect(state().runs[id]?.status).toBe('running');
+
+    turn.store({ type: 'delta', text: '春眠不觉晓' }).store({ type: 'done' });
+    await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
+    expect(state().runs[id]).toMatchObject({ status: 'completed', output: '春眠不觉晓' });
+  });
+});
+
+describe('a window that is opened while a turn runs', () => {
+  it('shows the whole turn as soon as it has ended', async () => {
+    const { core, id } = await openTask();
+    const first = await openWindow(core);
+    await first.state().sendMessage('写一首诗', {}, {}, id);
+    const turn = core.lastTurn(id).tell({ type: 'delta', text: '春眠不觉晓，' });
+    const { state } = await openWindow(core);
+    await state().openConversation(id);
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    turn.tell({ type: 'delta', text: '处处闻啼鸟' });
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    expect(state().runs[id]).toMatchObject({ status: 'running', output: '处处闻啼鸟' });
+    turn.tell({ type: 'done' });
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    const [shown] = shownTurns(state().messages[id], state().runs[id]);
+    expect(shown?.answer.replace(/\s/g, '')).toBe('春眠不觉晓，处处闻啼鸟');
+  });
+});
+
+describe('stopping', () => {
+  it('ends the turn, and history will not be asked why', async () => {
+    const { state, id, turnOutcomes } = await openTask();
+    await state().sendMessage('数到一百万');
+    await Promise.all([state().abortConversation(), state().abortConversation()]);
+    expect(state().runs[id]).toMatchObject({ status: 'aborted', userStopped: true });
+    expect(turnOutcomes.readConversationRunOutcomes(id)).toMatchObject([{ status: 'aborted', userText: '数到一百万' }]);
+  });
+
+  it('that fails says so, and the turn goes on', async () => {
+    const { core, state, id } = await openTask();
+    core.onAbort = () => Promise.reject(new Error('智能体没有响应'));
+    await state().sendMessage('数到一百万');
+    await state().abortConversation();
+    expect(state()).toMatchObject({ toast: { message: '停止失败，任务仍在运行', detail: '智能体没有响应' }, runs: { [id]: { status: 'running' } } });
+    core.lastTurn(id).tell({ type: 'done' });
+    expect(state().runs[id]?.status).toBe('completed');
+  });
+
+  it('takes back what the agent has not taken on yet', async () => {
+    const { core, state, id } = await openTask();
+    await state().sendMessage('第一句');
+    core.lastTurn(id).tell({ type: 'delta', text: '好' }).tell({ type: 'done' });
+    const before = shownTurns(state().messages[id], state().runs[id]);
+
+    let cancel = () => {};
+    core.onSend = () => new Promise((_resolve, reject) => (cancel = () => reject(new Error('任务已取消'))));
+    core.onAbort = () => cancel();
+    const sending = state().sendMessage('第二句');
+    await state().abortConversation();
+    expect(await sending).toBe(false);
+    expect(shownTurns(state().messages[id], state().runs[id])).toEqual(before);
+    expect(state().chatSendNotice).toBeUndefined();
+  });
 });

@@ -167,7 +167,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       if (!isStopping()) return;
       // The agent still works on the user's files, and he has to know.
       runs.change(conversationId, { ...get().runs[conversationId]!, status: run.status });
-      get().showToast(friendlyIpcErrorMessage(error, '停止失败，任务仍在运行，请重试'));
+      get().showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
     }
   }
 

@@ -1,9 +1,7 @@
 import type { StoreContext } from './context.ts';
 
-export interface ToastOptions {
-  icon?: string;
-  tone?: string;
-  /** Told when the pointer rests on it. */
+interface ToastOptions {
+  /** Shown when the pointer rests on the toast. */
   detail?: string;
 }
 

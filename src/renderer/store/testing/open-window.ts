@@ -27,5 +27,6 @@ export async function openTask() {
   const { id } = core.addConversation('一个任务');
   const window = await openWindow(core);
   await window.state().openConversation(id);
+  await window.state().refreshConversationMessages(id);
   return { ...window, id };
 }

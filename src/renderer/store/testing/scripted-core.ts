@@ -82,6 +82,7 @@ export class ScriptedCore {
   onList = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
   onFolderCheck = (_workspaceId: string): void | Promise<void> => {};
+  onRemoveWorkspace = (_workspaceId: string): void | Promise<void> => {};
   onAnswer = (_questionId: string, _answer: string | AskUserAnswer[]): void | Promise<void> => {};
 
   #lastId = 0;
@@ -117,9 +118,9 @@ export class ScriptedCore {
       },
       createConversation: (title = '') => this.addConversation(title),
       renameConversation: (id, title) => void Object.assign(this.#row(id) ?? {}, { title }),
-      deleteConversation: (id) => this.#remove(id),
+      deleteConversation: (id) => this.#take(this.conversations, id),
       deleteConversations: (items) => {
-        for (const { id } of items) this.#remove(id);
+        for (const { id } of items) this.#take(this.conversations, id);
         return { deletedIds: items.map(({ id }) => id), failed: [] };
       },
     },
@@ -130,7 +131,10 @@ export class ScriptedCore {
       list: () => this.workspaces,
       create: (name) => this.addWorkspace(name),
       createDefault: () => this.addWorkspace('不选择工作空间', 'default'),
-      remove: (id) => void this.workspaces.splice(this.workspaces.findIndex((workspace) => workspace.id === id), 1),
+      remove: async (id) => {
+        await this.onRemoveWorkspace(id);
+        this.#take(this.workspaces, id);
+      },
       pathExists: async (id) => {
         await this.onFolderCheck(id);
         return !this.missingFolders.has(id);
@@ -170,13 +174,13 @@ export class ScriptedCore {
     return this.conversations.find((row) => row.id === id);
   }
 
-  #remove(id: string): void {
-    const index = this.conversations.findIndex((row) => row.id === id);
-    if (index >= 0) this.conversations.splice(index, 1);
+  #take(list: { id: string }[], id: string): void {
+    const index = list.findIndex((item) => item.id === id);
+    if (index >= 0) list.splice(index, 1);
   }
 
   async #answer(questions: { id: string }[], id: string, answer: string | AskUserAnswer[]): Promise<void> {
     await this.onAnswer(id, answer);
-    questions.splice(questions.findIndex((question) => question.id === id), 1);
+    this.#take(questions, id);
   }
 }

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import { BRIDGE_ERROR_MARKER, type ZarnApi } from '#shared/bridge/contract';
+import { createBridgeClient } from './client.ts';
+import { friendlyIpcErrorMessage, reviveZarnIpcError } from './errors.ts';
+
+it.each([
+  ['{"message":"余额不足","code":"LOW","nativeStatus":-2}', { message: '余额不足', code: 'LOW', nativeStatus: -2 }],
+  ['{"message":"a }\\n{","code":7}', { message: 'a }\n{' }],
+])('gives a failed call the code and the words of the core: %s', async (record, expected) => {
+  const failure = new Error(`${BRIDGE_ERROR_MARKER}${record} and more\n}`);
+  const api = { chat: { abort: () => Promise.reject(failure), onStream: () => 'subscribed' } };
+  const client = createBridgeClient(api as unknown as ZarnApi);
+  await expect(client.chat.abort('1')).rejects.toMatchObject(expected);
+  expect(client.chat.onStream(() => {})).toBe('subscribed');
+});
+
+it.each([['ZARN_ERR::{broken}'], ['ZARN_ERR:: later'], ['just this']])('leaves %s as it is', (message) => {
+  const failure = new Error(message);
+  expect(reviveZarnIpcError(failure)).toBe(failure);
+});
+
+it('keeps the old words when the record has none', () => {
+  const message = 'ZARN_ERR::{"message":"","code":"STALE"}';
+  expect(reviveZarnIpcError(new Error(message))).toMatchObject({ message, code: 'STALE' });
+});
+
+it.each([
+  [new Error('TypeError: 没有权限'), '没有权限'],
+  [new Error('Error: '), '失败了'],
+  [undefined, '失败了'],
+  [' 直接的话 ', '直接的话'],
+  [new Error('model gateway is busy'), '模型服务当前使用人数较多，请稍后重试'],
+])('tells the user of %s', (error, text) => {
+  expect(friendlyIpcErrorMessage(error, '失败了')).toBe(text);
+});

@@ -1,0 +1,31 @@
+import { expect, it, vi } from 'vitest';
+import type { AuthStatus, PublicSession } from '#shared/account';
+import { IPC } from '#shared/bridge/contract';
+import { createAuthStore } from './auth-store.ts';
+import { createScriptedPage } from './testing/scripted-page.ts';
+
+const sessionOf = (uid: string): PublicSession => ({
+  scope: '',
+  expiresAt: 0,
+  loggedInAt: 0,
+  user: { unionId: `union-${uid}`, openid: '', uid },
+});
+
+it('tells who is signed in, each time once', async () => {
+  let status: AuthStatus = { phase: 'authenticated', session: sessionOf('1') };
+  const page = createScriptedPage({
+    auth: { getStatus: () => status, getReloginRequired: () => true, startLogin: () => sessionOf('2') },
+  });
+  const users: (string | undefined)[] = [];
+  const store = createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid) });
+  await vi.waitUntil(() => store.getState().reloginRequired);
+
+  page.push(IPC.auth.event, status);
+  page.push(IPC.auth.event, { phase: 'anonymous' });
+  page.push(IPC.auth.reloginRequired, false);
+  const session = await store.getState().startLogin();
+  status = { phase: 'authenticated', session };
+  page.push(IPC.auth.event, status);
+  expect(users).toEqual(['1', undefined, '2']);
+  expect(store.getState()).toMatchObject({ status, reloginRequired: false });
+});

@@ -1,0 +1,91 @@
+import { expect, it } from 'vitest';
+import { openTask, openWindow } from './testing/open-window.ts';
+import { ScriptedCore } from './testing/scripted-core.ts';
+
+/** Two tasks, each in a workspace. */
+async function openTwo() {
+  const core = new ScriptedCore();
+  const window = await openWindow(core);
+  const { state } = window;
+  const ids: string[] = [];
+  for (const name of ['甲', '乙']) {
+    await state().createWorkspace(name);
+    const id = await state().newConversation(name);
+    await state().sendMessage('开始', {}, {}, id);
+    core.lastTurn(id).tell({ type: 'done' });
+    state().beginNewConversation();
+    ids.push(id);
+  }
+  return { ...window, ids: ids as [string, string], workspaces: core.workspaces.map(({ id }) => id) };
+}
+
+it('shows the task that was opened last, however long the folder of another takes', async () => {
+  const { core, state, ids, workspaces } = await openTwo();
+  let answer = () => {};
+  core.onFolderCheck = (id) => (id === workspaces[0] ? new Promise((resolve) => (answer = resolve)) : undefined);
+  const slow = state().openConversation(ids[0]);
+  expect(await state().openConversation(ids[1])).toBe(true);
+  answer();
+  expect(await slow).toBe(false);
+  expect(state()).toMatchObject({ activeConversationId: ids[1], selectedWorkspaceId: workspaces[1] });
+
+  const left = state().openConversation(ids[0]);
+  state().beginNewConversation();
+  answer();
+  expect(await left).toBe(false);
+  expect(state().activeConversationId).toBeUndefined();
+});
+
+it('opens no task without its folder', async () => {
+  const { core, state, ids, workspaces } = await openTwo();
+  core.missingFolders.add(workspaces[0]!);
+  expect(await state().openConversation(ids[0])).toBe(false);
+  expect(state().workspaceFolderMissing).toEqual({ name: '甲', workspaceId: workspaces[0] });
+  expect(await state().recreateWorkspaceFolder(workspaces[0]!)).toBe(true);
+  expect(state().workspaceFolderMissing).toBeUndefined();
+  expect(await state().openConversation(ids[0])).toBe(true);
+});
+
+it('marks what ended unseen, over restarts, until it is opened', async () => {
+  const { core, storage, state, ids } = await openTwo();
+  const row = (id: string) => state().conversations.find((each) => each.id === id);
+  expect(row(ids[0])?.unread).toBeUndefined();
+  await state().sendMessage('再来', {}, {}, ids[0]);
+  core.lastTurn(ids[0]).tell({ type: 'done' });
+  await state().sendMessage('再来', {}, {}, ids[1]);
+  core.lastTurn(ids[1]).tell({ type: 'error', error: '坏了' });
+  expect([row(ids[0])?.unread, row(ids[1])?.failed]).toEqual([true, true]);
+
+  const restarted = await openWindow(core, storage);
+  await restarted.state().openConversation(ids[0]);
+  await restarted.state().refreshConversations();
+  const marks = restarted.state().conversations.map(({ id, unread, failed }) => [id, unread, failed]);
+  expect(marks).toEqual([[ids[1], undefined, true], [ids[0], undefined, undefined]]);
+});
+
+it.each([
+  ['  a   b ', 'a b'],
+  ['一'.repeat(40), '一'.repeat(40)],
+  ['一'.repeat(41), '任务名最多40个字符'],
+  [' \n ', '任务名称不能为空'],
+])('renames to %j', async (title, outcome) => {
+  const { core, state, id } = await openTask();
+  const said = await state().renameConversation(id, title).then(
+    () => core.conversations[0]?.title,
+    (error: Error) => error.message,
+  );
+  expect(said).toBe(outcome);
+});
+
+it('forgets a deleted task, even while the core still lists it', async () => {
+  const { core, state, id } = await openTask();
+  const other = core.addConversation('另一个');
+  await state().refreshConversations();
+  const listed = [...core.conversations];
+  await state().deleteConversation(id);
+  core.conversations.splice(0, Infinity, ...listed);
+  await state().refreshConversations();
+  expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
+  expect(state().activeConversationId).toBeUndefined();
+  expect(await state().openConversation(id)).toBe(false);
+});

@@ -1,0 +1,67 @@
+import { expect, it } from 'vitest';
+import type { ApprovalRequest, AskUserPrompt } from '#shared/questions';
+import { openTask, openWindow } from './testing/open-window.ts';
+
+function approvalOf(conversationId: string, id: string): ApprovalRequest {
+  const options = [{ label: '本次允许' }, { label: '拒绝' }];
+  const presentation = { kind: 'exec' as const, title: '执行命令', options };
+  return { id, conversationId, status: 'pending', createdAtMs: 5, expiresAtMs: 9, presentation };
+}
+
+/** A turn that waits for two approvals. */
+async function openWaiting() {
+  const window = await openTask();
+  const { core, state, id } = window;
+  await state().sendMessage('删除旧文件');
+  for (const name of ['a', 'b']) {
+    const approval = approvalOf(id, name);
+    core.approvals.push(approval);
+    core.lastTurn(id).tell({ type: 'approval', approval });
+  }
+  const waiting = () => state().runs[id]?.approvals?.map((approval) => approval.id);
+  return { ...window, waiting, progress: () => state().approvalQueueProgress[id] };
+}
+
+it('answers approvals one at a time, then lets the turn go on', async () => {
+  const { core, state, id, waiting, progress } = await openWaiting();
+  const answers: unknown[] = [];
+  core.onAnswer = (...answer) => void answers.push(answer);
+  expect([waiting(), progress()]).toEqual([['a', 'b'], { completed: 0, total: 2 }]);
+
+  const first = state().resolveApproval('a', '本次允许');
+  expect(state().resolvingApprovals).toEqual({ a: id });
+  await Promise.all([first, state().resolveApproval('a', '拒绝'), state().resolveApproval('b', '拒绝')]);
+  expect([waiting(), progress(), answers]).toEqual([['b'], { completed: 1, total: 2 }, [['a', '本次允许']]]);
+
+  await state().resolveApproval('b', '拒绝');
+  expect([waiting(), progress(), state().resolvingApprovals]).toEqual([[], undefined, {}]);
+  expect(state().runs[id]).toMatchObject({ status: 'running', hitlResuming: true });
+  core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'rm' });
+  expect(state().runs[id]?.hitlResuming).toBeUndefined();
+});
+
+it('asks again when an answer did not arrive', async () => {
+  const { core, state, id, waiting } = await openWaiting();
+  core.onAnswer = () => Promise.reject(new Error('连接断开'));
+  await state().resolveApproval('a', '本次允许');
+  expect([waiting(), state().resolvingApprovals, state().toast?.message]).toEqual([['a', 'b'], {}, '连接断开']);
+
+  const prompt: AskUserPrompt = { id: 'q', conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
+  core.lastTurn(id).tell({ type: 'ask-user', prompt });
+  const answering = state().resolveAskUser('q', []);
+  expect(state().runs[id]?.askUser?.status).toBe('submitting');
+  await answering;
+  expect(state().runs[id]?.askUser).toEqual(prompt);
+});
+
+it('finds open questions after a reload, and drops those that are no longer', async () => {
+  const { core, state, id, waiting } = await openWaiting();
+  const reloaded = await openWindow(core);
+  expect(reloaded.state().runs[id]).toMatchObject({ userMessageId: 'approval-a', approval: { id: 'a' }, startedAt: 5 });
+
+  core.approvals.shift();
+  await state().refreshQuestions();
+  expect(waiting()).toEqual(['b']);
+  core.lastTurn(id).tell({ type: 'hitl-resolved', interruptId: 'b', kind: 'approval' });
+  expect(waiting()).toEqual([]);
+});

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type ComposerEntry, QUEUED_SENDS_MAX } from './queue.ts';
+import { openTask } from './testing/open-window.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const settled = () => vi.advanceTimersByTimeAsync(0);
+
+async function openQueue() {
+  const window = await openTask();
+  const { core, state, id } = window;
+  let count = 0;
+  const submit = (...texts: string[]) =>
+    texts.map((text): boolean => {
+      const entry: ComposerEntry = { id: `queue-${++count}`, conversationId: id, createdAt: Date.now(), text };
+      return state().enqueueQueuedSend(entry);
+    });
+  const waiting = () => (state().queuedSends[id] ?? []).map(({ text }) => text);
+  const sent = () => core.turns.map(({ text }) => text.split('\n').at(-1));
+  return { ...window, submit, waiting, sent };
+}
+
+it('sends one after the other as the turns complete', async () => {
+  const { core, id, submit, waiting, sent } = await openQueue();
+  submit('一', '二', '三');
+  expect(waiting()).toEqual(['二', '三']);
+  await settled();
+  expect(sent()).toEqual(['一']);
+
+  // The second is done before the core has even answered that it was taken on.
+  core.onSend = (turn) => void (sent().length === 2 && turn.tell({ type: 'done' }));
+  core.lastTurn(id).tell({ type: 'done' });
+  await settled();
+  expect(sent()).toEqual(['一', '二', '三']);
+  expect(waiting()).toEqual([]);
+});
+
+it('leaves the rest to the user when a turn was stopped or failed', async () => {
+  const { core, state, id, submit, waiting, sent } = await openQueue();
+  submit('一', '二', '三');
+  await settled();
+  core.lastTurn(id).tell({ type: 'error', error: '坏了' });
+  await settled();
+  expect(waiting()).toEqual(['二', '三']);
+
+  state().sendQueuedEntryNow(id, 'queue-3');
+  await settled();
+  expect(sent()).toEqual(['一', '三']);
+  state().sendQueuedEntryNow(id, 'queue-2');
+  await settled();
+  expect(sent()).toEqual(['一', '三', '二']);
+  expect(state().runs[id]?.userText).toBe('二');
+});
+
+it('keeps what was refused at its place, and sends nothing twice', async () => {
+  const { core, state, id, submit, waiting } = await openQueue();
+  core.onSend = () => Promise.reject(new Error('余额不足'));
+  submit('一', '二');
+  state().removeQueuedSend(id, 'queue-1');
+  expect(waiting()).toEqual(['二']);
+  await settled();
+  expect(waiting()).toEqual(['一', '二']);
+  expect(state().chatSendNotice).toBe('余额不足');
+});
+
+it('holds so many and no more, in the order the user gives them', async () => {
+  const { state, id, submit, waiting } = await openQueue();
+  const texts = Array.from({ length: QUEUED_SENDS_MAX + 2 }, (_, index) => String(index));
+  expect(submit(...texts).filter((isQueued) => !isQueued)).toHaveLength(1);
+  expect(state().toast?.message).toBe(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`);
+
+  state().reorderQueuedSends(id, ['queue-4', 'unknown', 'queue-3']);
+  expect(waiting().slice(0, 4)).toEqual(['3', '2', '1', '4']);
+  await state().deleteConversation(id);
+  expect(state().queuedSends).toEqual({});
+});

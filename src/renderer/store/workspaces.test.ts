@@ -1,0 +1,69 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { openWindow } from './testing/open-window.ts';
+import { allocateUniqueWorkspaceName } from './workspace-choice.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+/** Two workspaces; the task in the second is shown. */
+async function openWorkspaces() {
+  const window = await openWindow();
+  const { core, state } = window;
+  const first = await state().createWorkspace('甲');
+  const second = await state().createWorkspace('乙');
+  const id = await state().newConversation('任务');
+  await state().sendMessage('任务', {}, {}, id);
+  core.lastTurn(id).tell({ type: 'done' });
+  return { ...window, first, second, id };
+}
+
+it('remembers the choice over restarts, and follows when the workspace is gone', async () => {
+  const { core, storage, state, first, second, id } = await openWorkspaces();
+  expect(state()).toMatchObject({ selectedWorkspaceId: second.id, recentWorkspaceIds: [second.id, first.id] });
+  const restarted = await openWindow(core, storage);
+  expect(restarted.state().selectedWorkspaceId).toBe(second.id);
+
+  core.workspaces.pop();
+  await restarted.state().refreshWorkspaces();
+  expect(restarted.state().selectedWorkspaceId).toBeUndefined();
+  await state().refreshConversations();
+  expect(state()).toMatchObject({ activeConversationId: id, selectedWorkspaceId: first.id });
+  expect(state().conversations[0]?.workspaceId).toBeUndefined();
+});
+
+it('removes a workspace with its tasks, but not while one is at work', async () => {
+  const { core, state, first, second, id } = await openWorkspaces();
+  await state().sendMessage('还有');
+  await expect(state().removeWorkspace(second.id)).rejects.toThrow('该工作空间有任务正在运行，请等待任务结束后再删除');
+  core.lastTurn(id).tell({ type: 'done' });
+  await state().removeWorkspace(second.id);
+  expect(state()).toMatchObject({ conversations: [], workspaces: [first], recentWorkspaceIds: [first.id] });
+  expect(state().activeConversationId).toBeUndefined();
+  await vi.waitUntil(() => core.conversations.length === 0);
+});
+
+it.each([
+  ['不存在或已移除', '', false],
+  ['目录被占用', '移除失败：该工作空间可能正在被任务占用，请先结束任务后重试', false],
+  ['等待超时', '移除超时：该工作空间可能正在被任务占用，请稍后重试', false],
+  ['等待超时', '', true],
+])('tells what a removal came to: %s', async (failure, said, isGone) => {
+  const { core, state, first } = await openWorkspaces();
+  core.onRemoveWorkspace = () => {
+    if (isGone) core.workspaces.shift();
+    throw new Error(failure);
+  };
+  const outcome = state().removeWorkspace(first.id);
+  if (said) await expect(outcome).rejects.toThrow(said);
+  else await outcome;
+  expect(state().workspaces).toHaveLength(said ? 2 : 1);
+  expect(state().toast?.message).toBe(isGone ? '已从列表移除，任务清理仍在后台进行' : undefined);
+});
+
+it('makes a free name of one that is taken', () => {
+  expect(allocateUniqueWorkspaceName(' 报告 ', ['其他'])).toBe('报告');
+  expect(allocateUniqueWorkspaceName('Report', ['report '])).toMatch(/^Report\d{3}$/);
+  const long = '长'.repeat(40);
+  expect(allocateUniqueWorkspaceName(long, [long])).toMatch(/^长{37}\d{3}$/);
+  const all = Array.from({ length: 1000 }, (_, number) => `a${number}`);
+  expect(() => allocateUniqueWorkspaceName('a', ['a', ...all])).toThrow('无法生成唯一的工作空间名称，请重试');
+});
