@@ -1,18 +1,23 @@
-import type { ChildProcess } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
 import type { Log } from '#core/app';
-import { ZarnError, errorMessage } from '#shared/errors';
+import { ZarnError } from '#shared/errors';
 import { encodeFrame, FrameCodecError, FrameDecoder } from '#shared/frame-codec';
 import { isConnectionAck } from './frames.ts';
 
-/**
- * The link to the agent server. The runtime only tells which child is the agent server now and which token it
- * expects; it is asked anew at each connect, so a restarted child needs no notice:
- *
- *   createTransport: (events) => new StdioTransport({ log, getAgent: () => runtime.agent() }, events)
- */
+/** The process that is the agent server now, and the token that it expects. */
 export interface AgentAttachment {
-  child: Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode' | 'stdin' | 'stdout' | 'once'>;
+  child: AgentChild;
   token: string;
+}
+
+/** What is needed of a child process. */
+interface AgentChild {
+  pid?: number;
+  exitCode: number | null;
+  signalCode: NodeJS.Signals | null;
+  stdin: Writable | null;
+  stdout: Readable | null;
+  once(event: 'exit', listener: () => void): unknown;
 }
 
 export interface E2aTransport {
@@ -36,13 +41,14 @@ export type FrameObserver = (direction: 'in' | 'out', frame: unknown) => void;
 
 export interface StdioTransportDeps {
   log: Pick<Log, 'warn'>;
+  /** Asked anew for each connection, so that a restart of the agent needs no notice. */
   getAgent(): AgentAttachment | undefined;
   onFrame?: FrameObserver;
 }
 
 /** One child's streams. They are read for as long as the child lives, or the frames would get out of step. */
 interface Link {
-  child: AgentAttachment['child'];
+  child: AgentChild;
   acknowledged: boolean;
 }
 
@@ -73,7 +79,7 @@ export class StdioTransport implements E2aTransport {
     }
     if (this.#link?.child !== agent.child) {
       this.disconnect();
-      this.#link = this.#open(agent);
+      this.#open(agent);
     }
     this.#connected = true;
   }
@@ -103,8 +109,9 @@ export class StdioTransport implements E2aTransport {
     return agent?.child.exitCode === null && agent.child.signalCode === null ? agent : undefined;
   }
 
-  #open({ child, token }: AgentAttachment): Link {
+  #open({ child, token }: AgentAttachment): void {
     const link: Link = { child, acknowledged: false };
+    this.#link = link;
     const decoder = new FrameDecoder();
     const lose = () => {
       if (this.#link !== link) return;
@@ -116,12 +123,7 @@ export class StdioTransport implements E2aTransport {
     child.stdout!.once('close', lose);
     child.once('exit', loseSoon);
     child.stdin!.once('error', loseSoon);
-    try {
-      child.stdin!.write(encodeFrame({ type: 'auth', token }));
-    } catch (error) {
-      throw new TransportError(`鉴权帧写入失败: ${errorMessage(error)}`, 'CONNECT_FAILED', { cause: error });
-    }
-    return link;
+    child.stdin!.write(encodeFrame({ type: 'auth', token }));
   }
 
   #read(link: Link, decoder: FrameDecoder, chunk: Buffer): void {

@@ -1,0 +1,404 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ChatSendOptions } from '#shared/chat';
+import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
+import type { PermissionProfile } from '#shared/permission';
+import type { FrameworkHealth } from '#shared/runtime';
+import { RezuveVovizFramework } from './framework.ts';
+import { ScriptedAgent } from './scripted-agent.ts';
+
+let agent: ScriptedAgent;
+let framework: RezuveVovizFramework;
+let events: FrameworkEvent[];
+let health: FrameworkHealth['phase'][];
+let begun: string[];
+let ended: string[];
+let putInForce: (profile: PermissionProfile) => Promise<boolean>;
+
+const silent = () => undefined;
+const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
+
+beforeEach(() => {
+  agent = new ScriptedAgent();
+  [events, health, begun, ended] = [[], [], [], []];
+  putInForce = async () => false;
+  framework = new RezuveVovizFramework({
+    sink: { onEvent: (event) => events.push(event), onHealthChange: ({ phase }) => health.push(phase) },
+    log,
+    getAgent: () => agent.getAgent(),
+    permissions: {
+      begin: (runId, profile) => {
+        begun.push(runId);
+        return putInForce(profile);
+      },
+      end: async (runId) => (ended.push(runId), false),
+    },
+    getModelCatalog: () => ({
+      defaultModel: 'small',
+      models: [{ value: 'small', input: ['text'] }, { value: 'old', gray: true }],
+    }),
+    sessionsDir: '/nowhere',
+  });
+});
+
+afterEach(async () => {
+  await framework.disconnect();
+  vi.useRealTimers();
+});
+
+function send(conversationId: string, requestId: string, options: Partial<ChatSendOptions> = {}, signal?: AbortSignal) {
+  return framework.chat.send(
+    conversationId,
+    '你好',
+    { permissionProfile: 'default', ...options },
+    { requestId, signal: signal ?? new AbortController().signal },
+  );
+}
+
+/** A turn that the agent has accepted. */
+async function start(conversationId = 'c1', requestId = 'r1') {
+  const sending = send(conversationId, requestId);
+  const request = await agent.next('chat.send');
+  agent.accept(request);
+  await sending;
+  return request;
+}
+
+const turnEvents = () => events.filter((event) => event.type !== 'conversation-changed');
+const ends = () => turnEvents().filter(isTerminalEvent);
+
+/** Lets everything arrive that was written. */
+const arrived = () => new Promise((resolve) => setImmediate(resolve));
+
+type Request = Awaited<ReturnType<typeof start>>;
+
+function ask(request: Request, id: string, question: object = {}, source?: string): void {
+  const asked = { question: '可以吗', tool_name: 'run_command', tool_call_id: 't1', ...question };
+  agent.event(request, 'chat.ask_user_question', { request_id: id, source, questions: [asked] });
+}
+
+describe('a turn', () => {
+  test('streams what the agent does and ends with its answer', async () => {
+    const sending = send('c1', 'r1', { projectDir: '/p', interactionId: 'r1' });
+    const request = await agent.next('chat.send');
+    expect(request).toMatchObject({
+      request_id: 'r1',
+      session_id: 'c1',
+      params: { query: '你好', content: '你好', model_name: 'small', model_input: ['text'], project_dir: '/p', cwd: '/p' },
+      metadata: { interaction_id: 'r1', require_admission_ack: true },
+    });
+    agent.accept(request);
+    agent.event(request, 'chat.reasoning', { text: '想' });
+    agent.event(request, 'chat.delta', { text: '好' });
+    const call = { name: 'run_command', tool_call_id: 't1', arguments: '{"command":"login --token abc"}' };
+    agent.event(request, 'chat.tool_call', { tool_call: call });
+    agent.event(request, 'chat.tool_result', { tool_call_id: 't1', tool_name: 'run_command', result: 'x', is_error: true });
+    agent.event(request, 'chat.file', { files: [{ name: 'a.txt', path: '/p/a.txt' }, {}] });
+    agent.event(request, 'chat.unknown', { text: '?' });
+    agent.finish(request, { event_type: 'chat.final', message_id: 'other', content: '好' });
+    expect(await sending).toMatchObject({ id: 'r1', conversationId: 'c1', role: 'assistant', blocks: [] });
+    await arrived();
+
+    const tool = { type: 'tool', toolCallId: 't1', toolName: 'run_command' };
+    const blocks = [{ type: 'text', text: '好' }];
+    expect(turnEvents()).toMatchObject([
+      { type: 'thinking', delta: '想', conversationId: 'c1', runId: 'r1', seq: 1 },
+      { type: 'delta', text: '好' },
+      { ...tool, phase: 'start', input: { command: 'login --token ***' } },
+      { ...tool, phase: 'result', output: 'x', isError: true },
+      { type: 'file', block: { type: 'file', name: 'a.txt', url: '/p/a.txt' } },
+      { type: 'done', runId: 'r1', message: { id: 'r1:assistant', role: 'assistant', blocks } },
+    ]);
+    expect(framework.hasActiveRun()).toBe(false);
+    expect([begun, ended]).toEqual([['r1'], ['r1']]);
+  });
+
+  test.each<[string, object, object]>([
+    ['an answer without content', { result: {} }, { type: 'done' }],
+    ['an error as its result', { result: { event_type: 'chat.error', error: '坏' } }, { type: 'error', error: '坏' }],
+    ['a failure', { code: 'chat.error', details: { code: 'E1', message: 'm', error: '坏' } }, { type: 'error', error: '坏', errorCode: 'E1', errorMessage: 'm' }],
+    ['a failure without words', { code: 5 }, { type: 'error', error: '生成失败' }],
+    ['a cancellation by the agent', { code: 'x', details: { code: ' Cancelled ' } }, { type: 'aborted' }],
+  ])('ends once with %s', async (_case, body, end) => {
+    const request = await start();
+    agent.send(request, { is_final: true, body });
+    agent.finish(request, { event_type: 'chat.final', content: '晚了' });
+    await arrived();
+    expect(turnEvents()).toEqual([{ ...end, conversationId: 'c1', runId: 'r1' }]);
+  });
+
+  test('an error on the way counts only when no answer follows', async () => {
+    for (const [index, result] of [{}, { event_type: 'chat.final', content: '好' }].entries()) {
+      const request = await start('c1', `r${index}`);
+      agent.event(request, 'chat.error', { error: '重试' });
+      agent.finish(request, result);
+    }
+    await arrived();
+    expect(turnEvents()).toMatchObject([{ type: 'error', error: '重试' }, { type: 'done' }]);
+  });
+
+  test('two conversations do not mix, whatever session their frames name', async () => {
+    const [first, second] = [await start('c1', 'r1'), await start('c2', 'r2')];
+    agent.event(second, 'chat.delta', { text: 'b' });
+    agent.event(first, 'chat.delta', { text: 'a' });
+    agent.write({ request_id: 'stranger', session_id: 'c1', is_final: true, status: 'failed', body: { message: '?' } });
+    agent.finish(second);
+    await arrived();
+    expect(turnEvents().map((event) => [event.type, 'runId' in event && event.runId])).toEqual([
+      ['delta', 'r2'],
+      ['delta', 'r1'],
+      ['done', 'r2'],
+    ]);
+  });
+
+  test('ten thousand pieces arrive as they were sent: none carries the text before it', async () => {
+    const request = await start();
+    for (let piece = 0; piece < 10_000; piece += 1) agent.event(request, 'chat.delta', { text: '字' });
+    await arrived();
+    const texts = turnEvents().map((event) => 'text' in event && event.text);
+    expect(texts).toHaveLength(10_000);
+    expect(new Set(texts)).toEqual(new Set(['字']));
+  });
+});
+
+describe('sending', () => {
+  test('a refused request fails with the reason and is no turn', async () => {
+    const refused = expect(send('c1', 'r1')).rejects.toMatchObject({ message: '[BUSY] 忙', code: 'FRAMEWORK_BUSY' });
+    agent.fail(await agent.next('chat.send'), '忙', 'BUSY');
+    await refused;
+    expect(turnEvents()).toEqual([]);
+    expect([framework.hasActiveRun(), ended]).toEqual([false, ['r1']]);
+    expect(agent.requests.map((request) => request.method)).not.toContain('chat.interrupt');
+  });
+
+  test('an agent that accepts too late is stopped', async () => {
+    await framework.connect();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const late = expect(send('c1', 'r1')).rejects.toMatchObject({ code: 'FRAMEWORK_ADMISSION_TIMEOUT' });
+    const request = await agent.next('chat.send');
+    await vi.advanceTimersByTimeAsync(30_000);
+    await late;
+    expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1', request_id: 'r1' });
+    agent.accept(request);
+    agent.event(request, 'chat.delta', { text: '晚了' });
+    expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1', request_id: 'r1' });
+    agent.finish(request);
+    await arrived();
+    expect(turnEvents()).toEqual([]);
+  });
+
+  test('a cancelled request is taken back', async () => {
+    const controller = new AbortController();
+    const cancelled = expect(send('c1', 'r1', {}, controller.signal)).rejects.toThrow('任务已取消');
+    await agent.next('chat.send');
+    controller.abort();
+    await cancelled;
+    expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1', request_id: 'r1' });
+    await expect(send('c1', 'r2', {}, controller.signal)).rejects.toThrow('任务已取消');
+    expect(agent.requests.filter((request) => request.method === 'chat.send')).toHaveLength(1);
+  });
+
+  test('a permission profile that could not be put in force stops the turn', async () => {
+    putInForce = async () => {
+      throw new Error('权限模式未能生效');
+    };
+    await expect(send('c1', 'r1')).rejects.toThrow('权限模式未能生效');
+    expect(agent.requests).toEqual([]);
+  });
+
+  test('the agent reads its permissions again when they changed', async () => {
+    await start('c1', 'r1');
+    putInForce = async (profile) => profile === 'default';
+    await start('c2', 'r2');
+    const scopes = agent.requests
+      .filter((request) => request.method === 'agent.reload_config')
+      .map((request) => request.params.reload_scopes);
+    expect(scopes).toEqual([[], ['permissions']]);
+  });
+
+  test.each([
+    ['auto', { model_name: 'small' }],
+    ['old', {}],
+    ['own', { model_name: 'own' }],
+  ])('the model "%s" is asked for with %j', async (model, expected) => {
+    void send('c1', 'r1', { model }).catch(silent);
+    const { params } = await agent.next('chat.send');
+    const { model_name: name } = params;
+    expect(name ? { model_name: name } : {}).toEqual(expected);
+  });
+});
+
+describe('stopping', () => {
+  test('ends the turn once the agent has confirmed', async () => {
+    const request = await start();
+    agent.event(request, 'chat.delta', { text: 'a' });
+    await framework.chat.abort('c1');
+    agent.event(request, 'chat.delta', { text: 'b' });
+    agent.fail(request, '任务已取消', 'cancelled');
+    await arrived();
+    expect(turnEvents().map((event) => event.type)).toEqual(['delta', 'aborted']);
+    expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1', request_id: 'r1' });
+  });
+
+  test('a refusal reaches the user, and the turn goes on with its question', async () => {
+    agent.answers['chat.interrupt'] = { success: false, error: '不能停' };
+    const request = await start();
+    ask(request, 'q1');
+    await expect(framework.chat.abort('c1')).rejects.toThrow('不能停');
+    expect(framework.approvals.list()).toHaveLength(1);
+    agent.finish(request);
+    await arrived();
+    expect(ends()).toEqual([]);
+  });
+
+  test('a request on its way is stopped too, one that never left needs no word to the agent', async () => {
+    const rejected = expect(send('c1', 'r1')).rejects.toThrow('任务已取消');
+    await agent.next('chat.send');
+    await framework.chat.abort('c1');
+    await rejected;
+    const unsent = expect(send('c1', 'r2')).rejects.toThrow('任务已取消');
+    await framework.chat.abort('c1');
+    await unsent;
+    await framework.chat.abort('c1');
+    const interrupts = agent.requests.filter((request) => request.method === 'chat.interrupt');
+    expect(interrupts.map((request) => request.params.request_id)).toEqual(['r1', undefined]);
+    expect(turnEvents()).toMatchObject([
+      { type: 'aborted', runId: 'r1' },
+      { type: 'aborted', runId: 'r2' },
+      { type: 'aborted' },
+    ]);
+  });
+
+  test.each<[string, () => unknown, string]>([
+    ['the agent dies', () => agent.die(), 'error'],
+    ['the framework is left', () => framework.disconnect(), 'aborted'],
+    ['their conversations are deleted', () => ['c1', 'c2'].map((id) => framework.chat.deleteConversation(id)), 'aborted'],
+  ])('all turns end once when %s', async (_case, happen, type) => {
+    agent.answers['session.delete'] = { success: true };
+    const first = await start('c1', 'r1');
+    ask(first, 'q1');
+    agent.finish(first);
+    await start('c2', 'r2');
+    happen();
+    await vi.waitFor(() => expect(ends()).toHaveLength(2));
+    await framework.disconnect();
+    expect(ends()).toMatchObject([
+      { type, conversationId: 'c1', runId: 'r1' },
+      { type, conversationId: 'c2', runId: 'r2' },
+    ]);
+    expect(framework.approvals.list()).toEqual([]);
+    expect(health).toEqual(['running', 'stopped']);
+  });
+});
+
+describe('a question of the agent', () => {
+  test('holds the turn until the answer, which goes on with it', async () => {
+    const request = await start();
+    ask(request, 'q1', { tool_args: { command: 'ls' } });
+    agent.finish(request, { event_type: 'chat.waiting' });
+    await arrived();
+    const [approval] = framework.approvals.list();
+    expect(approval).toMatchObject({
+      id: 'q1',
+      conversationId: 'c1',
+      presentation: { kind: 'exec', title: '权限审批', commandText: 'ls', toolCallId: 't1' },
+    });
+    expect(approval!.presentation.options.map((option) => option.label)).toContain('拒绝');
+
+    await framework.approvals.resolve('q1', '拒绝');
+    await framework.approvals.resolve('q1', '拒绝');
+    const answer = await agent.next('chat.send');
+    expect(answer.params).toMatchObject({
+      session_id: 'c1',
+      model_name: 'small',
+      query: '',
+      request_id: 'q1',
+      source: 'permission_interrupt',
+      answers: [{ selected_options: ['拒绝'] }],
+    });
+    expect(framework.approvals.list()).toEqual([]);
+    agent.event(answer, 'chat.delta', { text: '好' });
+    agent.finish(answer, { event_type: 'chat.final', content: '好' });
+    await arrived();
+    expect(turnEvents()).toMatchObject([
+      { type: 'approval' },
+      { type: 'delta', text: '已拒绝该操作。\n\n', runId: 'r1' },
+      { type: 'delta', text: '好', runId: 'r1' },
+      { type: 'done', runId: 'r1' },
+    ]);
+    expect(agent.requests.filter((sent) => sent.method === 'chat.send')).toHaveLength(2);
+  });
+
+  test.each(['the first stream', 'the answer'])('answered while the turn continues: it ends with both, %s last', async (last) => {
+    const first = await start();
+    ask(first, 'q1', { multiple: true, options: ['?', { value: 'a' }] }, 'ask_user_interrupt');
+    await arrived();
+    expect(framework.askUser.list()).toMatchObject([
+      { questions: [{ question: '可以吗', multiSelect: true, options: [{ label: 'a', value: 'a' }] }] },
+    ]);
+    await framework.askUser.resolve('q1', [{ question: '可以吗', selected_options: ['a'] }]);
+    const second = await agent.next('chat.send');
+    agent.event(first, 'chat.delta', { text: '继续' });
+    for (const request of last === 'the answer' ? [first, second] : [second, first]) {
+      expect(ends()).toEqual([]);
+      agent.finish(request);
+      await arrived();
+    }
+    expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
+  });
+
+  test('stays open when its answer could not be sent', async () => {
+    const request = await start();
+    ask(request, 'q1');
+    agent.finish(request);
+    await arrived();
+    agent.child.stdin.end();
+    await expect(framework.approvals.resolve('q1', '本次允许')).rejects.toMatchObject({ code: 'NOT_CONNECTED' });
+    expect(framework.approvals.list()).toHaveLength(1);
+    expect(ends()).toEqual([]);
+  });
+
+  test('is gone when the user goes on with something else', async () => {
+    const request = await start('c1', 'r1');
+    ask(request, 'q1');
+    agent.finish(request);
+    await start('c1', 'r2');
+    expect(framework.approvals.list()).toEqual([]);
+    expect(ends()).toMatchObject([{ type: 'aborted', runId: 'r1' }]);
+  });
+
+  test('two at once wait for two answers', async () => {
+    const request = await start();
+    ask(request, 'q1');
+    ask(request, 'q2');
+    agent.finish(request);
+    await arrived();
+    await framework.approvals.resolve('q1', '本次允许');
+    agent.finish(await agent.next('chat.send'), { event_type: 'chat.waiting' });
+    await arrived();
+    expect(ends()).toEqual([]);
+    await framework.approvals.resolve('q2', '本次允许');
+    agent.finish(await agent.next('chat.send'), { event_type: 'chat.final', content: '好' });
+    await arrived();
+    expect(ends()).toMatchObject([{ type: 'done' }]);
+  });
+
+  test('learns from a later tool call what it is about', async () => {
+    const request = await start();
+    ask(request, 'q1');
+    const args = { command: 'ls', call_goal: '看看' };
+    agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
+    await arrived();
+    const shown = turnEvents().flatMap((event) => (event.type === 'approval' ? [event.approval.presentation] : []));
+    expect(shown).toMatchObject([{ commandText: '可以吗' }, { commandText: 'ls', commandPreview: 'ls', callGoal: '看看' }]);
+  });
+
+  test.each([
+    ['evolution_interrupt', 1, 0],
+    ['confirm_interrupt', 0, 1],
+    ['some_interrupt', 0, 0],
+  ])('from "%s" makes %i approvals and %i prompts', async (source, approvals, prompts) => {
+    ask(await start(), 'q1', {}, source);
+    await arrived();
+    expect([framework.approvals.list().length, framework.askUser.list().length]).toEqual([approvals, prompts]);
+  });
+});

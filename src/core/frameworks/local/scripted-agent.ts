@@ -1,0 +1,94 @@
+import { EventEmitter, once } from 'node:events';
+import { PassThrough } from 'node:stream';
+import { encodeFrame, FrameDecoder } from '#shared/frame-codec';
+import type { E2aRequestEnvelope, Fields } from './frames.ts';
+import type { AgentAttachment } from './transport.ts';
+
+type Request = E2aRequestEnvelope & { params: Fields };
+
+/** The other end of a real frame stream: each test plays the agent, with all the faults that one can have. */
+export class ScriptedAgent {
+  readonly child = Object.assign(new EventEmitter(), {
+    pid: 7,
+    exitCode: null as number | null,
+    signalCode: null,
+    stdin: new PassThrough(),
+    stdout: new PassThrough(),
+  });
+  readonly requests: Request[] = [];
+  authFrames = 0;
+  acknowledges = true;
+  /** Answered at once and without any say of the test. */
+  readonly answers: Record<string, Fields> = {
+    initialize: {},
+    'agent.reload_config': {},
+    'chat.interrupt': { success: true },
+  };
+  readonly #taken = new Set<Request>();
+  readonly #arrivals = new EventEmitter();
+
+  constructor() {
+    const decoder = new FrameDecoder();
+    this.child.stdin.on('data', (chunk: Buffer) => {
+      for (const frame of decoder.feed(chunk)) this.#receive(frame as Request | { type: 'auth' });
+    });
+  }
+
+  getAgent(): AgentAttachment {
+    return { child: this.child, token: 'e2a_test' };
+  }
+
+  /** The next request of the method that the test has not seen yet. */
+  async next(method: string): Promise<Request> {
+    for (;;) {
+      const request = this.requests.find((candidate) => candidate.method === method && !this.#taken.has(candidate));
+      if (request) {
+        this.#taken.add(request);
+        return request;
+      }
+      await once(this.#arrivals, 'request');
+    }
+  }
+
+  accept(request: Request): void {
+    this.event(request, 'chat.accepted');
+  }
+
+  event(request: Request, eventType: string, delta: Fields = {}): void {
+    this.send(request, { body: { event_type: eventType, delta } });
+  }
+
+  finish(request: Request, result: Fields = {}): void {
+    this.send(request, { is_final: true, body: { result } });
+  }
+
+  fail(request: Request, message: string, code?: string): void {
+    this.send(request, { is_final: true, status: 'failed', body: { message, details: { code } } });
+  }
+
+  send(request: Request, frame: Fields): void {
+    this.write({ request_id: request.request_id, sequence: 1, is_final: false, session_id: request.session_id, ...frame });
+  }
+
+  write(...frames: (object | Buffer)[]): void {
+    this.child.stdout.write(Buffer.concat(frames.map((frame) => (Buffer.isBuffer(frame) ? frame : encodeFrame(frame)))));
+  }
+
+  die(): void {
+    this.child.exitCode = 1;
+    this.child.emit('exit');
+    this.child.stdout.destroy();
+  }
+
+  #receive(frame: Request | { type: 'auth' }): void {
+    if ('type' in frame) {
+      this.authFrames += 1;
+      if (this.acknowledges) this.write({ type: 'event', event: 'connection.ack' });
+      return;
+    }
+    this.requests.push(frame);
+    const answer = this.answers[frame.method];
+    if (answer) this.finish(frame, answer);
+    this.#arrivals.emit('request');
+  }
+}
