@@ -1,22 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, type Page, chromium } from 'playwright-core';
 import { type Development, prepareDevelopment } from '../../dev/application.ts';
 
 const BUILD_DIR = join(import.meta.dirname, '../../build');
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as { port: number };
-  server.close();
-  await once(server, 'close');
-  return port;
-}
 
 /** One user's computer: a cloud, an installation and a data folder that outlive a start of the application. */
 export class TestComputer {
@@ -46,22 +36,23 @@ export class TestComputer {
 
   /** Starts the application and answers its window. */
   async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
-    const port = await freePort();
+    const portFile = join(this.dataDir, 'pelvoDevuDebug/browser/DevToolsActivePort');
+    await rm(portFile, { force: true });
     const child = this.development.startApplication({
       ZARN_HEADLESS: '1',
       ZARN_DATA_DIR: this.dataDir,
-      ZARN_DEBUG_PORT: String(port),
+      ZARN_DEBUG_PORT: '0',
       ...env,
     });
     this.#process = child;
     for (;;) {
       if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
-      try {
+      const port = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')[0];
+      if (port) {
         this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
         break;
-      } catch {
-        await new Promise((resolve) => setTimeout(resolve, 50));
       }
+      await new Promise((resolve) => setTimeout(resolve, 20));
     }
     const context = this.#browser.contexts()[0]!;
     const page = context.pages()[0] ?? (await context.waitForEvent('page'));

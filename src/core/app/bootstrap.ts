@@ -165,6 +165,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   const session = account.auth.ensureAuthenticated();
   if (session) {
     const uid = sessionUid(session);
+    await runtime.loginUid.set(uid);
     setActiveDeviceUid(uid);
     await users.enterUser(uid);
   }
@@ -203,11 +204,14 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
 
   process.once('SIGINT', requestQuit);
   process.once('SIGTERM', requestQuit);
-  await Promise.race([shell.closed, quitRequested]);
-  log.info('应用退出，清理运行资源…');
-  log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
-  // The window goes before anything that takes time.
-  await window.dispose();
-  await shell.dispose();
-  await quitWithin(owner);
+  try {
+    await Promise.race([shell.closed, quitRequested]);
+  } finally {
+    log.info('应用退出，清理运行资源…');
+    log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
+    // The window goes before anything that takes time.
+    await window.dispose();
+    await shell.dispose();
+    await quitWithin(owner);
+  }
 }

@@ -7,14 +7,16 @@ import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, AGENT_SESSIONS_DIR } from '#shared/a
 import { encodeFrame } from '#shared/frame-codec';
 import { installTestAgent, startScriptedModel, type ScriptedModel } from '../../../../dev/agent/testing.ts';
 import { RezuveVovizClient } from './client.ts';
-import { StdioTransport } from './transport.ts';
+import { StdioTransport, type AgentAttachment } from './transport.ts';
 
 const TOKEN = 'e2a_test';
 
 /** The real agent program with a scripted model behind it, and a client on its standard streams. */
 export interface AgentFixture {
+  getAgent(): AgentAttachment | undefined;
   client: RezuveVovizClient;
   model: ScriptedModel;
+  workspace: string;
   sessionsDir: string;
   projectDir: string;
   /** Kills the program at once. */
@@ -33,12 +35,9 @@ export async function startAgentFixture(): Promise<AgentFixture> {
   await writeFile(join(workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: false\n');
 
   let child: ChildProcess | undefined;
+  const getAgent = () => child && { child, token: TOKEN };
   const client = new RezuveVovizClient({
-    createTransport: (events) =>
-      new StdioTransport(
-        { log: { warn: () => undefined }, getAgent: () => child && { child, token: TOKEN } },
-        events,
-      ),
+    createTransport: (events) => new StdioTransport({ log: { warn: () => undefined }, getAgent }, events),
     onConnect: () => undefined,
     onDisconnect: () => undefined,
   });
@@ -53,8 +52,10 @@ export async function startAgentFixture(): Promise<AgentFixture> {
   };
   start();
   return {
+    getAgent,
     client,
     model,
+    workspace,
     sessionsDir: join(workspace, AGENT_SESSIONS_DIR),
     projectDir,
     kill,

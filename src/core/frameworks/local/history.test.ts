@@ -105,9 +105,13 @@ describe('a conversation of many turns', () => {
       hasMore: false,
     });
     await expect(readHistoryPage(older, 'long', { cursor: '9', limit: 10 })).rejects.toThrow('bad cursor');
-    // 200 records are the newest page; the turn that it cuts lacks its beginning.
-    expect((await readMessages(agent.client, 'long', 200)).at(-1)).toEqual(all.at(-1));
-    expect((await readMessages(agent.client, 'long', 200)).length).toBeLessThan(all.length);
+  });
+
+  it('reads the newest turns alone when that is enough, and only whole ones', async () => {
+    const all = await readMessages(agent.client, 'long', 0);
+    const newest = await readMessages(agent.client, 'long', 200);
+    expect(newest.length).toBeLessThan(all.length);
+    expect(newest).toEqual(all.slice(-newest.length));
   });
 });
 

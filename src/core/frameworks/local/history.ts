@@ -29,7 +29,10 @@ export async function readMessages(
     limit > 0
       ? await readPagedHistory(client, conversationId, limit)
       : await readCursorHistory(client, conversationId);
-  return historyMessages(conversationId, oldestFirst(records));
+  const ordered = oldestFirst(records);
+  // A limited read may begin in the middle of a turn, which would then look like a short one.
+  const firstQuestion = ordered.findIndex((record) => record.role === 'user');
+  return historyMessages(conversationId, ordered.slice(Math.max(0, firstQuestion)));
 }
 
 /** One page for scrolling back. It always begins with a question: no turn is cut in two. */

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
+import type { WorkspaceService } from '#core/workspaces';
+import type { ChatSendOptions } from '#shared/chat';
+import { createEventSink } from './event-sink.ts';
+import { createChatHandlers } from './handlers.ts';
+import { type TurnBilling, type TurnModeration, withoutModeration } from './turn-checks.ts';
+
+const options: ChatSendOptions = { permissionProfile: 'default' };
+
+function setUp(moderation: TurnModeration = withoutModeration) {
+  const steps: string[] = [];
+  const shown: unknown[] = [];
+  const billing: TurnBilling = {
+    startInteraction: async () => void steps.push('billed'),
+    endInteraction: async (_, status) => void steps.push(`bill ${status}`),
+  };
+  const framework = {
+    id: 'rezuvevoviz',
+    chat: {
+      send: async () => ({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 }),
+      abort: async () => void steps.push('agent stopped'),
+    },
+  } as unknown as AgentFramework;
+  const log = { info() {}, warn() {}, error() {}, writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`) };
+  const turns = {
+    log,
+    billing,
+    moderation,
+    setTrace: () => void steps.push('traced'),
+    clearTrace: () => void steps.push('trace gone'),
+  };
+  const chat = createChatHandlers({
+    ...turns,
+    frameworks: { conversationFramework: () => framework } as unknown as FrameworkService,
+    workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
+    sends: new PendingChatSends(),
+  });
+  const sink = createEventSink({ ...turns, broadcast: (_, payload) => void shown.push(payload) });
+  return { steps, shown, framework, chat, sink };
+}
+
+test('a send that the agent refuses gives back what it took', async () => {
+  const { steps, framework, chat } = setUp();
+  framework.chat.send = async () => {
+    throw Object.assign(new Error('没有空位'), { code: 'FRAMEWORK_ADMISSION_FAILED' });
+  };
+  await expect(chat.send('c', '你好', options)).rejects.toThrow('没有空位');
+  expect(steps).toEqual([
+    'conversation.send started', 'traced', 'billed', 'bill FAILED', 'trace gone', 'conversation.send failed',
+  ]);
+});
+
+test('a stop reaches the agent also while the send is on its way to it', async () => {
+  const { steps, framework, chat } = setUp();
+  let called = () => {};
+  const reached = new Promise<void>((resolve) => (called = resolve));
+  let accept = () => {};
+  framework.chat.send = () => {
+    called();
+    return new Promise((resolve) => (accept = () => resolve({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 })));
+  };
+  const sending = chat.send('c', '你好', options);
+  await reached;
+  await chat.abort('c');
+  accept();
+  await expect(sending).rejects.toThrow('任务已取消');
+  expect(steps).toContain('agent stopped');
+  expect(steps).toContain('bill FAILED');
+});
+
+test('a turn without a known permission profile is not sent', async () => {
+  const { chat, steps } = setUp();
+  const unknown = { permissionProfile: 'root' } as unknown as ChatSendOptions;
+  await expect(chat.send('c', 'x', unknown)).rejects.toThrow('缺少权限模式');
+  expect(steps).toEqual([]);
+});
+
+test('the end of a turn waits for the check of its answer, and a rejected answer shows nothing', () => {
+  let release: (allowed: boolean) => void = () => {};
+  let rejected = false;
+  const { shown, steps, sink } = setUp({
+    ...withoutModeration,
+    isRejected: () => rejected,
+    gateTerminalEvent(_, later) {
+      release = later;
+      return false;
+    },
+  });
+  sink({ type: 'done', conversationId: 'c', runId: 'r' });
+  expect(steps).toContain('bill FINISH');
+  expect(shown).toEqual([]);
+  release(true);
+  expect(shown).toHaveLength(1);
+
+  rejected = true;
+  sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
+  sink({ type: 'done', conversationId: 'c', runId: 'r2' });
+  expect(shown).toHaveLength(1);
+});

@@ -1,0 +1,77 @@
+import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { UserArea, UserScope } from '#core/app';
+import { UserSessionCoordinator } from './user-session.ts';
+
+let dataDir: string;
+let steps: string[];
+let failOnce: string | undefined;
+let users: UserSessionCoordinator;
+
+const area = (name: string): UserArea => ({
+  async enter(user) {
+    if (failOnce === name) {
+      failOnce = undefined;
+      throw new Error(`${name} failed`);
+    }
+    steps.push(`${name} in ${user.uid}`);
+  },
+  async leave() {
+    await new Promise((resolve) => setImmediate(resolve));
+    steps.push(`${name} out`);
+  },
+});
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'users-'));
+  steps = [];
+  failOnce = undefined;
+  const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
+  users = new UserSessionCoordinator({
+    dataDir,
+    log,
+    areas: [area('files'), area('agent')],
+    deleteUserFolders: async (root) => void steps.push(`folders of ${root}`),
+  });
+});
+
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+test('the former user has left whole before the next one enters', async () => {
+  await users.enterUser('1');
+  const first = users.activeUser() as UserScope;
+  steps = [];
+  await Promise.all([users.enterUser('2'), users.enterUser('2'), users.leaveUser()]);
+  expect(first.signal.aborted).toBe(true);
+  expect(steps).toEqual(['agent out', 'files out', 'files in 2', 'agent in 2', 'agent out', 'files out']);
+  expect(users.activeUser()).toBeUndefined();
+});
+
+test('a switch that failed half-way leaves nobody in and is done again', async () => {
+  failOnce = 'agent';
+  await expect(users.enterUser('1')).rejects.toThrow('agent failed');
+  expect(users.activeUser()).toBeUndefined();
+  steps = [];
+  await users.enterUser('1');
+  expect(steps).toContain('agent in 1');
+});
+
+test('only the data of the user who leaves is deleted, and only when he asks', async () => {
+  await users.enterUser('1');
+  const { root } = users.activeUser()!;
+  const other = join(dataDir, 'users', 'other');
+  for (const folder of [root, other]) {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, 'x'), 'x');
+  }
+  await users.leaveUser();
+  expect((await stat(root)).isDirectory()).toBe(true);
+
+  await users.enterUser('1');
+  await users.leaveUser({ deleteData: true });
+  await expect(stat(root)).rejects.toThrow('ENOENT');
+  expect((await stat(other)).isDirectory()).toBe(true);
+  expect(steps).toContain(`folders of ${root}`);
+});

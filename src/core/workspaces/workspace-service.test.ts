@@ -1,0 +1,95 @@
+import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix, win32 } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Platform } from '#shell';
+import { FolderRules, windowsToRuntimeHost } from './paths.ts';
+import { WorkspaceService } from './workspace-service.ts';
+
+let home: string;
+let workspaces: WorkspaceService;
+const said: string[] = [];
+const log = {
+  info: (message: string) => said.push(message),
+  warn: (message: string) => said.push(message),
+  error: (message: string) => said.push(message),
+  writeAudit: () => {},
+};
+
+const exists = (path: string) => stat(path).then(() => true, () => false);
+const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'workspaces-'));
+  workspaces = new WorkspaceService({
+    platform: { path: posix, documentsDir: join(home, 'Documents') } as Platform,
+    log,
+    dataDir: join(home, 'data'),
+  });
+});
+
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+test('names and folders are taken once', async () => {
+  const first = await workspaces.create(' 季度报告 ');
+  expect(first).toMatchObject({ name: '季度报告', hostPath: join(root(), '季度报告'), origin: 'app-created' });
+  await expect(workspaces.create('季度报告')).rejects.toThrow('已存在同名工作空间');
+  await expect(workspaces.create('另一个', `${first.hostPath}/`)).rejects.toThrow('该文件夹已是工作空间');
+  await expect(workspaces.create('没有', join(home, 'nowhere'))).rejects.toThrow('所选文件夹不存在');
+  await expect(workspaces.create('a/b')).rejects.toThrow('名称不能包含');
+
+  const both = await Promise.all([workspaces.create('甲'), workspaces.create('乙')]);
+  expect((await workspaces.list()).map((item) => item.name)).toEqual(['乙', '甲', '季度报告']);
+  expect(both[0].id).not.toBe(both[1].id);
+});
+
+test('removing deletes only what the application made', async () => {
+  const made = await workspaces.create('空的');
+  const own = join(home, 'projects');
+  await mkdir(own);
+  const chosen = await workspaces.create('自己的', own);
+  // The user's folder lies where the application would make one of that name.
+  await mkdir(join(root(), '已有'), { recursive: true });
+  await writeFile(join(root(), '已有', 'notes.txt'), 'x');
+  const found = await workspaces.create('已有');
+
+  for (const { id } of [made, chosen, found]) await workspaces.remove(id);
+  expect(await workspaces.list()).toEqual([]);
+  expect(await exists(made.hostPath)).toBe(false);
+  expect(await exists(own)).toBe(true);
+  expect(await readFile(join(found.hostPath, 'notes.txt'), 'utf8')).toBe('x');
+});
+
+test('a damaged list is told once and kept', async () => {
+  await mkdir(join(home, 'data'));
+  await writeFile(join(home, 'data', 'workspaces.json'), '[{"id": "ws-1", "na');
+  await expect(workspaces.list()).rejects.toThrow('工作空间列表已损坏');
+  await workspaces.create('新的');
+  expect(await workspaces.list()).toHaveLength(1);
+});
+
+test('a place that cannot be written gives way to the next', async () => {
+  await writeFile(join(home, 'Documents'), 'a file, not a folder');
+  const task = await workspaces.createDefaultTaskWorkspace();
+  expect(task.hostPath.startsWith(join(home, 'data', 'PelvoDevu工作空间'))).toBe(true);
+  expect(task).toMatchObject({ kind: 'default', name: '不选择工作空间' });
+});
+
+test('a turn gets no folder that is not registered', async () => {
+  const { id, hostPath } = await workspaces.create('任务');
+  expect(await workspaces.resolveProjectDir(id)).toBe(hostPath);
+  expect(await workspaces.resolveProjectDir(undefined, `${hostPath}/`)).toBe(hostPath);
+  expect(await workspaces.resolveProjectDir(undefined, '/etc')).toBeUndefined();
+  expect(await workspaces.resolveProjectDir(id, '/etc')).toBe(hostPath);
+});
+
+test('folders compare as their system compares them', () => {
+  const windows = new FolderRules(win32);
+  expect(windows.same('C:\\Data', 'c:/data\\')).toBe(true);
+  expect(windows.workspaceId('C:\\Data')).toBe(windows.workspaceId('c:\\data\\'));
+  expect(windows.isInside('C:\\Root\\a', 'c:\\root')).toBe(true);
+  expect(windows.isInside('C:\\Root', 'c:\\root')).toBe(false);
+  expect(windows.isInside('C:\\Rooted', 'C:\\Root')).toBe(false);
+  expect(new FolderRules(posix).same('/Data', '/data')).toBe(false);
+  expect(windowsToRuntimeHost('D:\\工作\\一')).toBe('/mnt/d/工作/一');
+});
