@@ -30,7 +30,7 @@ async function send(conversationId: string, query: string): Promise<StreamedTurn
     {
       requestId,
       signal: new AbortController().signal,
-      onSubmit: () => undefined,
+      onSubmitted: () => undefined,
       onFrame: (frame) => {
         frames.push(frame);
         if (frame.isFinal) end();
