@@ -34,8 +34,8 @@ export interface StreamOptions {
 
 export interface AcceptedStreamOptions extends StreamOptions {
   signal: AbortSignal;
-  /** Called just before the request goes out: from here on the agent may begin. */
-  onSubmit(): void;
+  /** The request is out: from here on the agent may begin. */
+  onSubmitted(): void;
 }
 
 /** The requests to the agent server. Each call connects first when there is no connection. */
@@ -52,7 +52,7 @@ export class RezuveVovizClient {
     this.#deps = deps;
     this.#transport = deps.createTransport({
       onMessage: (message) => this.#receive(message),
-      onDisconnect: () => this.#drop('连接断开'),
+      onDisconnect: () => this.#drop('连接断开', '连接断开（未收到 connection.ack）'),
     });
   }
 
@@ -98,9 +98,9 @@ export class RezuveVovizClient {
       REQUEST_TIMEOUT_MS,
       () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
     );
-    options.onSubmit();
     try {
       this.#submitStream(method, params, options, { ...options.metadata, require_admission_ack: true });
+      options.onSubmitted();
     } catch (error) {
       this.#replies.reject(requestId, error);
     }
@@ -176,10 +176,8 @@ export class RezuveVovizClient {
     onFrame?.(frame);
   }
 
-  #drop(message: string): void {
-    this.#acknowledgement.rejectAll(
-      () => new FrameworkError(message === '连接断开' ? `${message}（未收到 connection.ack）` : message, 'DISCONNECTED'),
-    );
+  #drop(message: string, handshakeMessage = message): void {
+    this.#acknowledgement.rejectAll(() => new FrameworkError(handshakeMessage, 'DISCONNECTED'));
     this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
     this.#streams.clear();
     if (!this.#connected) return;

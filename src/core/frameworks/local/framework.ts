@@ -51,7 +51,7 @@ export class RezuveVovizFramework implements AgentFramework {
     const sessions = new LocalSessions({
       client,
       sessionsDir: deps.sessionsDir,
-      endTurns: (conversationId) => void turns.cut(conversationId),
+      endTurns: (conversationId) => turns.cut(conversationId),
     });
     this.#deps = deps;
     this.#client = client;

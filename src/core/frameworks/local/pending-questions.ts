@@ -91,12 +91,12 @@ export class PendingQuestions {
   }
 
   /** Whether the end of a stream leaves its turn waiting for the user. */
-  shouldHoldTurnForHitl(turn: Turn, requestId: string, isAnswered: boolean): boolean {
+  shouldHoldTurnForHitl(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
     const open = [...this.#approvals.values(), ...this.#prompts.values()].filter(
       (pending) => pending.turn === turn && !pending.isAnswered,
     );
     // A full answer on a later stream means that the agent no longer waits for the questions of the earlier ones.
-    return open.some((pending) => pending.requestId === requestId || !isAnswered);
+    return open.some((pending) => pending.requestId === requestId || !hasAnswer);
   }
 
   clear(turn: Turn): void {

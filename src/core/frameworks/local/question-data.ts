@@ -12,7 +12,7 @@ export interface ToolCallPurpose {
 export const REFUSAL = '拒绝';
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
-const COMMAND_TOOL = /command|shell|terminal|(^|[^a-z])(bash|cmd|exec|execute|powershell|run)([^a-z]|$)/i;
+const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
 
 export function defaultApprovalOptions(): ApprovalOption[] {
   return [

@@ -14,7 +14,7 @@ function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
   return new LocalSessions({
     client: agent.client,
     sessionsDir: agent.sessionsDir,
-    endTurns: (id) => ended.push(id),
+    endTurns: async (id) => void ended.push(id),
     ...changes,
   });
 }

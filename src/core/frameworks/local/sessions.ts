@@ -15,8 +15,8 @@ export interface LocalSessionsDeps {
   client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
   /** The folder in which the agent of this user keeps its sessions. */
   sessionsDir: string;
-  /** Ends what runs in a conversation; called before the conversation is deleted. */
-  endTurns(conversationId: string): void;
+  /** Ends what runs in a conversation; an agent still at work would bring a deleted one back. */
+  endTurns(conversationId: string): Promise<void>;
 }
 
 /** The user's conversations: each is a session of the agent. */
@@ -66,7 +66,7 @@ export class LocalSessions {
   /** Marks the conversation before anything else, so that no list that is read meanwhile shows it. */
   async delete(conversationId: string): Promise<void> {
     this.#deleted.add(conversationId);
-    this.#deps.endTurns(conversationId);
+    await this.#deps.endTurns(conversationId);
     try {
       const { success, error } = await this.#deps.client.request('session.delete', { session_id: conversationId });
       if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');

@@ -70,7 +70,7 @@ export class ChatTurns {
           requestId: turn.runId,
           metadata: turn.metadata,
           signal,
-          onSubmit: () => turn.openStreams.add(turn.runId),
+          onSubmitted: () => turn.openStreams.add(turn.runId),
           onFrame: (frame) => this.#handleStreamEvent(turn, frame),
         },
       );
