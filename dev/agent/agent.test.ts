@@ -116,7 +116,8 @@ afterEach(async () => {
 });
 
 function chat(query: string): string {
-  return desktop.start('chat.send', { session_id: 's1', query, project_dir: projectDir }, { require_admission_ack: true });
+  const params = { session_id: 's1', query, project_dir: projectDir };
+  return desktop.start('chat.send', params, { require_admission_ack: true });
 }
 
 function end(requestId: string): Promise<Frame> {

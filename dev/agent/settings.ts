@@ -50,7 +50,10 @@ export function updateConfigFile(workspace: string, packagedResources: string): 
   const current = read(path);
   const present = new Set(topLevelSections(current).map(sectionName));
   const missing = topLevelSections(template).filter((section) => !present.has(sectionName(section)));
-  if (missing.length) replaceFile(path, [current.trimEnd(), ...missing.map((s) => s.trimEnd())].join('\n').trimStart() + '\n');
+  if (missing.length > 0) {
+    const parts = [current, ...missing].map((part) => part.trimEnd()).filter(Boolean);
+    replaceFile(path, `${parts.join('\n')}\n`);
+  }
   replaceFile(stampPath, `${stamp}\n`);
 }
 

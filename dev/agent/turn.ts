@@ -115,7 +115,7 @@ export class Turn {
     const { workspace, rules, proxyKey } = this.#surroundings;
     const settings = readModelSettings(workspace);
     for (let round = 0; round < MAX_ROUNDS; round++) {
-      let isFirstText = this.#said !== '';
+      let startsParagraph = this.#said !== '';
       const calls = await askModel({
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
@@ -126,8 +126,8 @@ export class Turn {
         onReasoning: (text) => this.#stream('chat.reasoning', text),
         onText: (text) => {
           // What is said after a tool call is a paragraph of its own.
-          this.say(isFirstText ? `\n\n${text}` : text);
-          isFirstText = false;
+          this.say(startsParagraph ? `\n\n${text}` : text);
+          startsParagraph = false;
         },
       });
       if (!calls.length) return;
@@ -157,7 +157,8 @@ export class Turn {
       result = { output: this.signal.aborted ? CANCELLED_TOOL_RESULT : errorMessage(error) };
       isError = true;
     }
-    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, ...(isError && { is_error: true }) };
+    const failure = isError && { is_error: true };
+    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, ...failure };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
     this.#reply?.event('chat.tool_result', outcome);

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { Log } from '#core/app';
 import { AGENT_CONFIG_FILE } from '#shared/agent-files';
 import type { ChatMessage } from '#shared/chat';
-import { isTerminalEvent, type EventOf, type FrameworkEvent } from '#shared/events';
+import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
 import { RezuveVovizFramework } from './framework.ts';
 
@@ -59,10 +59,12 @@ async function send(text: string): Promise<string> {
   return requestId;
 }
 
-function streamed(type: 'delta' | 'thinking'): string {
-  return events
-    .flatMap((item) => (item.type === type ? [(item as EventOf<'delta'>).text ?? (item as EventOf<'thinking'>).delta] : []))
-    .join('');
+function streamedText(): string {
+  return events.flatMap((item) => (item.type === 'delta' ? [item.text] : [])).join('');
+}
+
+function streamedThinking(): string {
+  return events.flatMap((item) => (item.type === 'thinking' ? [item.delta] : [])).join('');
 }
 
 function textOf(message: ChatMessage | undefined): string {
@@ -86,15 +88,14 @@ it('writes a file once the user has approved it, and remembers the turn as it wa
   expect(events.find((item) => item.type === 'file')).toMatchObject({ block: { name: '周报.md' } });
   const [question, answer] = await framework.chat.getMessages(conversationId, 0);
   expect([question!.id, answer!.id]).toEqual([`${runId}:user`, done.message!.id]);
-  expect(textOf(answer)).toBe(streamed('delta'));
+  expect(textOf(answer)).toBe(streamedText());
   expect(textOf(answer)).toBe(textOf(done.message));
-  expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamed('thinking') });
+  expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedThinking() });
 });
 
 it('goes on with what the user answered', async () => {
-  agent.model.rounds.push({
-    tools: [{ name: 'ask_user', args: { questions: [{ question: '颜色？', options: [{ label: '蓝' }, { label: '红' }] }] } }],
-  });
+  const question = { question: '颜色？', options: [{ label: '蓝' }, { label: '红' }] };
+  agent.model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [question] } }] });
   await send('画图');
   const { prompt } = await event('ask-user');
   await framework.askUser.resolve(prompt.id, [{ question: '颜色？', selected_options: ['红'], custom_input: '深一点' }]);
@@ -122,6 +123,6 @@ it('ends the turn when the agent dies, and finds it again with the next agent', 
   expect((await event('error')).error).toBe('连接断开');
   agent.start();
   const [, answer, failure] = await framework.chat.getMessages(conversationId, 0);
-  expect(textOf(answer)).toBe(streamed('delta'));
+  expect(textOf(answer)).toBe(streamedText());
   expect(failure).toMatchObject({ historyError: true });
 });

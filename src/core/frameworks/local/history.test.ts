@@ -83,7 +83,8 @@ describe('a conversation of many turns', () => {
     turns.forEach((turn, index) => {
       const [question, answer] = messages.slice(index * 2);
       expect(question!.blocks).toEqual([{ type: 'text', text: `第 ${index + 1} 问` }]);
-      expect(answer!.blocks.map((block) => block.type)).toEqual(['thinking', 'text', 'tool_use', 'tool_result', 'text']);
+      const types = answer!.blocks.map((block) => block.type);
+      expect(types).toEqual(['thinking', 'text', 'tool_use', 'tool_result', 'text']);
       expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedText(turn, 'chat.reasoning') });
       expect(textOfAnswer(answer!)).toBe(streamedText(turn, 'chat.delta'));
     });
@@ -179,7 +180,7 @@ describe('what a record shows', () => {
 
   it('hides credentials as the stream did', async () => {
     const blocks = await blocksOf(
-      { event_type: 'chat.tool_call', tool_call: { name: 'a', arguments: '{"command":"x --token abc"}' }, result: 'no' },
+      { event_type: 'chat.tool_call', tool_call: { name: 'a', arguments: '{"command":"--token abc"}' }, result: 'no' },
       { event_type: 'chat.tool_result', tool_name: 'a', result: 'password=abc' },
     );
     expect(blocks).toHaveLength(2);
@@ -187,11 +188,14 @@ describe('what a record shows', () => {
   });
 
   it('shows the last to-do list, compactions and files', async () => {
-    const todos = (status: string) => ({ name: 'update_todos', arguments: { todos: [{ id: 1, content: 'a', status }] } });
+    const todos = (status: string) => ({
+      name: 'update_todos',
+      arguments: { todos: [{ id: 1, content: 'a', status }] },
+    });
     const blocks = await blocksOf(
       { event_type: 'chat.tool_call', tool_call: todos('pending') },
       { event_type: 'chat.tool_call', tool_call: todos('completed') },
-      { event_type: 'chat.compact', compact_metadata: { before: { tokens: 9 }, after: { tokens: 3, context_percent: 'x' } } },
+      { compact_metadata: { before: { tokens: 9 }, after: { tokens: 3, context_percent: 'x' } } },
       { event_type: 'chat.file', payload: { delta: { files: [{ name: 'a.txt', path: '/a.txt' }] } } },
     );
     expect(blocks.slice(2)).toEqual([
