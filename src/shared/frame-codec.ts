@@ -15,6 +15,9 @@ export class FrameCodecError extends Error {
   }
 }
 
+/** The announced length can't be right: what follows may be no frame at all. */
+export class FrameLengthError extends FrameCodecError {}
+
 export function encodeFrame(value: unknown): Buffer {
   const text = JSON.stringify(value) as string | undefined;
   if (!text) throw new FrameCodecError('帧负载为空（JSON 序列化异常）');
@@ -64,13 +67,13 @@ export class FrameDecoder {
   #acceptLength(length: number, values: unknown[]): number {
     if (length === 0) {
       this.#take(this.#buffered);
-      throw new FrameCodecError('帧长度为 0（协议错误）', values);
+      throw new FrameLengthError('帧长度为 0（协议错误）', values);
     }
     if (length > this.#maxBytes) {
       const received = Math.min(length, this.#buffered);
       this.#take(received);
       this.#refused = length - received;
-      throw new FrameCodecError(`帧负载超长: ${length} > ${this.#maxBytes}`, values);
+      throw new FrameLengthError(`帧负载超长: ${length} > ${this.#maxBytes}`, values);
     }
     return length;
   }

@@ -144,6 +144,16 @@ describe('frames', () => {
     expect(warnings).toHaveLength(2);
   });
 
+  test('text among the frames costs the connection, and the next one works', async () => {
+    const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
+    await agent!.next('session.list');
+    agent!.write(Buffer.from('Traceback (most recent call last)'));
+    await lost;
+    const answer = client.request('session.list');
+    agent!.finish(await agent!.next('session.list'), { total: 3 });
+    expect(await answer).toEqual({ total: 3 });
+  });
+
   test('the last words of an agent that ends are heard', async () => {
     const answer = client.request('session.list');
     const request = await agent!.next('session.list');

@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Log } from '#core/app';
 import { ZarnError } from '#shared/errors';
-import { encodeFrame, FrameCodecError, FrameDecoder } from '#shared/frame-codec';
+import { encodeFrame, FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
 import { isConnectionAck } from './frames.ts';
 
 /** The process that is the agent server now, and the token that it expects. */
@@ -113,11 +113,7 @@ export class StdioTransport implements E2aTransport {
     const link: Link = { child, acknowledged: false };
     this.#link = link;
     const decoder = new FrameDecoder();
-    const lose = () => {
-      if (this.#link !== link) return;
-      this.#link = undefined;
-      this.disconnect();
-    };
+    const lose = () => this.#lose(link);
     const loseSoon = () => void setTimeout(lose, LAST_WORDS_MS).unref();
     child.stdout!.on('data', (chunk: Buffer) => this.#read(link, decoder, chunk));
     child.stdout!.once('close', lose);
@@ -126,31 +122,39 @@ export class StdioTransport implements E2aTransport {
     child.stdin!.write(encodeFrame({ type: 'auth', token }));
   }
 
+  #lose(link: Link): void {
+    if (this.#link !== link) return;
+    this.#link = undefined;
+    this.disconnect();
+  }
+
   #read(link: Link, decoder: FrameDecoder, chunk: Buffer): void {
-    for (let rest = chunk; ; rest = Buffer.alloc(0)) {
-      let error: FrameCodecError | undefined;
-      let messages: unknown[];
-      try {
-        messages = decoder.feed(rest);
-      } catch (caught) {
-        if (!(caught instanceof FrameCodecError)) throw caught;
-        error = caught;
-        messages = caught.values;
-      }
+    for (let rest = chunk; this.#link === link; rest = Buffer.alloc(0)) {
+      const { messages, error } = decode(decoder, rest);
       for (const message of messages) this.#receive(link, message);
       if (!error) return;
       this.#deps.log.warn(
         `[E2A][stdio] 入站帧解码失败，已跳过该帧：${error.message}` +
           `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
       );
+      // Most likely a stray print of the agent: a new link finds its way back, this one would wait for ever.
+      if (error instanceof FrameLengthError) this.#lose(link);
     }
   }
 
   #receive(link: Link, message: unknown): void {
-    if (this.#link !== link) return;
     if (isConnectionAck(message)) link.acknowledged = true;
     if (!this.#connected) return;
     this.#deps.onFrame?.('in', message);
     this.#events.onMessage(message);
+  }
+}
+
+function decode(decoder: FrameDecoder, bytes: Buffer): { messages: unknown[]; error?: FrameCodecError } {
+  try {
+    return { messages: decoder.feed(bytes) };
+  } catch (error) {
+    if (!(error instanceof FrameCodecError)) throw error;
+    return { messages: error.values, error };
   }
 }
