@@ -39,7 +39,7 @@ describe('connecting', () => {
     expect(states).toEqual(['connected', 'disconnected', 'connected']);
   });
 
-  test('a restarted agent gets a handshake of its own, even when the end of the old one is not noticed yet', async () => {
+  test('a restarted agent gets a handshake of its own, even while the former one seems to live', async () => {
     await client.connect();
     const former = agent!;
     former.child.exitCode = 1;

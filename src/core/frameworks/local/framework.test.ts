@@ -91,7 +91,8 @@ describe('a turn', () => {
     agent.event(request, 'chat.delta', { text: '好' });
     const call = { name: 'run_command', tool_call_id: 't1', arguments: '{"command":"login --token abc"}' };
     agent.event(request, 'chat.tool_call', { tool_call: call });
-    agent.event(request, 'chat.tool_result', { tool_call_id: 't1', tool_name: 'run_command', result: 'x', is_error: true });
+    const failed = { tool_call_id: 't1', tool_name: 'run_command', result: 'x', is_error: true };
+    agent.event(request, 'chat.tool_result', failed);
     agent.event(request, 'chat.file', { files: [{ name: 'a.txt', path: '/p/a.txt' }, {}] });
     agent.event(request, 'chat.unknown', { text: '?' });
     agent.finish(request, { event_type: 'chat.final', message_id: 'other', content: '好' });
@@ -115,7 +116,11 @@ describe('a turn', () => {
   test.each<[string, object, object]>([
     ['an answer without content', { result: {} }, { type: 'done' }],
     ['an error as its result', { result: { event_type: 'chat.error', error: '坏' } }, { type: 'error', error: '坏' }],
-    ['a failure', { code: 'chat.error', details: { code: 'E1', message: 'm', error: '坏' } }, { type: 'error', error: '坏', errorCode: 'E1', errorMessage: 'm' }],
+    [
+      'a failure',
+      { code: 'chat.error', details: { code: 'E1', message: 'm', error: '坏' } },
+      { type: 'error', error: '坏', errorCode: 'E1', errorMessage: 'm' },
+    ],
     ['a failure without words', { code: 5 }, { type: 'error', error: '生成失败' }],
     ['a cancellation by the agent', { code: 'x', details: { code: ' Cancelled ' } }, { type: 'aborted' }],
   ])('ends once with %s', async (_case, body, end) => {
@@ -271,7 +276,11 @@ describe('stopping', () => {
   test.each<[string, () => unknown, string]>([
     ['the agent dies', () => agent.die(), 'error'],
     ['the framework is left', () => framework.disconnect(), 'aborted'],
-    ['their conversations are deleted', () => ['c1', 'c2'].map((id) => framework.chat.deleteConversation(id)), 'aborted'],
+    [
+      'their conversations are deleted',
+      () => ['c1', 'c2'].map((id) => framework.chat.deleteConversation(id)),
+      'aborted',
+    ],
   ])('all turns end once when %s', async (_case, happen, type) => {
     agent.answers['session.delete'] = { success: true };
     const first = await start('c1', 'r1');
@@ -316,6 +325,7 @@ describe('a question of the agent', () => {
       answers: [{ selected_options: ['拒绝'] }],
     });
     expect(framework.approvals.list()).toEqual([]);
+    agent.accept(answer);
     agent.event(answer, 'chat.delta', { text: '好' });
     agent.finish(answer, { event_type: 'chat.final', content: '好' });
     await arrived();
@@ -328,7 +338,10 @@ describe('a question of the agent', () => {
     expect(agent.requests.filter((sent) => sent.method === 'chat.send')).toHaveLength(2);
   });
 
-  test.each(['the first stream', 'the answer'])('answered while the turn continues: it ends with both, %s last', async (last) => {
+  test.each([
+    'the first stream',
+    'the answer',
+  ])('answered while the turn continues lets it end with both, %s last', async (last) => {
     const first = await start();
     ask(first, 'q1', { multiple: true, options: ['?', { value: 'a' }] }, 'ask_user_interrupt');
     await arrived();

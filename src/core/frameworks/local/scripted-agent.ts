@@ -67,11 +67,13 @@ export class ScriptedAgent {
   }
 
   send(request: Request, frame: Fields): void {
-    this.write({ request_id: request.request_id, sequence: 1, is_final: false, session_id: request.session_id, ...frame });
+    const { request_id, session_id } = request;
+    this.write({ request_id, session_id, sequence: 1, is_final: false, ...frame });
   }
 
   write(...frames: (object | Buffer)[]): void {
-    this.child.stdout.write(Buffer.concat(frames.map((frame) => (Buffer.isBuffer(frame) ? frame : encodeFrame(frame)))));
+    const chunks = frames.map((frame) => (Buffer.isBuffer(frame) ? frame : encodeFrame(frame)));
+    this.child.stdout.write(Buffer.concat(chunks));
   }
 
   die(): void {

@@ -172,6 +172,8 @@ export class ChatTurns {
   }
 
   #admit(turn: Turn): void {
+    if (turn.state === 'running') return;
+    // Too late: nobody listens to this turn any more.
     if (turn.state === 'ended') return void this.#bidStop(turn, [turn.runId]);
     // The agent drops a question that is still open when the user goes on with something else.
     for (const earlier of this.#of(turn.conversationId)) {
