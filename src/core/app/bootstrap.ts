@@ -14,7 +14,13 @@ import {
   resolveDataDir,
   setActiveDeviceUid,
 } from '#core/app';
-import { FrameworkRegistry, FrameworkService, PendingChatSends, RezuveVovizFramework } from '#core/frameworks';
+import {
+  FrameworkRegistry,
+  FrameworkService,
+  PendingChatSends,
+  RezuveVovizFramework,
+  createE2aFrameSink,
+} from '#core/frameworks';
 import { createRuntime } from '#core/runtime';
 import { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR } from '#shared/agent-files';
@@ -130,7 +136,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
     log,
     runtime: runtime.service,
     onEvent: createEventSink({ log, broadcast, ...turns }),
-    createLocalFramework: (sink, user) =>
+    createLocalFramework: (sink) =>
       new RezuveVovizFramework({
         sink,
         log,
@@ -138,6 +144,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
         permissions: runtime.permissions,
         getModelCatalog: () => runtime.catalogs.getModelCatalog(),
         sessionsDir: join(runtime.service.workspaceDir(), AGENT_SESSIONS_DIR),
+        ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
       }),
   });
   owner.add(() => frameworks.disconnect());

@@ -9,8 +9,8 @@ import type { FrameworkRegistry } from './registry.ts';
 export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
-  /** A fresh local framework for the user who has just entered. */
-  createLocalFramework(sink: FrameworkEventSink, user: UserScope): AgentFramework;
+  /** A fresh one for each user: his conversations lie in his own folder. */
+  createLocalFramework(sink: FrameworkEventSink): AgentFramework;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
@@ -34,15 +34,12 @@ export class FrameworkService implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     const { registry, runtime, onEvent } = this.#deps;
-    const framework = this.#deps.createLocalFramework(
-      {
-        onEvent,
-        onHealthChange: (health) => {
-          if (!user.signal.aborted) runtime.acceptFrameworkHealth(health);
-        },
+    const framework = this.#deps.createLocalFramework({
+      onEvent,
+      onHealthChange: (health) => {
+        if (!user.signal.aborted) runtime.acceptFrameworkHealth(health);
       },
-      user,
-    );
+    });
     this.#local = framework;
     registry.register(framework);
   }
@@ -98,8 +95,9 @@ export class FrameworkService implements UserArea {
     return this.#deps.registry.active();
   }
 
+  /** Where a conversation lives: with the agent on this computer, the only place there is. */
   conversationFramework(_conversationId: string): AgentFramework {
-    return this.#local ?? this.active();
+    return this.active();
   }
 
   /** Newest first. */

@@ -2,5 +2,6 @@ export type { AgentFramework, ChatSendControl, FrameworkEventSink } from './cont
 export { FrameworkError } from './errors.ts';
 export { FrameworkService } from './framework-service.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
+export { createE2aFrameSink } from './local/frame-log.ts';
 export { RezuveVovizFramework } from './local/framework.ts';
 export { FrameworkRegistry } from './registry.ts';
