@@ -5,6 +5,7 @@ import { type ConversationListSlice, createConversationListSlice } from './conve
 import { type ConversationsSlice, createConversationsSlice } from './conversations.ts';
 import { createHistorySlice, type HistorySlice } from './history.ts';
 import { createModelsSlice, type ModelsSlice } from './models.ts';
+import { createNewConversationSlice, type NewConversationSlice } from './new-conversation.ts';
 import { createPermissionProfileSlice, type PermissionProfileSlice } from './permission-profile.ts';
 import { createQuestionsSlice, type QuestionsSlice } from './questions.ts';
 import { createQueueSlice, type QueueSlice } from './queue.ts';
@@ -21,6 +22,7 @@ export interface AppState
   extends UserSessionSlice,
     ConversationListSlice,
     ConversationsSlice,
+    NewConversationSlice,
     HistorySlice,
     RunsSlice,
     StreamSlice,
@@ -44,6 +46,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createUserSessionSlice(context, () => store.getInitialState()),
       ...createConversationListSlice(context),
       ...createConversationsSlice(context),
+      ...createNewConversationSlice(context),
       ...createHistorySlice(context),
       ...createStreamSlice(context),
       ...createSendingSlice(context),

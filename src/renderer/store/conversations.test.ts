@@ -29,11 +29,13 @@ it('shows the task that was opened last, however long the folder of another take
   expect(await slow).toBe(false);
   expect(state()).toMatchObject({ activeConversationId: ids[1], selectedWorkspaceId: workspaces[1] });
 
+  core.missingFolders.add(workspaces[0]!);
   const left = state().openConversation(ids[0]);
   state().beginNewConversation();
   answer();
   expect(await left).toBe(false);
   expect(state().activeConversationId).toBeUndefined();
+  expect(state().workspaceFolderMissing).toBeUndefined();
 });
 
 it('opens no task without its folder', async () => {
@@ -82,7 +84,12 @@ it('forgets a deleted task, even while the core still lists it', async () => {
   const other = core.addConversation('另一个');
   await state().refreshConversations();
   const listed = [...core.conversations];
+  let refuse = () => {};
+  core.onSend = () => new Promise((_resolve, reject) => (refuse = () => reject(new Error('任务已取消'))));
+  const sending = state().sendMessage('开始');
   await state().deleteConversation(id);
+  refuse();
+  expect([await sending, state().chatSendNotice, state().messages]).toEqual([false, undefined, {}]);
   core.conversations.splice(0, Infinity, ...listed);
   await state().refreshConversations();
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);

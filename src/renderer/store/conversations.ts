@@ -4,7 +4,7 @@ import { without } from './records.ts';
 import { isUserSelectableWorkspace } from './workspace-choice.ts';
 import { isFolderMissing } from './workspace-folders.ts';
 
-const TITLE_LENGTH = 40;
+export const TITLE_LENGTH = 40;
 
 export interface ConversationsSlice {
   /** The one shown in the chat; none while a new task is being written. */
@@ -16,8 +16,6 @@ export interface ConversationsSlice {
   /** Leaves the conversation shown, or only the given one. */
   clearActiveConversation(conversationId?: string): void;
   beginNewConversation(): void;
-  /** Answers the id of a conversation that enters the list with its first turn. */
-  newConversation(firstMessage: string): Promise<string>;
   renameConversation(conversationId: string, title: string): Promise<void>;
   deleteConversation(conversationId: string): Promise<void>;
   deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
@@ -83,30 +81,6 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     }
   }
 
-  async function newConversation(firstMessage: string): Promise<string> {
-    const { signal } = user;
-    goElsewhere();
-    if (!get().workspacesLoaded) await get().refreshWorkspaces();
-    const { permissionProfile, model, workspaces, selectedWorkspaceId } = get();
-    const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
-    const title = [...firstMessage.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
-    const isOwnFolder = !selected || !isUserSelectableWorkspace(selected);
-    const workspace = isOwnFolder ? await zarn.workspaces.createDefault() : selected;
-    try {
-      const created = await zarn.chat.createConversation(title, workspace.id, 'devu');
-      signal.throwIfAborted();
-      if (isOwnFolder) set((state) => ({ workspaces: [...state.workspaces, workspace] }));
-      const binding = { workspaceId: workspace.id, permissionProfile, model };
-      bindings().bind(created.id, binding);
-      stagedConversations().set(created.id, { ...created, ...binding });
-      return created.id;
-    } catch (error) {
-      // Every attempt would leave an empty folder behind.
-      if (isOwnFolder) zarn.workspaces.remove(workspace.id).catch(() => undefined);
-      throw error;
-    }
-  }
-
   async function renameConversation(conversationId: string, title: string): Promise<void> {
     const name = title.trim().replace(/\s+/g, ' ');
     if (!name) throw new Error('任务名称不能为空');
@@ -153,7 +127,6 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     openConversation,
     clearActiveConversation,
     beginNewConversation,
-    newConversation,
     renameConversation,
     deleteConversation,
     deleteConversations,

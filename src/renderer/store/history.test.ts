@@ -46,8 +46,14 @@ it('reads back page by page, until the beginning', async () => {
 it('leaves no gap when much has happened elsewhere', async () => {
   const { core, state, id, shown } = await openLongTask();
   store(core, id, 10, 15);
+  let answer = () => {};
+  core.onReadHistory = () => new Promise((resolve) => (answer = resolve));
   const older = state().loadOlderMessages(id);
-  await Promise.all([state().refreshConversationMessages(id), older]);
+  await Promise.resolve();
+  core.onReadHistory = () => {};
+  await state().refreshConversationMessages(id);
+  answer();
+  await older;
   while (state().historyPaging[id]?.hasMore) await state().loadOlderMessages(id);
   expect(shown().split(' ')).toHaveLength(15);
 });

@@ -54,6 +54,14 @@ it('asks again when an answer did not arrive', async () => {
   expect(state().runs[id]?.askUser).toEqual(prompt);
 });
 
+it('asks nothing more for a turn that is being stopped', async () => {
+  const { core, state, id, waiting } = await openWaiting();
+  core.onAbort = () => new Promise(() => {});
+  void state().abortConversation(id);
+  core.lastTurn(id).tell({ type: 'approval', approval: approvalOf(id, 'c') });
+  expect([state().runs[id]?.status, waiting()]).toEqual(['stopping', ['a', 'b']]);
+});
+
 it('finds open questions after a reload, and drops those that are no longer', async () => {
   const { core, state, id, waiting } = await openWaiting();
   const reloaded = await openWindow(core);

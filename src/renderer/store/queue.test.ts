@@ -64,8 +64,25 @@ it('keeps what was refused at its place, and sends nothing twice', async () => {
   expect(state().chatSendNotice).toBe('余额不足');
 });
 
+it('stops a turn that is still being taken on for the entry that shall go first', async () => {
+  const { core, state, id, submit, waiting, sent } = await openQueue();
+  let cancel = () => {};
+  core.onSend = () => new Promise((_resolve, reject) => (cancel = () => reject(new Error('任务已取消'))));
+  core.onAbort = () => {
+    core.onSend = () => {};
+    cancel();
+  };
+  submit('一', '二', '三');
+  await settled();
+  state().sendQueuedEntryNow(id, 'queue-3');
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一', '三'], ['一', '二']]);
+});
+
 it('holds so many and no more, in the order the user gives them', async () => {
-  const { state, id, submit, waiting } = await openQueue();
+  const { core, state, id, submit, waiting } = await openQueue();
+  let accept = () => {};
+  core.onSend = () => new Promise((resolve) => (accept = resolve));
   const texts = Array.from({ length: QUEUED_SENDS_MAX + 2 }, (_, index) => String(index));
   expect(submit(...texts).filter((isQueued) => !isQueued)).toHaveLength(1);
   expect(state().toast?.message).toBe(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`);
@@ -73,5 +90,7 @@ it('holds so many and no more, in the order the user gives them', async () => {
   state().reorderQueuedSends(id, ['queue-4', 'unknown', 'queue-3']);
   expect(waiting().slice(0, 4)).toEqual(['3', '2', '1', '4']);
   await state().deleteConversation(id);
+  accept();
+  await settled();
   expect(state().queuedSends).toEqual({});
 });

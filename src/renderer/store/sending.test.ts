@@ -29,7 +29,10 @@ function shownTurns(messages: ChatMessage[] = [], run: ChatRun | undefined) {
 describe('a turn', () => {
   it('shows everything from the submitted question to the end, also what came before the core answered', async () => {
     const { core, state, id } = await openTask();
-    core.onSend = (turn) => void turn.tell({ type: 'delta', text: '我先看看。' });
+    core.onSend = async (turn) => {
+      turn.tell({ type: 'delta', text: '我先看看。' });
+      await state().refreshConversationMessages(id);
+    };
     const sending = state().sendMessage('有哪些文件？');
     expect(state().runs[id]?.status).toBe('submitting');
     expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([{ question: '有哪些文件？', answer: '' }]);
@@ -75,7 +78,7 @@ describe('a turn', () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(onTurnRejected).toHaveBeenCalledOnce();
     expect(state()).toMatchObject({ chatSendNotice: '同时进行的任务太多', messages: {}, runs: {}, conversations: [] });
-    expect(core.conversations).toEqual([]);
+    expect([core.conversations, core.workspaces]).toEqual([[], []]);
   });
 
   it('begins a task that carries its own folder, model and permissions', async () => {
@@ -86,6 +89,8 @@ describe('a turn', () => {
     state().setPermissionProfile('full_access');
     state().setModel('large');
     const id = await state().newConversation('整理文件夹');
+    await state().refreshConversations();
+    expect(state().conversations).toEqual([]);
     await state().sendMessage('整理文件夹', {}, {}, id);
 
     const [workspace] = core.workspaces;

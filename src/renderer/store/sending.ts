@@ -9,6 +9,7 @@ import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../ch
 import { type ChatRun, isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
+import { discardConversation, publishConversation } from './new-conversation.ts';
 
 export interface SendHooks {
   /** The first turn of a new conversation was refused, and the conversation is gone. */
@@ -70,8 +71,6 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
   function stageTurn(conversationId: string, text: string, sendContext: SendContext): StagedTurn {
     const startedAt = Date.now();
     const previousRun = get().runs[conversationId];
-    const known = get().messages[conversationId] ?? [];
-    const previousAnswer = resolvePreviousRunSnapshot(previousRun, known);
     const question: ChatMessage = {
       id: `sending-${startedAt}`,
       conversationId,
@@ -79,8 +78,10 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       blocks: composeUserBlocks(text, sendContext),
       createdAt: startedAt,
     };
-    const messages = previousAnswer ? upsertAssistantInConversation(known, previousAnswer) : known;
-    set((state) => ({ messages: { ...state.messages, [conversationId]: [...messages, question] } }));
+    changeMessages(conversationId, (messages) => {
+      const answer = resolvePreviousRunSnapshot(previousRun, messages);
+      return [...(answer ? upsertAssistantInConversation(messages, answer) : messages), question];
+    });
     runs.change(conversationId, {
       conversationId,
       userMessageId: question.id,
@@ -102,51 +103,35 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
 
   function commitTurn({ conversationId, question }: StagedTurn, runId: string): void {
     const userMessageId = userMessageIdForRunId(runId);
-    publishConversation(conversationId);
+    publishConversation(context, conversationId);
     bindConversation(conversationId, { activeAt: question.createdAt });
-    set(({ messages }) => ({
-      messages: {
-        ...messages,
-        [conversationId]: messages[conversationId]!
-          // History may have been read meanwhile.
-          .filter((message) => message.id !== userMessageId)
-          .map((message) => (message.id === question.id ? { ...message, id: userMessageId } : message)),
-      },
-    }));
+    changeMessages(conversationId, (messages) =>
+      messages
+        // History may have been read meanwhile.
+        .filter((message) => message.id !== userMessageId)
+        .map((message) => (message.id === question.id ? { ...message, id: userMessageId } : message)),
+    );
     const run = get().runs[conversationId]!;
     const status = run.status === 'submitting' ? 'running' : run.status;
     runs.change(conversationId, { ...run, runId, userMessageId, status });
-  }
-
-  /** A new conversation takes its place in the list, and in the window when nothing else is shown. */
-  function publishConversation(conversationId: string): void {
-    const created = stagedConversations().get(conversationId);
-    if (!created) return;
-    stagedConversations().delete(conversationId);
-    set(({ conversations, activeConversationId = conversationId }) => ({
-      conversations: [created, ...conversations],
-      activeConversationId,
-      permissionProfile: DEFAULT_SESSION_PERMISSION,
-    }));
   }
 
   function withdrawTurn({ conversationId, question, previousRun }: StagedTurn, error: unknown, hooks: SendHooks): void {
     const isStoppedByUser = get().runs[conversationId]?.status === 'stopping';
     if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error) });
     if (stagedConversations().has(conversationId)) {
-      hooks.onTurnRejected?.();
-      warn(`[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId}`);
-      get().applyDeletedConversationLocal(conversationId);
-      zarn.chat.deleteConversation(conversationId).catch(() => undefined);
-      return;
+      warn(`[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error)}`);
+      discardConversation(context, conversationId);
+      return hooks.onTurnRejected?.();
     }
-    set(({ messages }) => ({
-      messages: {
-        ...messages,
-        [conversationId]: messages[conversationId]!.filter((message) => message.id !== question.id),
-      },
-    }));
+    changeMessages(conversationId, (messages) => messages.filter((message) => message.id !== question.id));
     runs.restore(conversationId, previousRun);
+  }
+
+  function changeMessages(conversationId: string, change: (messages: ChatMessage[]) => ChatMessage[]): void {
+    set(({ messages }) => ({
+      messages: { ...messages, [conversationId]: change(messages[conversationId] ?? []) },
+    }));
   }
 
   async function abortConversation(conversationId = get().activeConversationId): Promise<void> {
@@ -159,14 +144,13 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     };
     try {
       await zarn.chat.abort(conversationId);
-      // A turn that the core has not taken yet ends with the answer to its sending.
-      if (!isStopping() || heldEvents().has(conversationId)) return;
-      get().handleStreamEvent({ type: 'aborted', conversationId });
+      if (isStopping()) get().handleStreamEvent({ type: 'aborted', conversationId });
     } catch (error) {
       warn(`chat.abort failed: ${errorMessage(error)}`);
       if (!isStopping()) return;
       // The agent still works on the user's files, and he has to know.
-      runs.change(conversationId, { ...get().runs[conversationId]!, status: run.status });
+      const current = get().runs[conversationId]!;
+      runs.change(conversationId, { ...current, status: current.runId ? 'running' : 'submitting' });
       get().showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
     }
   }

@@ -1,6 +1,10 @@
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
 import { openTask } from './testing/open-window.ts';
 import { reconcileUserLocalState } from './user-switch.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 it('shows nothing to the next user that was begun for the one before', async () => {
   const { core, state, storage, id } = await openTask();
@@ -8,34 +12,46 @@ it('shows nothing to the next user that was begun for the one before', async () 
   state().setModel('secret-model', id);
   state().setComposerDraft('new-task', '写给自己的话');
   core.addWorkspace('私人');
+  const running = core.addConversation('另一个');
+  await state().refreshConversations();
+  await state().sendMessage('秘密', {}, {}, running.id);
 
   const opened: (() => void)[] = [];
   const wait = () => new Promise<void>((resolve) => opened.push(resolve));
-  Object.assign(core, { onSend: wait, onList: wait, onReadHistory: wait, onFolderCheck: wait, onAnswer: wait });
+  Object.assign(core, { onSend: wait, onList: wait, onListWorkspaces: wait, onReadHistory: wait, onFolderCheck: wait });
   const late = [
     state().refreshConversations(),
-    state().refreshConversationMessages(id),
-    state().sendMessage('还没发出'),
-    state().openConversation(id),
+    state().refreshWorkspaces(),
+    state().refreshConversationMessages(running.id),
+    state().openConversation(running.id),
+    state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '还没发出' }),
+    state().enqueueQueuedSend({ id: 'queue-2', conversationId: id, createdAt: 1, text: '排队' }),
   ];
-  state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '排队' });
-  await Promise.resolve();
+  core.lastTurn(running.id).tell({ type: 'delta', text: '半句话' });
+  await vi.advanceTimersByTimeAsync(0);
 
   expect(reconcileUserLocalState(storage, ' 1002 ')).toBe(true);
   state().resetForUserSwitch();
-  core.conversations.splice(0);
-  const empty = state();
-  core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'read' });
+  const fresh = state();
+  expect(fresh).toMatchObject({ conversations: [], workspaces: [], model: 'auto' });
   for (const open of opened) open();
   await Promise.all(late);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(state()).toEqual(fresh);
+  expect(storage.getItem(CONVERSATION_BINDINGS_KEY)).toBeNull();
 
-  expect(state()).toMatchObject({ conversations: [], messages: {}, queuedSends: {}, composerDrafts: {}, workspaces: [] });
-  expect(state().activeConversationId).toBeUndefined();
-  expect(state().chatSendNotice).toBeUndefined();
-  expect(empty.messages).toEqual({});
-  expect(reconcileUserLocalState(storage, '1002')).toBe(false);
-  expect(reconcileUserLocalState(storage, '  ')).toBe(false);
-  Object.assign(core, { onList: () => {} });
+  core.conversations.splice(0);
+  Object.assign(core, { onList: () => {}, onListWorkspaces: () => {} });
   await state().init();
   expect(state()).toMatchObject({ model: 'auto', conversations: [], conversationsLoaded: true });
+});
+
+it('keeps what belongs to the same user', async () => {
+  const { storage } = await openTask();
+  expect([' 1001', '1001 ', '', ' '].map((uid) => reconcileUserLocalState(storage, uid))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
 });

@@ -80,6 +80,7 @@ export class ScriptedCore {
     this.lastTurn(conversationId).tell({ type: 'aborted' });
   };
   onList = (): void | Promise<void> => {};
+  onListWorkspaces = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
   onFolderCheck = (_workspaceId: string): void | Promise<void> => {};
   onRemoveWorkspace = (_workspaceId: string): void | Promise<void> => {};
@@ -128,7 +129,11 @@ export class ScriptedCore {
     models: { list: () => this.models, getDefault: () => this.defaultModel },
     rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
     workspaces: {
-      list: () => this.workspaces,
+      list: async () => {
+        const workspaces = structuredClone(this.workspaces);
+        await this.onListWorkspaces();
+        return workspaces;
+      },
       create: (name) => this.addWorkspace(name),
       createDefault: () => this.addWorkspace('不选择工作空间', 'default'),
       remove: async (id) => {

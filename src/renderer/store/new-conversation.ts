@@ -1,0 +1,70 @@
+import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
+import type { Workspace } from '#shared/workspace';
+import type { StoreContext } from './context.ts';
+import { TITLE_LENGTH } from './conversations.ts';
+import { isUserSelectableWorkspace } from './workspace-choice.ts';
+
+export interface NewConversationSlice {
+  /** Answers the id of a conversation that enters the list with its first turn. */
+  newConversation(firstMessage: string): Promise<string>;
+}
+
+export function createNewConversationSlice(context: StoreContext): NewConversationSlice {
+  const { zarn, get, set, user, bindings, stagedConversations } = context;
+
+  /** The workspace that the user chose, else a folder for this task alone. */
+  async function provideWorkspace(): Promise<Workspace> {
+    if (!get().workspacesLoaded) await get().refreshWorkspaces();
+    const { workspaces, selectedWorkspaceId } = get();
+    const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
+    return selected && isUserSelectableWorkspace(selected) ? selected : zarn.workspaces.createDefault();
+  }
+
+  return {
+    async newConversation(firstMessage) {
+      const { signal } = user;
+      get().clearActiveConversation();
+      const workspace = await provideWorkspace();
+      const title = [...firstMessage.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
+      try {
+        const created = await zarn.chat.createConversation(title, workspace.id, 'devu');
+        signal.throwIfAborted();
+        const { permissionProfile, model, workspaces } = get();
+        const binding = { workspaceId: workspace.id, permissionProfile, model };
+        bindings().bind(created.id, binding);
+        stagedConversations().set(created.id, { ...created, ...binding });
+        if (!workspaces.some(({ id }) => id === workspace.id)) set({ workspaces: [...workspaces, workspace] });
+        return created.id;
+      } catch (error) {
+        removeOwnFolder(context, workspace);
+        throw error;
+      }
+    },
+  };
+}
+
+/** The first turn has begun: the conversation enters the list, and the window when nothing else is shown. */
+export function publishConversation({ set, stagedConversations }: StoreContext, conversationId: string): void {
+  const created = stagedConversations().get(conversationId);
+  if (!created) return;
+  stagedConversations().delete(conversationId);
+  set(({ conversations, activeConversationId = conversationId }) => ({
+    conversations: [created, ...conversations],
+    activeConversationId,
+    permissionProfile: DEFAULT_SESSION_PERMISSION,
+  }));
+}
+
+/** The first turn was refused: nothing stays, here or in the core. */
+export function discardConversation(context: StoreContext, conversationId: string): void {
+  const { zarn, get, bindings } = context;
+  const { workspaceId } = bindings().of(conversationId);
+  get().applyDeletedConversationLocal(conversationId);
+  zarn.chat.deleteConversation(conversationId, workspaceId).catch(() => undefined);
+  removeOwnFolder(context, get().workspaces.find(({ id }) => id === workspaceId));
+}
+
+/** Else every attempt would leave an empty folder behind. */
+function removeOwnFolder({ zarn }: StoreContext, workspace: Workspace | undefined): void {
+  if (workspace?.kind === 'default') zarn.workspaces.remove(workspace.id).catch(() => undefined);
+}
