@@ -1,6 +1,6 @@
+import { errorMessage } from '#shared/errors';
 import type { EventOf } from '#shared/events';
 import type { ApprovalRequest, AskUserAnswer } from '#shared/questions';
-import { errorMessage } from '#shared/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import { fallbackRun } from '../chat-model/run-events.ts';
@@ -107,9 +107,8 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
 
 /** Shows a question of the agent in the turn that waits for it. */
 export function attachQuestion(context: StoreContext, event: EventOf<'approval' | 'ask-user'>): void {
-  const { get, set, runs } = context;
   const { conversationId } = event;
-  const known = get().runs[conversationId];
+  const known = context.get().runs[conversationId];
   // The question belongs to a turn that the user has given up.
   if (known?.status === 'submitting' || known?.status === 'stopping') return;
   const run: ChatRun = {
@@ -119,11 +118,16 @@ export function attachQuestion(context: StoreContext, event: EventOf<'approval' 
     hitlResuming: undefined,
     lastEventAt: Date.now(),
   };
-  if (event.type === 'ask-user') return runs.change(conversationId, { ...run, askUser: event.prompt });
+  if (event.type === 'approval') addApproval(context, run, event.approval);
+  else context.runs.change(conversationId, { ...run, askUser: event.prompt });
+}
 
+/** An approval may come again, with more about what it allows. */
+function addApproval({ get, set, runs }: StoreContext, run: ChatRun, approval: ApprovalRequest): void {
+  const { conversationId } = run;
   const before = pendingApprovals(run);
-  const index = before.findIndex(({ id }) => id === event.approval.id);
-  const approvals = index < 0 ? [...before, event.approval] : before.with(index, event.approval);
+  const index = before.findIndex(({ id }) => id === approval.id);
+  const approvals = index < 0 ? [...before, approval] : before.with(index, approval);
   const { completed, total } = (before.length > 0 && get().approvalQueueProgress[conversationId]) || NO_PROGRESS;
   const progress = { completed, total: Math.max(total, completed + approvals.length) };
   set(({ approvalQueueProgress }) => ({
@@ -148,9 +152,12 @@ export function endQuestion(context: StoreContext, conversationId: string, quest
   if (run?.askUser?.id === questionId) return runs.change(conversationId, { ...run, askUser: undefined });
   const approvals = pendingApprovals(run).filter(({ id }) => id !== questionId);
   if (!run || approvals.length === pendingApprovals(run).length) return;
-  set(({ approvalQueueProgress: { [conversationId]: progress = NO_PROGRESS, ...others } }) => ({
+  const { completed, total } = get().approvalQueueProgress[conversationId] ?? NO_PROGRESS;
+  set(({ approvalQueueProgress }) => ({
     approvalQueueProgress:
-      approvals.length === 0 ? others : { ...others, [conversationId]: { ...progress, completed: progress.completed + 1 } },
+      approvals.length > 0
+        ? { ...approvalQueueProgress, [conversationId]: { completed: completed + 1, total } }
+        : without(approvalQueueProgress, conversationId),
   }));
   runs.change(conversationId, withApprovals(run, approvals));
 }

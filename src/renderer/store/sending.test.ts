@@ -156,7 +156,8 @@ describe('stopping', () => {
     core.onAbort = () => Promise.reject(new Error('智能体没有响应'));
     await state().sendMessage('数到一百万');
     await state().abortConversation();
-    expect(state()).toMatchObject({ toast: { message: '停止失败，任务仍在运行', detail: '智能体没有响应' }, runs: { [id]: { status: 'running' } } });
+    expect(state().toast).toMatchObject({ message: '停止失败，任务仍在运行', detail: '智能体没有响应' });
+    expect(state().runs[id]?.status).toBe('running');
     core.lastTurn(id).tell({ type: 'done' });
     expect(state().runs[id]?.status).toBe('completed');
   });
