@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/errors';
 import type { FrameworkEvent } from '#shared/events';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/runtime';
 import type { AgentFramework, FrameworkEventSink } from './contract.ts';
+import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';
 
 export interface FrameworkServiceDeps {
@@ -102,7 +103,8 @@ export class FrameworkService implements UserArea {
 
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
-    const rows = (await this.#local?.chat.listConversations()) ?? [];
+    if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
+    const rows = await this.#local.chat.listConversations();
     return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 

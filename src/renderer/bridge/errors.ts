@@ -1,5 +1,5 @@
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
-import { errorMessage } from '#shared/errors';
+import { errorCode, errorMessage } from '#shared/errors';
 import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
 
 /** A failed call as the core reported it. */
@@ -31,8 +31,13 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
   }
 }
 
+/** Failures whose own text speaks to developers. */
+const TEXT_BY_CODE: Record<string, string> = { CONNECT_FAILED: '本地智能体还没有启动，请稍后重试' };
+
 /** What the user reads for a failed call; the fallback when the failure says nothing. */
 export function friendlyIpcErrorMessage(error: unknown, fallback: string): string {
+  const known = TEXT_BY_CODE[errorCode(error) ?? ''];
+  if (known) return known;
   const text = error instanceof Error || typeof error === 'string' ? errorMessage(error) : '';
   const said = text.replace(/^(?:[a-z][a-z0-9]*)?Error:\s*/i, '').trim();
   return isModelGatewayBusyText(said) ? MODEL_GATEWAY_BUSY_MESSAGE : said || fallback;
