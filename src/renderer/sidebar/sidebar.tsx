@@ -58,7 +58,14 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
         ))}
       </nav>
       <AccountRow onSettings={onSettings} />
-      {menu && <SidebarMenu target={menu} onClose={() => setMenu(undefined)} onDialog={setDialog} />}
+      {menu && (
+        <SidebarMenu
+          target={menu}
+          onClose={() => setMenu(undefined)}
+          // The menu gives the focus back before the dialog takes it.
+          onDialog={(next) => setTimeout(() => setDialog(next))}
+        />
+      )}
       {dialog && (
         <SidebarDialogs
           dialog={dialog}

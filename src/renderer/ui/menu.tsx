@@ -41,7 +41,7 @@ interface PointMenuProps {
 export function PointMenu({ at, onClose, children }: PointMenuProps) {
   const anchor = { getBoundingClientRect: () => new DOMRect(at.x, at.y) };
   return (
-    <Base.Root open modal={false} onOpenChange={(open) => !open && onClose()}>
+    <Base.Root open onOpenChange={(open) => !open && onClose()}>
       <Base.Portal>
         <Base.Positioner className={styles.positioner} anchor={anchor} align="start" sideOffset={4}>
           <Base.Popup className={styles.popup}>{children}</Base.Popup>

@@ -8,7 +8,7 @@ export function NoticeModal({ text, onClose }: { text: string; onClose(): void }
       title="提示"
       onClose={onClose}
       buttons={
-        <Button kind="primary" onClick={onClose} autoFocus>
+        <Button kind="primary" style={{ outline: 'none' }} onClick={onClose} autoFocus>
           知道了
         </Button>
       }
