@@ -34,7 +34,7 @@ export function LoginPage() {
       await signIn();
     }, '登录失败，请重试');
 
-  const notice = error || reauthReason;
+  const notice = error || (!busy && reauthReason);
   return (
     <main className={styles.page}>
       <form

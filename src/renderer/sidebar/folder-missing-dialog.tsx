@@ -14,11 +14,6 @@ export function FolderMissingDialog({ workspaceId, onClose, onRemove }: FolderMi
   const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
   const { busy, run } = useAction();
 
-  const recreate = () =>
-    run(async () => {
-      await recreateWorkspaceFolder(workspaceId);
-    }, '');
-
   return (
     <MessageModal
       title="无法打开任务"
@@ -26,13 +21,13 @@ export function FolderMissingDialog({ workspaceId, onClose, onRemove }: FolderMi
       onClose={onClose}
       buttons={
         <>
-          <Button onClick={onClose} disabled={busy}>
+          <Button disabled={busy} onClick={onClose}>
             取消
           </Button>
-          <Button kind="danger" onClick={() => onRemove(workspaceId)} disabled={busy}>
+          <Button kind="danger" disabled={busy} onClick={() => onRemove(workspaceId)}>
             从列表移除
           </Button>
-          <Button kind="primary" onClick={() => void recreate()} disabled={busy}>
+          <Button kind="primary" disabled={busy} onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}>
             {busy ? '处理中…' : '重新创建目录'}
           </Button>
         </>

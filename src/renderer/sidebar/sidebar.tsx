@@ -42,7 +42,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
 
   return (
     <aside className={styles.sidebar}>
-      <button type="button" className={styles.newTask} onClick={startNewTask}>
+      <button type="button" className={styles.newTask} aria-keyshortcuts="Control+N" onClick={startNewTask}>
         <Plus />
         <span>新建任务</span>
         <kbd aria-hidden>Ctrl N</kbd>

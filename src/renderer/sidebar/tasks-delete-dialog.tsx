@@ -26,10 +26,11 @@ export function TasksDeleteDialog({ tasks, onClose, onDeleted }: TasksDeleteDial
     }, '删除失败');
 
   const subject = tasks.length === 1 ? `“${tasks[0]?.title}”` : `这 ${tasks.length} 个任务`;
+  const consequence = isRunning ? '正在进行中的任务会被终止，对话记录将无法恢复。' : '删除后对话记录将无法恢复。';
   return (
     <ConfirmModal
       title="删除任务"
-      desc={`确定删除${subject}吗？${isRunning ? '其中有正在进行中的任务，删除后将终止任务且对话记录无法恢复。' : '删除后对话记录将无法恢复。'}`}
+      desc={`确定删除${subject}吗？${consequence}`}
       confirmText="删除"
       cancelText="取消"
       busyText="删除中…"

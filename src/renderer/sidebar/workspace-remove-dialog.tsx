@@ -10,10 +10,12 @@ interface WorkspaceRemoveDialogProps {
 }
 
 export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: WorkspaceRemoveDialogProps) {
-  const { removeWorkspace, workspaces, conversations, runs } = useAppStore.getState();
-  const { busy, error, run } = useAction();
-  const workspace = workspaces.find(({ id }) => id === workspaceId);
+  const removeWorkspace = useAppStore((state) => state.removeWorkspace);
+  const workspace = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId));
+  const conversations = useAppStore((state) => state.conversations);
   const taskIds = conversations.filter((task) => task.workspaceId === workspaceId).map(({ id }) => id);
+  const hasRunningTask = useAppStore((state) => taskIds.some((id) => isRunActive(state.runs[id])));
+  const { busy, error, run } = useAction();
 
   const remove = () =>
     run(async () => {
@@ -29,7 +31,7 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: Works
         <>
           <p>{`确定从列表移除“${workspace?.name.trim() || '该工作空间'}”吗？`}</p>
           {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
-          {taskIds.some((id) => isRunActive(runs[id])) && <p>有任务正在运行，结束后才能移除。</p>}
+          {hasRunningTask && <p>有任务正在运行，结束后才能移除。</p>}
           <p>
             {workspace?.origin === 'app-created'
               ? '文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。'

@@ -8,7 +8,7 @@ export function useAction() {
   const [error, setError] = useState('');
 
   /** A call during another one does nothing: a second press comes before the button is disabled. */
-  async function run(action: () => Promise<void>, failure: string): Promise<void> {
+  async function run(action: () => Promise<unknown>, failure: string): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
     setBusy(true);

@@ -1,0 +1,45 @@
+import { Check, Copy } from 'lucide-react';
+import { type MouseEvent, useEffect, useState } from 'react';
+import { copyTextToClipboard } from './clipboard.ts';
+import styles from './copy-button.module.css';
+
+interface CopyButtonProps {
+  text: string;
+  label?: string;
+  iconOnly?: boolean;
+}
+
+export function CopyButton({ text, label = '复制', iconOnly = false }: CopyButtonProps) {
+  const [copies, setCopies] = useState(0);
+  const shown = copies > 0 ? '已复制' : label;
+
+  useEffect(() => {
+    if (copies === 0) return;
+    const timer = setTimeout(() => setCopies(0), iconOnly ? 2000 : 1500);
+    return () => clearTimeout(timer);
+  }, [copies, iconOnly]);
+
+  async function copy(event: MouseEvent): Promise<void> {
+    event.stopPropagation();
+    try {
+      await copyTextToClipboard(text);
+      setCopies((count) => count + 1);
+    } catch {
+      // The button then doesn't say that it has copied.
+    }
+  }
+
+  return (
+    <button
+      type="button"
+      className={styles.button}
+      title={shown}
+      aria-label={shown}
+      data-testid="chat-copy"
+      onClick={(event) => void copy(event)}
+    >
+      {copies > 0 ? <Check /> : <Copy />}
+      {!iconOnly && shown}
+    </button>
+  );
+}
