@@ -1,0 +1,37 @@
+import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/questions';
+
+/** What the user has chosen and typed for one question so far. */
+export interface AskUserDraft {
+  selected: string[];
+  custom: string;
+}
+
+export const EMPTY_DRAFT: AskUserDraft = { selected: [], custom: '' };
+
+export function askUserOptionValue({ value, label }: AskUserOption): string {
+  return value ?? label;
+}
+
+/** The option that stands for the user's own words. */
+export function isAskUserOtherOption({ value, label }: AskUserOption): boolean {
+  return /^(?:__)?other(?:__)?$/i.test(value ?? label) || /^(?:其他|其它|自定义)(?:$|[\s（(，:：…])/.test(label);
+}
+
+export function withChoice(draft: AskUserDraft, { multiSelect }: AskUserQuestion, value: string): AskUserDraft {
+  if (!multiSelect) return { ...draft, selected: [value] };
+  const others = draft.selected.filter((each) => each !== value);
+  return { ...draft, selected: others.length < draft.selected.length ? others : [...others, value] };
+}
+
+/** One answer for each question, also for those that were passed over. */
+export function askUserAnswers(questions: AskUserQuestion[], drafts: Record<number, AskUserDraft>): AskUserAnswer[] {
+  return questions.map(({ question, options }, index) => {
+    const { selected, custom } = drafts[index] ?? EMPTY_DRAFT;
+    const others = options.filter(isAskUserOtherOption).map(askUserOptionValue);
+    return {
+      question,
+      selected_options: selected.filter((value) => !others.includes(value)),
+      ...(custom.trim() && { custom_input: custom.trim() }),
+    };
+  });
+}

@@ -1,0 +1,106 @@
+import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
+import { type FormEvent, useRef, useState } from 'react';
+import type { AskUserOption } from '#shared/questions';
+import type { RunAskUser } from '../../chat-model/run.ts';
+import { useAppStore } from '../../store/index.ts';
+import { Button } from '../../ui/button.tsx';
+import {
+  type AskUserDraft,
+  askUserAnswers,
+  askUserOptionValue,
+  EMPTY_DRAFT,
+  isAskUserOtherOption,
+  withChoice,
+} from './ask-user-answers.ts';
+import { HitlCard } from './hitl-card.tsx';
+import { HitlOption } from './hitl-option.tsx';
+import styles from './hitl-card.module.css';
+
+/** Takes the user through the agent's questions, one at a time. Needs a key of its own for each prompt. */
+export function AskUserCard({ prompt: { id, questions, status } }: { prompt: RunAskUser }) {
+  const resolveAskUser = useAppStore((state) => state.resolveAskUser);
+  const [drafts, setDrafts] = useState<Record<number, AskUserDraft>>({});
+  const [current, setCurrent] = useState(0);
+  const input = useRef<HTMLInputElement>(null);
+
+  const question = questions[current]!;
+  const draft = drafts[current] ?? EMPTY_DRAFT;
+  const isLast = current === questions.length - 1;
+  const isBusy = status === 'submitting';
+  const isAnswered = draft.selected.length > 0 || draft.custom.trim() !== '';
+
+  function goOn(given: Record<number, AskUserDraft>): void {
+    if (isLast) void resolveAskUser(id, askUserAnswers(questions, given));
+    else setCurrent(current + 1);
+  }
+
+  function choose(option: AskUserOption): void {
+    const next = { ...drafts, [current]: withChoice(draft, question, askUserOptionValue(option)) };
+    setDrafts(next);
+    if (isAskUserOtherOption(option)) input.current?.focus();
+    else if (!question.multiSelect) goOn(next);
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    if (isAnswered && !isBusy) goOn(drafts);
+  }
+
+  return (
+    <HitlCard
+      icon={MessageCircleQuestionMark}
+      title={question.question}
+      pager={questions.length > 1 && <QuestionPager current={current} total={questions.length} onGo={setCurrent} />}
+      testId="ask-user-card"
+    >
+      {question.options.map((option, index) => {
+        const isSelected = draft.selected.includes(askUserOptionValue(option));
+        return (
+          <HitlOption
+            key={askUserOptionValue(option)}
+            index={index + 1}
+            label={option.label}
+            description={option.description}
+            isChecked={question.multiSelect ? isSelected : undefined}
+            isSelected={isSelected}
+            disabled={isBusy}
+            onChoose={() => choose(option)}
+          />
+        );
+      })}
+      <form className={styles.answer} onSubmit={submit}>
+        <input
+          ref={input}
+          value={draft.custom}
+          placeholder={question.options.length > 0 ? '或者输入你的想法' : '输入你的回答'}
+          aria-label="自定义回答"
+          disabled={isBusy}
+          onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}
+        />
+        <Button type="submit" kind="primary" disabled={!isAnswered || isBusy}>
+          {isLast ? '提交' : '下一题'}
+        </Button>
+      </form>
+    </HitlCard>
+  );
+}
+
+interface QuestionPagerProps {
+  current: number;
+  total: number;
+  onGo(question: number): void;
+}
+
+function QuestionPager({ current, total, onGo }: QuestionPagerProps) {
+  return (
+    <span className={styles.pager}>
+      <button type="button" aria-label="上一题" disabled={current === 0} onClick={() => onGo(current - 1)}>
+        <ChevronLeft />
+      </button>
+      {`${current + 1} / ${total}`}
+      <button type="button" aria-label="下一题" disabled={current === total - 1} onClick={() => onGo(current + 1)}>
+        <ChevronRight />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react';
+import { useNavigate, useParams } from 'react-router-dom';
+import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { TurnList } from './list/turn-list.tsx';
+import styles from './chat-page.module.css';
+
+export function ChatPage() {
+  const { id = '' } = useParams();
+  return <ChatView key={id} conversationId={id} />;
+}
+
+function ChatView({ conversationId }: { conversationId: string }) {
+  const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
+  const openConversation = useAppStore((state) => state.openConversation);
+  const clearActiveConversation = useAppStore((state) => state.clearActiveConversation);
+  const navigate = useNavigate();
+  const [isOpening, setOpening] = useState(true);
+
+  useEffect(() => {
+    void openConversation(conversationId).then((isOpen) => {
+      setOpening(false);
+      // The first message of a new task is shown before the task enters the list.
+      const isNew = conversationId in useAppStore.getState().messages;
+      if (!isOpen && !isNew) void navigate('/', { replace: true });
+    });
+    return () => clearActiveConversation(conversationId);
+  }, [conversationId, openConversation, clearActiveConversation, navigate]);
+
+  return (
+    <div className={styles.page} data-testid="chat-page">
+      <header className={styles.head}>
+        <h1 className={styles.title} title={title}>
+          {title}
+        </h1>
+      </header>
+      <Messages conversationId={conversationId} isOpening={isOpening} />
+    </div>
+  );
+}
+
+function Messages({ conversationId, isOpening }: { conversationId: string; isOpening: boolean }) {
+  const messages = useAppStore((state) => state.messages[conversationId]);
+  const isSyncing = useAppStore((state) => conversationId in state.historySyncing);
+  const isRead = useAppStore((state) => state.historyPaging[conversationId]?.initialized);
+  const openConversation = useAppStore((state) => state.openConversation);
+
+  if (messages?.length) return <TurnList conversationId={conversationId} messages={messages} />;
+  if (isOpening || isSyncing) {
+    return (
+      <div className={styles.state} role="status" data-testid="chat-loading">
+        <Spinner /> 正在加载对话
+      </div>
+    );
+  }
+  if (!isRead) {
+    return (
+      <div className={styles.state} role="alert" data-testid="chat-load-failed">
+        对话加载失败
+        <Button onClick={() => void openConversation(conversationId)}>重试</Button>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.state} data-testid="chat-empty">
+      还没有消息，在下方描述你的目标
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { memo, useEffect, useRef, useState } from 'react';
+import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
+import type { OnceVisible } from './once-visible.ts';
+import { TurnHeights } from './turn-heights.ts';
+import styles from './turn-list.module.css';
+
+const heights = new TurnHeights();
+
+interface LazyTurnProps extends TaskTurnProps {
+  visibility: OnceVisible;
+  /** Draws the turn at once, wherever it stands. */
+  forceMount: boolean;
+}
+
+/** A turn that is drawn when it comes near the visible part of the list, and stays. */
+export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...props }: LazyTurnProps) {
+  const { id } = props.turn;
+  const section = useRef<HTMLElement>(null);
+  const [isMounted, setMounted] = useState(forceMount);
+
+  useEffect(() => {
+    const element = section.current!;
+    if (!isMounted) return visibility.observe(element, () => setMounted(true));
+    const observer = new ResizeObserver(([entry]) => heights.remember(id, entry!.borderBoxSize[0]!.blockSize));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [id, isMounted, visibility]);
+
+  return (
+    <section
+      ref={section}
+      className={styles.turn}
+      style={isMounted ? undefined : { height: heights.estimate(id) }}
+      aria-hidden={!isMounted}
+      data-testid={`chat-turn-${id}`}
+    >
+      {isMounted && <TaskTurn {...props} />}
+    </section>
+  );
+});

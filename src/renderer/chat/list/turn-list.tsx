@@ -1,0 +1,84 @@
+import { ArrowDown } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { ChatMessage } from '#shared/chat';
+import { assignPersistedTurnRuns, type ChatTurn, groupConversationTurns } from '../../chat-model/turns.ts';
+import { turnOutcomes, useAppStore } from '../../store/index.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import { LazyTurn } from './lazy-turn.tsx';
+import { OnceVisible } from './once-visible.ts';
+import { useFollowOutput } from './use-follow-output.ts';
+import { useOlderTurns } from './use-older-turns.ts';
+import styles from './turn-list.module.css';
+
+const LAZY_TURN_MARGIN = '1200px 0px';
+/** Enough to fill any window when the list is opened at its end. */
+const TURNS_DRAWN_AT_ONCE = 6;
+
+interface TurnListProps {
+  conversationId: string;
+  messages: ChatMessage[];
+}
+
+export function TurnList({ conversationId, messages }: TurnListProps) {
+  const view = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const [visibility] = useState(() => new OnceVisible(view, LAZY_TURN_MARGIN));
+  const turns = useTurns(messages);
+  const runStatus = useAppStore((state) => state.runs[conversationId]?.status);
+  const { isAway, follow } = useFollowOutput(view, content);
+  const { paging, retry } = useOlderTurns(conversationId, view, turns);
+
+  // How a turn ended is written down as it ends.
+  const outcomes = turnOutcomes.readConversationRunOutcomes(conversationId);
+  const persisted = useMemo(() => assignPersistedTurnRuns(outcomes, turns), [outcomes, turns]);
+
+  useEffect(() => {
+    if (runStatus === 'submitting') follow();
+  }, [runStatus, follow]);
+
+  return (
+    <div className={styles.frame}>
+      <div ref={view} className={styles.view} data-testid="chat-list">
+        <div ref={content} className={styles.column}>
+          {turns.map((turn, index) => (
+            <LazyTurn
+              key={turn.id}
+              turn={turn}
+              conversationId={conversationId}
+              isLastTurn={index === turns.length - 1}
+              persisted={persisted[index]}
+              visibility={visibility}
+              forceMount={index >= turns.length - TURNS_DRAWN_AT_ONCE}
+            />
+          ))}
+        </div>
+      </div>
+      {paging?.loading && (
+        <div className={styles.older} role="status">
+          <Spinner /> 正在加载更早的消息
+        </div>
+      )}
+      {paging?.error && (
+        <div className={styles.older} role="alert" title={paging.error}>
+          更早的消息加载失败
+          <button type="button" className={styles.retry} onClick={retry}>
+            重试
+          </button>
+        </div>
+      )}
+      {isAway && (
+        <button type="button" className={styles.toBottom} aria-label="回到底部" title="回到底部" onClick={follow}>
+          <ArrowDown />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function useTurns(messages: ChatMessage[]): ChatTurn[] {
+  const [known, setKnown] = useState(() => ({ messages, turns: groupConversationTurns(messages) }));
+  if (known.messages === messages) return known.turns;
+  const turns = groupConversationTurns(messages, known.turns);
+  setKnown({ messages, turns });
+  return turns;
+}

@@ -1,0 +1,38 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import type { HistoryPagingState } from '../../chat-model/history-paging.ts';
+import type { ChatTurn } from '../../chat-model/turns.ts';
+import { useAppStore } from '../../store/index.ts';
+
+/** So near to its beginning a list asks for what comes before. */
+const NEAR_TOP_PX = 1000;
+
+/** Reads older turns as the user comes near them, and keeps what he sees where it is when they arrive. */
+export function useOlderTurns(conversationId: string, view: RefObject<HTMLElement | null>, turns: ChatTurn[]) {
+  const paging = useAppStore((state) => state.historyPaging[conversationId]);
+  const loadOlderMessages = useAppStore((state) => state.loadOlderMessages);
+  const firstId = turns[0]?.id;
+  const fromBottom = useRef(0);
+
+  useLayoutEffect(() => {
+    const list = view.current!;
+    // Nothing was put in front of the list that is only now drawn.
+    if (fromBottom.current > 0) list.scrollTo({ top: list.scrollHeight - fromBottom.current });
+  }, [view, firstId]);
+
+  useEffect(() => {
+    const list = view.current!;
+    const look = () => {
+      fromBottom.current = list.scrollHeight - list.scrollTop;
+      if (shouldLoadOlder(list, paging)) void loadOlderMessages(conversationId);
+    };
+    look();
+    list.addEventListener('scroll', look, { passive: true });
+    return () => list.removeEventListener('scroll', look);
+  });
+
+  return { paging, retry: () => void loadOlderMessages(conversationId) };
+}
+
+function shouldLoadOlder({ scrollTop }: HTMLElement, paging: HistoryPagingState | undefined): boolean {
+  return scrollTop < NEAR_TOP_PX && paging !== undefined && paging.hasMore && !paging.loading && !paging.error;
+}

@@ -1,0 +1,26 @@
+import { CopyButton } from '../../ui/copy-button.tsx';
+import { CodeViewer } from './code-viewer.tsx';
+import styles from './code-block.module.css';
+import { linkFromText } from './links.ts';
+import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
+
+/** Code that stands by itself in an answer. */
+export function CodeBlock({ code, fenceInfo }: { code: string; fenceInfo: string }) {
+  const link = linkFromText(code);
+  if (link) {
+    return (
+      <div className={styles.link}>
+        <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.block}>
+      <div className={styles.head}>
+        <span className={styles.language}>{fenceInfo.trim().split(/\s/, 1)}</span>
+        <CopyButton text={code} label="复制代码" />
+      </div>
+      <CodeViewer code={code} fenceInfo={fenceInfo} />
+    </div>
+  );
+}

@@ -1,0 +1,88 @@
+import { memo, useEffect, useState } from 'react';
+import { type ColouredText, colourCode } from './code-colours.ts';
+import { codeLanguage } from './code-languages.ts';
+import styles from './code-viewer.module.css';
+
+interface CodeViewerProps {
+  code: string;
+  /** What stands behind the opening fence. */
+  fenceInfo: string;
+}
+
+/** Code in its colours. Drawn in stretches of lines, so that code which still grows costs only its last one. */
+export function CodeViewer({ code, fenceInfo }: CodeViewerProps) {
+  const colours = useColours(code, codeLanguage(fenceInfo));
+  return (
+    <pre className={styles.code} tabIndex={0} aria-label="代码">
+      <code>
+        {cutIntoStretches(code).map((text, index) => (
+          <CodeStretch key={index} text={text} colours={colours[index]} />
+        ))}
+      </code>
+    </pre>
+  );
+}
+
+const CodeStretch = memo(function CodeStretch({ text, colours }: { text: string; colours?: ColouredText[][] }) {
+  if (!colours) return <span className={styles.stretch}>{text}</span>;
+  return (
+    <span className={styles.stretch}>
+      {text.split('\n').map((line, index) => (
+        <span key={index}>
+          {index > 0 && '\n'}
+          {isColoured(colours[index], line) ? colours[index].map(renderColoured) : line}
+        </span>
+      ))}
+    </span>
+  );
+});
+
+function renderColoured({ text, color }: ColouredText, index: number) {
+  return color ? (
+    <span key={index} style={{ color }}>
+      {text}
+    </span>
+  ) : (
+    text
+  );
+}
+
+/** The code may have grown since its colours were asked for. */
+function isColoured(colours: ColouredText[] | undefined, line: string): colours is ColouredText[] {
+  return colours?.map(({ text }) => text).join('') === line;
+}
+
+const STRETCH_LINES = 40;
+const MAX_COLOURED_LENGTH = 60_000;
+/** So long no more of the code has come. */
+const PAUSE_MS = 120;
+
+function cutIntoStretches(code: string): string[] {
+  const stretches: string[] = [];
+  for (let start = 0, end = 0; end >= 0; start = end + 1) {
+    end = start - 1;
+    for (let line = 0; line < STRETCH_LINES && (line === 0 || end >= 0); line += 1) end = code.indexOf('\n', end + 1);
+    stretches.push(code.slice(start, end < 0 ? undefined : end));
+  }
+  return stretches;
+}
+
+function useColours(code: string, language: string | undefined): ColouredText[][][] {
+  const [colours, setColours] = useState<ColouredText[][][]>([]);
+
+  useEffect(() => {
+    if (!language || code.length > MAX_COLOURED_LENGTH) return;
+    const unmounted = new AbortController();
+    const timer = setTimeout(async () => {
+      const lines = await colourCode(code, language, unmounted.signal);
+      const count = Math.ceil(lines.length / STRETCH_LINES);
+      setColours(Array.from({ length: count }, (_, i) => lines.slice(i * STRETCH_LINES, (i + 1) * STRETCH_LINES)));
+    }, PAUSE_MS);
+    return () => {
+      clearTimeout(timer);
+      unmounted.abort();
+    };
+  }, [code, language]);
+
+  return colours;
+}

@@ -1,0 +1,24 @@
+import 'katex/dist/katex.min.css';
+import katex from 'katex';
+import { memo } from 'react';
+
+interface FormulaProps {
+  tex: string;
+  display: boolean;
+}
+
+/** What is no formula stays visible as it was written. */
+const Formula = memo(function Formula({ tex, display }: FormulaProps) {
+  const html = typeset(tex, display);
+  return html === undefined ? <code>{tex}</code> : <span dangerouslySetInnerHTML={{ __html: html }} />;
+});
+
+export default Formula;
+
+function typeset(tex: string, display: boolean): string | undefined {
+  try {
+    return katex.renderToString(tex, { displayMode: display, throwOnError: true, trust: false });
+  } catch {
+    return undefined;
+  }
+}

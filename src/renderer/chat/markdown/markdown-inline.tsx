@@ -1,0 +1,66 @@
+import { createContext, createElement, type ReactNode, use } from 'react';
+import { isWebAddress, linkFromText } from './links.ts';
+import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
+import type { MarkdownNode } from './markdown-nodes.ts';
+import { MathText } from './math-text.tsx';
+import type { LinkDefinition } from './syntax.ts';
+
+/** Addresses of the links by name in the text around. */
+export const DefinitionsContext = createContext<Record<string, LinkDefinition>>({});
+
+export function renderInline(nodes: MarkdownNode[]): ReactNode {
+  return nodes.map(renderNode);
+}
+
+function renderNode(node: MarkdownNode, key: number): ReactNode {
+  const { type, tag, content, attrs, children } = node;
+  switch (type) {
+    case 'text':
+      return content;
+    case 'softbreak':
+    case 'hardbreak':
+      return <br key={key} />;
+    case 'code_inline':
+      return <InlineCode key={key} code={content} />;
+    case 'math_inline':
+      return <MathText key={key} tex={content} />;
+    case 'link':
+      return (
+        <MarkdownLinkAnchor key={key} href={attrs.href!}>
+          {renderInline(children)}
+        </MarkdownLinkAnchor>
+      );
+    case 'reference':
+      return <ReferenceLink key={key} node={node} />;
+    case 'image':
+      return <Picture key={key} src={attrs.src!} alt={content} />;
+    default:
+      return createElement(tag, { key }, renderInline(children));
+  }
+}
+
+function InlineCode({ code }: { code: string }) {
+  const link = linkFromText(code);
+  return link ? <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor> : <code>{code}</code>;
+}
+
+/** Without its definition it is no link but words in brackets. */
+function ReferenceLink({ node: { label = '', content, children } }: { node: MarkdownNode }) {
+  const definition = use(DefinitionsContext)[label];
+  if (definition) return <MarkdownLinkAnchor href={definition.href}>{renderInline(children)}</MarkdownLinkAnchor>;
+  if (label.startsWith('^')) return <sup>{label.slice(1)}</sup>;
+  return (
+    <>
+      [{renderInline(children)}]{content}
+    </>
+  );
+}
+
+/** Hosts that check who refers to a picture would refuse the application's page. */
+function Picture({ src, alt }: { src: string; alt: string }) {
+  return isWebAddress(src) || src.startsWith('data:') ? (
+    <img src={src} alt={alt} referrerPolicy="no-referrer" loading="lazy" />
+  ) : (
+    <span title={src}>{alt}</span>
+  );
+}

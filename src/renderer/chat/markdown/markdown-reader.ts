@@ -1,0 +1,132 @@
+import type { Token } from 'markdown-it';
+import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
+import { type LinkDefinition, markdown, type MarkdownEnv } from './syntax.ts';
+
+export interface MarkdownText {
+  nodes: readonly MarkdownNode[];
+  /** Addresses of links by name. */
+  definitions: Record<string, LinkDefinition>;
+}
+
+/**
+ * Reads a text that grows. Only its last block can still change its meaning, and of a list or a table only the last
+ * entry, so only that is read again. Everything before keeps its identity and needn't be drawn again.
+ */
+export class MarkdownReader {
+  #source = '';
+  #read: MarkdownText = { nodes: [], definitions: {} };
+
+  /** What comes before the open part. */
+  #settled: MarkdownText = { nodes: [], definitions: {} };
+  #settledLength = 0;
+  /** The list or table that the open part goes on with, and what its entries need to be read by themselves. */
+  #container?: MarkdownNode;
+  #containerHead = '';
+
+  read(source: string): MarkdownText {
+    if (source === this.#source) return this.#read;
+    if (!source.startsWith(this.#source)) this.#startOver();
+    this.#source = source;
+
+    const text = this.#containerHead + source.slice(this.#settledLength);
+    const env: MarkdownEnv = {};
+    const tokens = markdown.parse(text, env);
+    const nodes = this.#joinContainer(buildNodes(tokens));
+    this.#read = {
+      nodes: [...this.#settled.nodes, ...nodes],
+      definitions: withDefinitions(this.#settled.definitions, env.definitions, this.#read.definitions),
+    };
+    this.#settle(text, tokens, nodes, Object.keys(env.definitions!).length > 0);
+    return this.#read;
+  }
+
+  #startOver(): void {
+    this.#settled = { nodes: [], definitions: {} };
+    this.#settledLength = 0;
+    this.#container = undefined;
+    this.#containerHead = '';
+  }
+
+  #joinContainer(nodes: MarkdownNode[]): MarkdownNode[] {
+    const container = this.#container;
+    if (!container) return nodes;
+    const [first, ...others] = nodes;
+    if (first?.type !== container.type) return [container, ...nodes];
+    return [withEntries(container, [...entriesOf(container), ...entriesOf(first)]), ...others];
+  }
+
+  #settle(text: string, tokens: Token[], nodes: MarkdownNode[], hasDefinitions: boolean): void {
+    const lastBlock = tokens.findLast(({ level, nesting }) => level === 0 && nesting >= 0);
+    const last = nodes.at(-1);
+    if (!lastBlock || !last) return;
+    const entry = lastEntry(tokens, lastBlock);
+    const openFrom = lineStart(text, (entry ?? lastBlock).map![0]);
+    const length = openFrom - this.#containerHead.length;
+    if (length <= 0 || mayJoinItsPredecessor(text, lastBlock)) return;
+
+    const env: MarkdownEnv = {};
+    if (hasDefinitions) {
+      const before = text.slice(0, openFrom);
+      // The title of a link's definition may stand on the next line.
+      if (/\S[^\S\n]*\n$/.test(before)) return;
+      markdown.parse(before, env);
+    }
+    this.#settled = {
+      nodes: [...this.#settled.nodes, ...nodes.slice(0, -1)],
+      definitions: withDefinitions(this.#settled.definitions, env.definitions, this.#settled.definitions),
+    };
+    this.#settledLength += length;
+    this.#container = entry && withEntries(last, entriesOf(last).slice(0, -1));
+    const headLine = lastBlock.map![0];
+    this.#containerHead =
+      entry && last.type === 'table' ? text.slice(lineStart(text, headLine), lineStart(text, headLine + 2)) : '';
+  }
+}
+
+/**
+ * A line that has just begun tells little: "1" may become the next entry of a list, "***" a rule or a word of the
+ * paragraph above. So does a formula without its end.
+ */
+function mayJoinItsPredecessor(text: string, lastBlock: Token): boolean {
+  const lastLine = text.slice(text.lastIndexOf('\n') + 1);
+  return lastBlock.type === 'math_block' || /^(?:\P{L}+|\s*(?:```|~~~).*)$/u.test(lastLine);
+}
+
+/** The last entry of a list or table that has others before it. */
+function lastEntry(tokens: Token[], { type, map }: Token): Token | undefined {
+  const isEntry =
+    type === 'table_open'
+      ? (token: Token) => token.type === 'tr_open' && token.map![0] > map![0] + 2
+      : (token: Token) => token.type === 'list_item_open' && token.level === 1 && token.map![0] > map![0];
+  return tokens.findLast((token) => token.map && token.map[0] >= map![0] && isEntry(token));
+}
+
+function entriesOf(container: MarkdownNode): MarkdownNode[] {
+  return container.type === 'table' ? (container.children[1]?.children ?? []) : container.children;
+}
+
+function withEntries(container: MarkdownNode, entries: MarkdownNode[]): MarkdownNode {
+  if (container.type !== 'table') return { ...container, children: entries };
+  const [head, body] = container.children;
+  return { ...container, children: [head!, { ...body!, children: entries }] };
+}
+
+function lineStart(text: string, line: number): number {
+  const breaks = /\r\n?|\n/g;
+  for (let passed = 0; passed < line && breaks.test(text); ) passed += 1;
+  return breaks.lastIndex;
+}
+
+/** The first definition of a name counts. Answers the very record it had as long as nothing changed. */
+function withDefinitions(
+  earlier: Record<string, LinkDefinition>,
+  later: Record<string, LinkDefinition> = {},
+  known: Record<string, LinkDefinition>,
+): Record<string, LinkDefinition> {
+  const all = { ...later, ...earlier };
+  const names = Object.keys(all);
+  const isKnown =
+    names.length === Object.keys(known).length &&
+    names.every((name) => all[name]!.href === known[name]?.href && all[name]!.title === known[name]?.title);
+  return isKnown ? known : all;
+}

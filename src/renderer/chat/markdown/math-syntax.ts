@@ -1,0 +1,61 @@
+import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
+
+/** Formulas as models write them: `$a$`, `\(a\)`, `$$a$$`, and on lines of their own `$$` … `$$` or `\[` … `\]`. */
+export function mathSyntax(markdown: MarkdownIt): void {
+  markdown.block.ruler.after('fence', 'math_block', readFormulaBlock, {
+    alt: ['paragraph', 'reference', 'blockquote', 'list'],
+  });
+  markdown.inline.ruler.before('escape', 'math_inline', readFormula);
+}
+
+const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
+
+function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number, silent: boolean): boolean {
+  const textOf = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
+  const opening = textOf(firstLine);
+  const closingMark = BLOCK_MARKS[opening.slice(0, 2)];
+  if (!closingMark || state.sCount[firstLine]! - state.blkIndent >= 4) return false;
+
+  const formula: string[] = [];
+  let rest = '';
+  let line = firstLine;
+  for (let text = opening.slice(2); ; text = textOf(line)) {
+    const end = text.indexOf(closingMark);
+    line += 1;
+    if (end >= 0) {
+      formula.push(text.slice(0, end));
+      rest = text.slice(end + 2).trim();
+      break;
+    }
+    formula.push(text);
+    // Without its end the formula is still being written.
+    if (line >= endLine || (!state.isEmpty(line) && state.sCount[line]! < state.blkIndent)) break;
+    // Only marks that stand alone hold a formula together over an empty line, as a fence does.
+    if (state.isEmpty(line) && opening.length > 2) return false;
+  }
+  // Words behind it on the same line make it a part of a paragraph.
+  if (rest && line === firstLine + 1) return false;
+  if (silent) return true;
+
+  const map: [number, number] = [firstLine, line];
+  state.line = line;
+  Object.assign(state.push('math_block', 'math', 0), { content: formula.join('\n').trim(), map, block: true });
+  if (rest) {
+    Object.assign(state.push('paragraph_open', 'p', 1), { map });
+    Object.assign(state.push('inline', '', 0), { content: rest, map, children: [] });
+    state.push('paragraph_close', 'p', -1);
+  }
+  return true;
+}
+
+/** Prices are no formulas: behind `$` stands no blank, before the closing one neither, and no digit follows. */
+const FORMULA = /\$\$([^$]+)\$\$|\\\((.+?)\\\)|\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?!\d)/sy;
+
+function readFormula(state: StateInline, silent: boolean): boolean {
+  FORMULA.lastIndex = state.pos;
+  const match = FORMULA.exec(state.src);
+  if (!match || FORMULA.lastIndex > state.posMax) return false;
+  if (!silent) state.push('math_inline', 'math', 0).content = (match[1] ?? match[2] ?? match[3])!.trim();
+  state.pos = FORMULA.lastIndex;
+  return true;
+}

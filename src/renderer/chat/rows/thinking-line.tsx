@@ -1,0 +1,34 @@
+import { useEffect, useRef, useState } from 'react';
+import { nextThinkingWindow } from './thinking-window.ts';
+import styles from './thinking-row.module.css';
+
+/** Long enough to read a line. */
+const LINE_MS = 1600;
+
+/** What the agent is thinking, a full line at a time. */
+export function ThinkingLine({ text }: { text: string }) {
+  const box = useRef<HTMLSpanElement>(null);
+  const latestText = useRef(text);
+  const [shown, setShown] = useState({ line: '', shownLength: 0 });
+
+  useEffect(() => {
+    latestText.current = text;
+  }, [text]);
+
+  useEffect(() => {
+    const pen = document.createElement('canvas').getContext('2d')!;
+    const timer = setInterval(() => {
+      pen.font = getComputedStyle(box.current!).font;
+      const width = box.current!.clientWidth;
+      const measure = (part: string) => pen.measureText(part).width;
+      setShown((before) => nextThinkingWindow(latestText.current, before.shownLength, width, measure) ?? before);
+    }, LINE_MS);
+    return () => clearInterval(timer);
+  }, []);
+
+  return (
+    <span ref={box} className={styles.line} role="status">
+      <span key={shown.shownLength}>{shown.line}</span>
+    </span>
+  );
+}

@@ -1,0 +1,26 @@
+import type { ChatRun } from '../../chat-model/run.ts';
+import { upsertFileBlocks } from '../../chat-model/run-events.ts';
+import type { ChatTurn } from '../../chat-model/turns.ts';
+import { FileCard } from './file-card.tsx';
+import styles from './attachment-blocks.module.css';
+
+/** The pictures and files that a turn hands over. */
+export function AttachmentBlocks({ turn, run }: { turn: ChatTurn; run?: ChatRun }) {
+  const blocks = turn.responses.flatMap((response) => response.blocks);
+  const images = blocks.filter((block) => block.type === 'image');
+  const files = upsertFileBlocks(upsertFileBlocks([], blocks), run?.files ?? []);
+  return (
+    <>
+      {images.map(({ url }) => (
+        <img key={url} className={styles.image} src={url} alt="" referrerPolicy="no-referrer" />
+      ))}
+      {files.length > 0 && (
+        <div className={styles.files} data-many={files.length > 1}>
+          {files.map((file) => (
+            <FileCard key={file.fileId ?? file.url ?? file.name} file={file} />
+          ))}
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type LucideIcon } from 'lucide-react';
+import type { FileBlock } from '#shared/chat';
+import { zarn } from '../../bridge/zarn.ts';
+import { useAppStore } from '../../store/index.ts';
+import { isWebAddress } from '../markdown/links.ts';
+import styles from './file-card.module.css';
+
+const ICONS: [LucideIcon, RegExp][] = [
+  [FileSpreadsheet, /\.(?:xlsx?|csv|tsv|et|numbers)$/i],
+  [FileImage, /\.(?:png|jpe?g|gif|webp|svg|bmp)$/i],
+  [FileArchive, /\.(?:zip|rar|7z|t?gz|tar)$/i],
+  [FileCode, /\.(?:[jt]sx?|py|java|c|cpp|cs|go|rs|sh|ps1|html?|css|json|ya?ml|xml|sql)$/i],
+  [FileText, /\.(?:docx?|pdf|md|txt|pptx?|rtf|wps)$/i],
+];
+
+/** A file that the agent hands over. */
+export function FileCard({ file }: { file: FileBlock }) {
+  const target = file.url ?? '';
+  const name = file.name || target.split(/[\\/]/).at(-1) || '文件';
+  const Icon = ICONS.find(([, names]) => names.test(name))?.[0] ?? File;
+
+  async function open(): Promise<void> {
+    try {
+      await (isWebAddress(target) ? zarn.app.openExternal(target) : zarn.files.openPath(target));
+    } catch {
+      useAppStore.getState().showToast('文件已被重命名或删除', 2400);
+    }
+  }
+
+  return (
+    <button
+      type="button"
+      className={styles.card}
+      title={target}
+      aria-label={`打开 ${name}`}
+      disabled={!target}
+      data-testid="file-card"
+      onClick={() => void open()}
+    >
+      <span className={styles.icon}>
+        <Icon />
+      </span>
+      <span className={styles.text}>
+        <span className={styles.name}>{name}</span>
+        <span className={styles.path}>{target}</span>
+      </span>
+      <span className={styles.open}>打开</span>
+    </button>
+  );
+}

@@ -1,0 +1,88 @@
+import { memo, useState } from 'react';
+import { isNonBlank } from '../../chat-model/messages.ts';
+import { isRunActive, pendingApprovals } from '../../chat-model/run.ts';
+import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
+import { resolveTurnRun } from '../../chat-model/turn-status.ts';
+import { presentTurnTools, turnWork } from '../../chat-model/turn-tools.ts';
+import { type ChatTurn, liveRunForTurn, turnAnswer } from '../../chat-model/turns.ts';
+import { useAppStore } from '../../store/index.ts';
+import { CopyButton } from '../../ui/copy-button.tsx';
+import { ApprovalCard } from '../cards/approval-card.tsx';
+import { AskUserCard } from '../cards/ask-user-card.tsx';
+import { CompactDivider } from '../rows/compact-divider.tsx';
+import { AttachmentBlocks } from './attachment-blocks.tsx';
+import { TurnHeadline } from './turn-headline.tsx';
+import { TurnError, TurnWarnings } from './turn-notices.tsx';
+import { TurnTimeline } from './turn-timeline.tsx';
+import { UserBubble } from './user-bubble.tsx';
+import styles from './task-turn.module.css';
+
+export interface TaskTurnProps {
+  turn: ChatTurn;
+  conversationId: string;
+  isLastTurn: boolean;
+  /** How the turn ended, where history doesn't tell. */
+  persisted?: ChatRunOutcome;
+}
+
+/** A question of the user, what the agent did about it, and its answer. */
+export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTurn, persisted }: TaskTurnProps) {
+  const latestRun = useAppStore((state) => (isLastTurn ? state.runs[conversationId] : undefined));
+  const run = liveRunForTurn(turn, latestRun, isLastTurn);
+  const isActive = isRunActive(run);
+  const [wasWatched, setWatched] = useState(isActive);
+  const [choice, setChoice] = useState<boolean>();
+  // What the user has seen coming must not vanish when the turn ends.
+  if (isActive && !wasWatched) setWatched(true);
+  const isProcessOpen = choice ?? wasWatched;
+
+  const work = turnWork(turn, run);
+  const tools = presentTurnTools(work.tools, run);
+  const hasProcess = work.timeline.some(({ kind }) => kind === 'thinking' || kind === 'tool');
+  const isPlainAnswer = !hasProcess && (resolveTurnRun(turn, run, persisted)?.status ?? 'completed') === 'completed';
+  const answer = run ? run.output : turnAnswer(turn);
+  const [approval] = pendingApprovals(run);
+
+  return (
+    <>
+      {turn.user && <UserBubble message={turn.user} />}
+      {!isPlainAnswer && (
+        <TurnHeadline
+          turn={turn}
+          run={run}
+          persisted={persisted}
+          tools={tools}
+          isProcessOpen={hasProcess ? isProcessOpen : undefined}
+          onToggle={() => setChoice(!isProcessOpen)}
+        />
+      )}
+      {isProcessOpen && <Compactions turn={turn} />}
+      <TurnTimeline
+        timeline={work.timeline}
+        tools={tools}
+        isProcessOpen={isProcessOpen}
+        isGrowing={isActive && run.askUser === undefined}
+      />
+      {isProcessOpen && <TurnWarnings turn={turn} />}
+      <TurnError turn={turn} run={run} persisted={persisted} />
+      {approval && <ApprovalCard key={approval.id} approval={approval} />}
+      {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
+      <AttachmentBlocks turn={turn} run={run} />
+      {!isActive && isNonBlank(answer) && (
+        <div className={styles.actions}>
+          <CopyButton text={answer} iconOnly />
+        </div>
+      )}
+    </>
+  );
+});
+
+function Compactions({ turn }: { turn: ChatTurn }) {
+  return turn.responses.flatMap(({ id, blocks }) =>
+    blocks.map(
+      (block, index) =>
+        block.type === 'text' &&
+        block.trace === 'compact' && <CompactDivider key={`${id}-${index}`} stats={block.compactStats} />,
+    ),
+  );
+}

@@ -1,0 +1,52 @@
+import { ChevronRight, CircleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
+import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
+import { turnRunHeadline } from '../../chat-model/turn-status.ts';
+import type { ChatTurn } from '../../chat-model/turns.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import styles from './turn-headline.module.css';
+
+interface TurnHeadlineProps {
+  turn: ChatTurn;
+  run?: ChatRun;
+  persisted?: ChatRunOutcome;
+  tools: readonly ChatRunTool[];
+  /** Missing when there is nothing to open. */
+  isProcessOpen?: boolean;
+  onToggle(): void;
+}
+
+/** How far the turn is and how long it took; a click shows or hides what the agent did. */
+export function TurnHeadline({ turn, run, persisted, tools, isProcessOpen, onToggle }: TurnHeadlineProps) {
+  const isActive = isRunActive(run);
+  const now = useClock(isActive);
+  const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now);
+  return (
+    <button
+      type="button"
+      className={styles.headline}
+      data-failed={failed}
+      data-testid="chat-headline"
+      aria-expanded={isProcessOpen}
+      disabled={isProcessOpen === undefined}
+      onClick={onToggle}
+    >
+      {isActive && <Spinner />}
+      {failed && <CircleAlert />}
+      <span>{text}</span>
+      {tools.length > 0 && <span>· {tools.length} 步</span>}
+      {isProcessOpen !== undefined && <ChevronRight className={styles.chevron} />}
+    </button>
+  );
+}
+
+function useClock(isRunning: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!isRunning) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [isRunning]);
+  return now;
+}

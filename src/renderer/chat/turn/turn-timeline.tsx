@@ -1,0 +1,44 @@
+import type { TurnTimelineEntry } from '#shared/chat';
+import { isNonBlank } from '../../chat-model/messages.ts';
+import type { ChatRunTool } from '../../chat-model/run.ts';
+import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
+import { ThinkingRow } from '../rows/thinking-row.tsx';
+import { ToolRow } from '../rows/tool-row.tsx';
+import styles from './task-turn.module.css';
+
+interface TurnTimelineProps {
+  timeline: readonly TurnTimelineEntry[];
+  tools: readonly ChatRunTool[];
+  isProcessOpen: boolean;
+  /** More of the last entry may come at any moment. */
+  isGrowing: boolean;
+}
+
+/** What happened in a turn, in its order. Closed, only the last of what the agent said. */
+export function TurnTimeline({ timeline, tools, isProcessOpen, isGrowing }: TurnTimelineProps) {
+  const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
+  return timeline.map((entry, index) => {
+    const isLast = isGrowing && index === timeline.length - 1;
+    // A turn that is read back from history has the same entries under other keys.
+    const key = `${entry.kind}-${index}`;
+    switch (entry.kind) {
+      case 'thinking':
+        return isProcessOpen && <ThinkingRow key={key} text={entry.text.trim()} active={isLast} />;
+      case 'tool': {
+        const tool = isProcessOpen && tools.find(({ id }) => id === entry.toolId);
+        return tool && <ToolRow key={key} tool={tool} />;
+      }
+      case 'text':
+        return (
+          (isProcessOpen || index === lastText) &&
+          isNonBlank(entry.text) && (
+            <div key={key} className={styles.answer} data-growing={isLast} data-testid="chat-answer">
+              <MemoMarkdown text={entry.text.trim()} />
+            </div>
+          )
+        );
+      case 'todo':
+        return null;
+    }
+  });
+}

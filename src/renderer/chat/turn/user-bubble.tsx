@@ -1,0 +1,81 @@
+import { FileText, Shapes, Sparkles } from 'lucide-react';
+import { memo, type ReactNode, useState } from 'react';
+import type { ChatBlock, ChatMessage } from '#shared/chat';
+import { textFromMessage } from '../../chat-model/messages.ts';
+import { formatMessageStamp } from '../../chat-model/turn-status.ts';
+import { CopyButton } from '../../ui/copy-button.tsx';
+import styles from './user-bubble.module.css';
+
+export const UserBubble = memo(function UserBubble({ message }: { message: ChatMessage }) {
+  const files = message.blocks.filter((block) => block.type === 'file');
+  return (
+    <div className={styles.user} data-testid="chat-user">
+      <div className={styles.bubble}>
+        {files.length > 0 && (
+          <div className={styles.files}>
+            {files.map(({ name, url }) => (
+              <Chip key={url ?? name} icon={<FileText />} title={url}>
+                {name ?? url}
+              </Chip>
+            ))}
+          </div>
+        )}
+        {message.blocks.map(renderWord)}
+      </div>
+      <div className={styles.actions}>
+        <time>{formatMessageStamp(message.createdAt)}</time>
+        <CopyButton text={textFromMessage(message)} iconOnly />
+      </div>
+    </div>
+  );
+});
+
+function renderWord(block: ChatBlock, index: number): ReactNode {
+  switch (block.type) {
+    case 'text':
+      return <FoldedText key={index} text={block.text} />;
+    case 'skill':
+      return (
+        <Chip key={index} icon={<Sparkles />} title={`Skill：${block.name}`}>
+          {block.name || 'Skill'}
+        </Chip>
+      );
+    case 'category':
+      return (
+        <Chip
+          key={index}
+          icon={block.icon ? <img src={block.icon} alt="" /> : <Shapes />}
+          title={block.name && `分类：${block.name}`}
+        >
+          {block.name || '分类'}
+        </Chip>
+      );
+    default:
+      return null;
+  }
+}
+
+function Chip({ icon, title, children }: { icon: ReactNode; title?: string; children: ReactNode }) {
+  return (
+    <span className={styles.chip} title={title}>
+      {icon}
+      <span>{children}</span>
+    </span>
+  );
+}
+
+/** Someone may paste a whole file: laying it out would stop the window. */
+const FOLDED_LENGTH = 3000;
+
+function FoldedText({ text }: { text: string }) {
+  const [isWhole, setWhole] = useState(false);
+  if (isWhole || text.length <= FOLDED_LENGTH) return text;
+  return (
+    <>
+      {text.slice(0, FOLDED_LENGTH)}…
+      <button type="button" className={styles.unfold} onClick={() => setWhole(true)}>
+        展开全文（共 {text.length.toLocaleString('zh-CN')} 字）
+      </button>
+    </>
+  );
+}
