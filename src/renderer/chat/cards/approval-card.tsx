@@ -30,7 +30,7 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
     >
       {presentation.commandText && (
         <pre className={styles.command} data-testid="approval-command">
-          {presentation.commandText}
+          {readable(presentation.commandText)}
         </pre>
       )}
       {presentation.options.map(({ label, description }, index) => (
@@ -49,5 +49,14 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
 
 function approvalCardTitle({ title, callGoal, toolName }: ApprovalRequest['presentation']): string {
   if (callGoal) return callGoal;
-  return toolName ? `允许${classifyTool(toolName).label}（${toolName}）吗？` : title;
+  return toolName ? `${classifyTool(toolName).label}需要你的授权` : title;
+}
+
+/** The arguments of most tools come as one line of JSON. */
+function readable(command: string): string {
+  try {
+    return JSON.stringify(JSON.parse(command), null, 2);
+  } catch {
+    return command;
+  }
 }

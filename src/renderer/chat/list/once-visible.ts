@@ -1,4 +1,8 @@
 import type { RefObject } from 'react';
+import { flushSync } from 'react-dom';
+
+/** So much of a frame may go into what has come into view; the rest waits for the next one. */
+const FRAME_BUDGET_MS = 6;
 
 /** Tells once when an element comes near the part of a scrolled view that is seen. */
 export class OnceVisible {
@@ -6,6 +10,8 @@ export class OnceVisible {
   readonly #margin: string;
   readonly #callbacks = new Map<Element, () => void>();
   #observer?: IntersectionObserver;
+  /** What is near, the nearest first. */
+  #near: IntersectionObserverEntry[] = [];
 
   constructor(view: RefObject<Element | null>, margin: string) {
     this.#view = view;
@@ -14,7 +20,7 @@ export class OnceVisible {
 
   /** Answers what takes the wish back. */
   observe(element: Element, callback: () => void): () => void {
-    this.#observer ??= new IntersectionObserver((entries) => this.#tell(entries), {
+    this.#observer ??= new IntersectionObserver((entries) => this.#take(entries), {
       root: this.#view.current,
       rootMargin: this.#margin,
     });
@@ -23,17 +29,31 @@ export class OnceVisible {
     return () => this.#forget(element);
   }
 
-  #tell(entries: IntersectionObserverEntry[]): void {
-    for (const { isIntersecting, target } of entries) {
-      const callback = isIntersecting && this.#callbacks.get(target);
-      if (!callback) continue;
+  #take(entries: IntersectionObserverEntry[]): void {
+    const seen = new Set(entries.map(({ target }) => target));
+    const near = [...this.#near.filter(({ target }) => !seen.has(target)), ...entries.filter((e) => e.isIntersecting)];
+    if (this.#near.length === 0 && near.length > 0) requestAnimationFrame(() => this.#tellNearest());
+    this.#near = near.toSorted((a, b) => distance(a) - distance(b));
+  }
+
+  #tellNearest(): void {
+    const until = performance.now() + FRAME_BUDGET_MS;
+    while (this.#near.length > 0 && performance.now() < until) {
+      const { target } = this.#near.shift()!;
+      const callback = this.#callbacks.get(target);
       this.#forget(target);
-      callback();
+      if (callback) flushSync(callback);
     }
+    if (this.#near.length > 0) requestAnimationFrame(() => this.#tellNearest());
   }
 
   #forget(element: Element): void {
     this.#callbacks.delete(element);
     this.#observer?.unobserve(element);
   }
+}
+
+function distance({ boundingClientRect, rootBounds }: IntersectionObserverEntry): number {
+  const middle = (rect: DOMRectReadOnly) => rect.top + rect.height / 2;
+  return Math.abs(middle(boundingClientRect) - middle(rootBounds!));
 }

@@ -6,6 +6,7 @@ import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { LazyTurn } from './lazy-turn.tsx';
 import { OnceVisible } from './once-visible.ts';
+import { useFadingScrollbar } from './use-fading-scrollbar.ts';
 import { useFollowOutput } from './use-follow-output.ts';
 import { useOlderTurns } from './use-older-turns.ts';
 import styles from './turn-list.module.css';
@@ -26,6 +27,7 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
   const turns = useTurns(messages);
   const runStatus = useAppStore((state) => state.runs[conversationId]?.status);
   const { isAway, follow } = useFollowOutput(view, content);
+  useFadingScrollbar(view);
   const { paging, retry } = useOlderTurns(conversationId, view, turns);
 
   // How a turn ended is written down as it ends.

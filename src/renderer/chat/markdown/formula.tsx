@@ -17,7 +17,7 @@ export default Formula;
 
 function typeset(tex: string, display: boolean): string | undefined {
   try {
-    return katex.renderToString(tex, { displayMode: display, throwOnError: true, trust: false });
+    return katex.renderToString(tex, { displayMode: display, throwOnError: true, trust: false, strict: false });
   } catch {
     return undefined;
   }

@@ -2,6 +2,7 @@ import { createElement, memo, type ReactNode } from 'react';
 import { CodeBlock } from './code-block.tsx';
 import { renderInline } from './markdown-inline.tsx';
 import type { MarkdownNode } from './markdown-nodes.ts';
+import { MarkdownTable } from './markdown-table.tsx';
 import { MathText } from './math-text.tsx';
 import styles from './memo-markdown.module.css';
 
@@ -9,15 +10,17 @@ import styles from './memo-markdown.module.css';
 const HEADING_TAGS: Record<string, string> = { h1: 'h2', h2: 'h3', h3: 'h4' };
 const FORMULA_LANGUAGES = new Set(['math', 'latex', 'tex', 'katex']);
 
-export const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode }) {
+const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode }) {
   const { type, tag, content, info, attrs, children } = node;
   switch (type) {
     case 'paragraph':
       return <p>{renderInline(children)}</p>;
     case 'heading':
       return createElement(HEADING_TAGS[tag] ?? tag, null, renderInline(children));
+    case 'bullet_list':
+      return <MarkdownSections tag="ul" nodes={children} />;
     case 'ordered_list':
-      return <ol start={Number(attrs.start ?? 1)}>{renderBlocks(children)}</ol>;
+      return <MarkdownSections tag="ol" nodes={children} start={Number(attrs.start ?? 1)} />;
     case 'list_item':
       return <ListItem node={node} />;
     case 'fence':
@@ -30,13 +33,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: Markd
     case 'math_block':
       return <MathText tex={content} display />;
     case 'table':
-      return (
-        <div className={styles.table}>
-          <table>{renderBlocks(children)}</table>
-        </div>
-      );
-    case 'tr':
-      return <tr>{children.map(renderCell)}</tr>;
+      return <MarkdownTable node={node} />;
     case 'hr':
       return <hr />;
     default:
@@ -44,9 +41,46 @@ export const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: Markd
   }
 });
 
-function renderBlocks(nodes: MarkdownNode[]): ReactNode {
+function renderBlocks(nodes: readonly MarkdownNode[]): ReactNode {
   return nodes.map((node, index) => <MarkdownBlock key={index} node={node} />);
 }
+
+const SECTION_LENGTH = 20;
+
+interface MarkdownSectionsProps {
+  tag: 'div' | 'ul' | 'ol';
+  nodes: readonly MarkdownNode[];
+  /** The number of the first entry. */
+  start?: number;
+}
+
+/** Blocks or entries in stretches, each in an element of its own: the browser passes over those that aren't seen. */
+export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
+  const count = Math.ceil(nodes.length / SECTION_LENGTH);
+  return Array.from({ length: count }, (_, index) => {
+    const from = index * SECTION_LENGTH;
+    return (
+      <MarkdownSection
+        key={index}
+        tag={tag}
+        nodes={nodes.slice(from, from + SECTION_LENGTH)}
+        start={start && start + from}
+        isOneOfMany={count > 1}
+      />
+    );
+  });
+}
+
+const MarkdownSection = memo(
+  function MarkdownSection({ tag, nodes, start, isOneOfMany }: MarkdownSectionsProps & { isOneOfMany: boolean }) {
+    const className = isOneOfMany ? `${styles.section} ${styles.passable}` : styles.section;
+    return createElement(tag, { className, start }, renderBlocks(nodes));
+  },
+  (a, b) =>
+    a.isOneOfMany === b.isOneOfMany &&
+    a.nodes.length === b.nodes.length &&
+    a.nodes.every((node, index) => node === b.nodes[index]),
+);
 
 function ListItem({ node }: { node: MarkdownNode }) {
   if (node.isDone === undefined) return <li>{renderBlocks(node.children)}</li>;
@@ -56,9 +90,4 @@ function ListItem({ node }: { node: MarkdownNode }) {
       <div>{renderBlocks(node.children)}</div>
     </li>
   );
-}
-
-function renderCell({ tag, attrs, children }: MarkdownNode, index: number): ReactNode {
-  const textAlign = attrs.style?.replace('text-align:', '');
-  return createElement(tag, { key: index, style: textAlign && { textAlign } }, renderInline(children));
 }

@@ -52,6 +52,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
           run={run}
           persisted={persisted}
           tools={tools}
+          stepCount={work.timeline.filter(({ kind }) => kind === 'tool').length}
           isProcessOpen={hasProcess ? isProcessOpen : undefined}
           onToggle={() => setChoice(!isProcessOpen)}
         />

@@ -1,6 +1,7 @@
-import { ChevronRight, CircleAlert } from 'lucide-react';
+import { ChevronRight, CircleAlert, Hand } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
+import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
@@ -12,13 +13,14 @@ interface TurnHeadlineProps {
   run?: ChatRun;
   persisted?: ChatRunOutcome;
   tools: readonly ChatRunTool[];
+  stepCount: number;
   /** Missing when there is nothing to open. */
   isProcessOpen?: boolean;
   onToggle(): void;
 }
 
 /** How far the turn is and how long it took; a click shows or hides what the agent did. */
-export function TurnHeadline({ turn, run, persisted, tools, isProcessOpen, onToggle }: TurnHeadlineProps) {
+export function TurnHeadline({ turn, run, persisted, tools, stepCount, isProcessOpen, onToggle }: TurnHeadlineProps) {
   const isActive = isRunActive(run);
   const now = useClock(isActive);
   const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now);
@@ -32,10 +34,10 @@ export function TurnHeadline({ turn, run, persisted, tools, isProcessOpen, onTog
       disabled={isProcessOpen === undefined}
       onClick={onToggle}
     >
-      {isActive && <Spinner />}
+      {isActive && (hasPendingHitlConfirmation(run) ? <Hand /> : <Spinner />)}
       {failed && <CircleAlert />}
       <span>{text}</span>
-      {tools.length > 0 && <span>· {tools.length} 步</span>}
+      {stepCount > 0 && <span>· {stepCount} 步</span>}
       {isProcessOpen !== undefined && <ChevronRight className={styles.chevron} />}
     </button>
   );

@@ -65,7 +65,7 @@ function Chip({ icon, title, children }: { icon: ReactNode; title?: string; chil
 }
 
 /** Someone may paste a whole file: laying it out would stop the window. */
-const FOLDED_LENGTH = 3000;
+const FOLDED_LENGTH = 2000;
 
 function FoldedText({ text }: { text: string }) {
   const [isWhole, setWhole] = useState(false);

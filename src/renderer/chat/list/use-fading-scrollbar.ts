@@ -1,0 +1,21 @@
+import { type RefObject, useEffect } from 'react';
+
+const SHOWN_MS = 5000;
+
+/** Marks an element as "data-scrolled" while the user has use for its scroll bar. */
+export function useFadingScrollbar(view: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const element = view.current!;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const show = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => element.removeAttribute('data-scrolled'), SHOWN_MS);
+      element.setAttribute('data-scrolled', '');
+    };
+    element.addEventListener('scroll', show, { passive: true });
+    return () => {
+      clearTimeout(timer);
+      element.removeEventListener('scroll', show);
+    };
+  }, [view]);
+}

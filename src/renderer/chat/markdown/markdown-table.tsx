@@ -1,0 +1,40 @@
+import { createElement, memo, type ReactNode, useState } from 'react';
+import { renderInline } from './markdown-inline.tsx';
+import type { MarkdownNode } from './markdown-nodes.ts';
+import styles from './markdown-table.module.css';
+
+/** The browser lays out all rows of a table whenever one comes to it. */
+const FOLDED_ROWS = 300;
+
+export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
+  const [head, body] = children;
+  const rows = body?.children ?? [];
+  const [isWhole, setWhole] = useState(false);
+  const shown = isWhole ? rows : rows.slice(0, FOLDED_ROWS);
+  return (
+    <div className={styles.frame}>
+      <table>
+        <thead>{head!.children.map(renderRow)}</thead>
+        <tbody>{shown.map(renderRow)}</tbody>
+      </table>
+      {shown.length < rows.length && (
+        <button type="button" className={styles.unfold} onClick={() => setWhole(true)}>
+          显示全部 {rows.length} 行
+        </button>
+      )}
+    </div>
+  );
+}
+
+function renderRow(row: MarkdownNode, index: number): ReactNode {
+  return <Row key={index} row={row} />;
+}
+
+const Row = memo(function Row({ row }: { row: MarkdownNode }) {
+  return <tr>{row.children.map(renderCell)}</tr>;
+});
+
+function renderCell({ tag, attrs, children }: MarkdownNode, index: number): ReactNode {
+  const textAlign = attrs.style?.replace('text-align:', '');
+  return createElement(tag, { key: index, style: textAlign && { textAlign } }, renderInline(children));
+}
