@@ -76,6 +76,8 @@ test('the timeline follows the blocks, or what was kept of the live one', () => 
     { kind: 'text', key: 'k', text: '原样' },
   ]);
   expect(buildTurnTimeline(turn([kept(' '), { type: 'text', text: '答' }]))).toMatchObject([{ text: '答' }]);
+  const note: ChatBlock = { type: 'text', text: '上下文已压缩', trace: 'compact' };
+  expect(buildTurnTimeline(turn([note, { type: 'text', text: '答' }]))).toMatchObject([{ text: '答' }]);
   expect(buildTurnTimeline(turn([]))).toBeUndefined();
 });
 

@@ -1,5 +1,5 @@
 import type { BlockOf, ChatBlock, TimelineSegment, TurnTimelineEntry } from '#shared/chat';
-import { isErrorTraceBlock, isNonBlank, isWarningTraceBlock } from './messages.ts';
+import { isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';
 
@@ -131,7 +131,7 @@ export function buildTurnTimeline(turn: ChatTurn): TurnTimelineEntry[] | undefin
   const toolIds = new Set<string>();
   for (const { block, index } of placedBlocks(turn)) {
     if (block.type === 'thinking' || block.type === 'text') {
-      const isTrace = isWarningTraceBlock(block) || isErrorTraceBlock(block);
+      const isTrace = block.type === 'text' && block.trace !== undefined;
       if (!isTrace && isNonBlank(block.text)) addSegment(timeline, block.type, block.text.trim());
     } else if (block.type === 'tool_use' || block.type === 'tool_result') {
       const toolId = blockToolId(block, index);
