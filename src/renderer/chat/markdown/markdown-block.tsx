@@ -3,6 +3,7 @@ import { CodeBlock } from './code-block.tsx';
 import { renderInline } from './markdown-inline.tsx';
 import type { MarkdownNode } from './markdown-nodes.ts';
 import { MarkdownTable } from './markdown-table.tsx';
+import { UNFINISHED } from './math-syntax.ts';
 import { MathText } from './math-text.tsx';
 import styles from './memo-markdown.module.css';
 
@@ -31,7 +32,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode
         <CodeBlock code={content.replace(/\n$/, '')} fenceInfo={info} />
       );
     case 'math_block':
-      return <MathText tex={content} display />;
+      return info === UNFINISHED ? <pre className={styles.unfinished}>{content}</pre> : <MathText tex={content} display />;
     case 'table':
       return <MarkdownTable node={node} />;
     case 'hr':

@@ -1,5 +1,6 @@
 import type { Token } from 'markdown-it';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
+import { UNFINISHED } from './math-syntax.ts';
 import { type LinkDefinition, markdown, type MarkdownEnv } from './syntax.ts';
 
 export interface MarkdownText {
@@ -56,7 +57,8 @@ export class MarkdownReader {
   }
 
   #settle(text: string, tokens: Token[], nodes: MarkdownNode[], hasDefinitions: boolean): void {
-    const lastBlock = tokens.findLast(({ level, nesting }) => level === 0 && nesting >= 0);
+    const blocks = tokens.filter(({ level, nesting }) => level === 0 && nesting >= 0);
+    const lastBlock = blocks.at(-1);
     const last = nodes.at(-1);
     if (!lastBlock || !last) return;
     const entry = lastEntry(tokens, lastBlock);
@@ -64,6 +66,8 @@ export class MarkdownReader {
     const length = openFrom - this.#containerHead.length;
     if (length <= 0 || mayJoinItsPredecessor(text, lastBlock)) return;
 
+    // Words behind a formula begin on its lines.
+    const openCount = blocks.filter(({ map }) => map![0] === lastBlock.map![0]).length;
     const env: MarkdownEnv = {};
     if (hasDefinitions) {
       const before = text.slice(0, openFrom);
@@ -72,7 +76,7 @@ export class MarkdownReader {
       markdown.parse(before, env);
     }
     this.#settled = {
-      nodes: [...this.#settled.nodes, ...nodes.slice(0, -1)],
+      nodes: [...this.#settled.nodes, ...nodes.slice(0, -openCount)],
       definitions: withDefinitions(this.#settled.definitions, env.definitions, this.#settled.definitions),
     };
     this.#settledLength += length;
@@ -89,7 +93,7 @@ export class MarkdownReader {
  */
 function mayJoinItsPredecessor(text: string, lastBlock: Token): boolean {
   const lastLine = text.slice(text.lastIndexOf('\n') + 1);
-  return lastBlock.type === 'math_block' || /^(?:\P{L}+|\s*(?:```|~~~).*)$/u.test(lastLine);
+  return lastBlock.info === UNFINISHED || /^(?:\P{L}{1,12}|\s*(?:```|~~~).*)$/u.test(lastLine);
 }
 
 /** The last entry of a list or table that has others before it. */

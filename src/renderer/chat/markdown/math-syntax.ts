@@ -8,6 +8,9 @@ export function mathSyntax(markdown: MarkdownIt): void {
   markdown.inline.ruler.before('escape', 'math_inline', readFormula);
 }
 
+/** What a formula is marked with while its end is still to come. */
+export const UNFINISHED = 'unfinished';
+
 const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
 
 function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number, silent: boolean): boolean {
@@ -17,6 +20,7 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
   if (!closingMark || state.sCount[firstLine]! - state.blkIndent >= 4) return false;
 
   const formula: string[] = [];
+  let info = UNFINISHED;
   let rest = '';
   let line = firstLine;
   for (let text = opening.slice(2); ; text = textOf(line)) {
@@ -24,11 +28,11 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
     line += 1;
     if (end >= 0) {
       formula.push(text.slice(0, end));
+      info = '';
       rest = text.slice(end + 2).trim();
       break;
     }
     formula.push(text);
-    // Without its end the formula is still being written.
     if (line >= endLine || (!state.isEmpty(line) && state.sCount[line]! < state.blkIndent)) break;
     // Only marks that stand alone hold a formula together over an empty line, as a fence does.
     if (state.isEmpty(line) && opening.length > 2) return false;
@@ -39,7 +43,7 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
 
   const map: [number, number] = [firstLine, line];
   state.line = line;
-  Object.assign(state.push('math_block', 'math', 0), { content: formula.join('\n').trim(), map, block: true });
+  Object.assign(state.push('math_block', 'math', 0), { content: formula.join('\n').trim(), info, map, block: true });
   if (rest) {
     Object.assign(state.push('paragraph_open', 'p', 1), { map });
     Object.assign(state.push('inline', '', 0), { content: rest, map, children: [] });

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { AskUserQuestion } from '#shared/questions';
+import { askUserAnswers, EMPTY_DRAFT, withChoice } from './ask-user-answers.ts';
+
+const question = (name: string, multiSelect: boolean): AskUserQuestion => ({
+  question: name,
+  multiSelect,
+  options: [{ label: '甲', value: 'a' }, { label: '乙' }, { label: '其他' }],
+});
+const one = question('一', false);
+const many = question('二', true);
+
+test('a choice replaces the one before, or joins and leaves the others', () => {
+  expect(withChoice(withChoice(EMPTY_DRAFT, one, 'a'), one, '乙').selected).toEqual(['乙']);
+  const chosen = ['a', '乙', 'a'].reduce((draft, value) => withChoice(draft, many, value), EMPTY_DRAFT);
+  expect(chosen.selected).toEqual(['乙']);
+});
+
+test('every question gets an answer, and own words stand for the option that offers them', () => {
+  const drafts = { 0: { selected: ['其他'], custom: ' 按周 ' }, 1: { selected: ['a'], custom: '  ' } };
+  expect(askUserAnswers([one, many, one], drafts)).toEqual([
+    { question: '一', selected_options: [], custom_input: '按周' },
+    { question: '二', selected_options: ['a'] },
+    { question: '一', selected_options: [] },
+  ]);
+});
