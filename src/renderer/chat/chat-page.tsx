@@ -13,6 +13,11 @@ export function ChatPage() {
 
 function ChatView({ conversationId }: { conversationId: string }) {
   const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
+  // The first message of a new task is shown before the task enters the list, and goes again when it is refused.
+  const isGone = useAppStore(
+    ({ messages, conversations, conversationsLoaded }) =>
+      !(conversationId in messages) && conversationsLoaded && !conversations.some(({ id }) => id === conversationId),
+  );
   const openConversation = useAppStore((state) => state.openConversation);
   const clearActiveConversation = useAppStore((state) => state.clearActiveConversation);
   const navigate = useNavigate();
@@ -21,12 +26,15 @@ function ChatView({ conversationId }: { conversationId: string }) {
   useEffect(() => {
     void openConversation(conversationId).then((isOpen) => {
       setOpening(false);
-      // The first message of a new task is shown before the task enters the list.
-      const isNew = conversationId in useAppStore.getState().messages;
-      if (!isOpen && !isNew) void navigate('/', { replace: true });
+      // Its folder is missing, and the window asks what to do about it.
+      if (!isOpen && !(conversationId in useAppStore.getState().messages)) void navigate('/', { replace: true });
     });
     return () => clearActiveConversation(conversationId);
   }, [conversationId, openConversation, clearActiveConversation, navigate]);
+
+  useEffect(() => {
+    if (isGone) void navigate('/', { replace: true });
+  }, [isGone, navigate]);
 
   return (
     <div className={styles.page} data-testid="chat-page">

@@ -25,7 +25,10 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
   return (
     <HitlCard
       title={approvalCardTitle(presentation)}
-      pager={progress && progress.total > 1 && <span className={styles.pager}>{`${progress.completed + 1} / ${progress.total}`}</span>}
+      pager={
+        progress &&
+        progress.total > 1 && <span className={styles.pager}>{`${progress.completed + 1} / ${progress.total}`}</span>
+      }
       testId="approval-card"
     >
       {presentation.commandText && (
@@ -52,8 +55,9 @@ function approvalCardTitle({ title, callGoal, toolName }: ApprovalRequest['prese
   return toolName ? `${classifyTool(toolName).label}需要你的授权` : title;
 }
 
-/** The arguments of most tools come as one line of JSON. */
+/** The arguments of most tools come as JSON on one line. */
 function readable(command: string): string {
+  if (command.length < 80) return command;
   try {
     return JSON.stringify(JSON.parse(command), null, 2);
   } catch {

@@ -15,7 +15,13 @@ interface HitlCardProps {
 export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, children }: HitlCardProps) {
   const titleId = useId();
   return (
-    <section className={styles.card} aria-labelledby={titleId} tabIndex={0} onKeyDown={chooseByKey} data-testid={testId}>
+    <section
+      className={styles.card}
+      aria-labelledby={titleId}
+      tabIndex={0}
+      onKeyDown={chooseByKey}
+      data-testid={testId}
+    >
       <header className={styles.head}>
         <Icon />
         <h4 id={titleId} className={styles.title} title={title}>

@@ -35,7 +35,11 @@ export function HitlOption({ index, label, description, isChecked, isSelected, d
           {description}
         </span>
       )}
-      {isMultiple ? <span className={styles.box}>{isChecked && <Check />}</span> : <ChevronRight className={styles.go} />}
+      {isMultiple ? (
+        <span className={styles.box}>{isChecked && <Check />}</span>
+      ) : (
+        <ChevronRight className={styles.go} />
+      )}
     </button>
   );
 }

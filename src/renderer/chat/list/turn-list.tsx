@@ -40,7 +40,7 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
 
   return (
     <div className={styles.frame}>
-      <div ref={view} className={styles.view} data-testid="chat-list">
+      <div ref={view} className={styles.view} tabIndex={0} role="region" aria-label="对话内容" data-testid="chat-list">
         <div ref={content} className={styles.column}>
           {turns.map((turn, index) => (
             <LazyTurn

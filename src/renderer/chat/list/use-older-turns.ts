@@ -10,14 +10,15 @@ const NEAR_TOP_PX = 1000;
 export function useOlderTurns(conversationId: string, view: RefObject<HTMLElement | null>, turns: ChatTurn[]) {
   const paging = useAppStore((state) => state.historyPaging[conversationId]);
   const loadOlderMessages = useAppStore((state) => state.loadOlderMessages);
-  const firstId = turns[0]?.id;
+  const firstId = useRef(turns[0]?.id);
   const fromBottom = useRef(0);
 
   useLayoutEffect(() => {
+    const isLonger = turns.findIndex(({ id }) => id === firstId.current) > 0;
+    firstId.current = turns[0]?.id;
     const list = view.current!;
-    // Nothing was put in front of the list that is only now drawn.
-    if (fromBottom.current > 0) list.scrollTo({ top: list.scrollHeight - fromBottom.current });
-  }, [view, firstId]);
+    if (isLonger) list.scrollTo({ top: list.scrollHeight - fromBottom.current });
+  }, [view, turns]);
 
   useEffect(() => {
     const list = view.current!;

@@ -23,5 +23,10 @@ const LANGUAGES = new Map(Object.entries(NAMES).flatMap(([language, names]) => n
 
 /** Nothing for a language without colours. */
 export function codeLanguage(fenceInfo: string): string | undefined {
-  return LANGUAGES.get(fenceInfo.trim().split(/[\s{,]/, 1)[0]!.toLowerCase());
+  return LANGUAGES.get(
+    fenceInfo
+      .trim()
+      .split(/[\s{,]/, 1)[0]!
+      .toLowerCase(),
+  );
 }

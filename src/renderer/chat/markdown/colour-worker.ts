@@ -23,9 +23,7 @@ const INK = 'var(--ink)';
 
 const highlighter = createHighlighterCoreSync({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
-  langs: [
-    bat, c, csharp, css, diff, go, html, java, json, powershell, python, rust, shellscript, sql, tsx, xml, yaml,
-  ],
+  langs: [bat, c, csharp, css, diff, go, html, java, json, powershell, python, rust, shellscript, sql, tsx, xml, yaml],
   themes: [
     {
       name: 'app',

@@ -32,7 +32,11 @@ const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode
         <CodeBlock code={content.replace(/\n$/, '')} fenceInfo={info} />
       );
     case 'math_block':
-      return info === UNFINISHED ? <pre className={styles.unfinished}>{content}</pre> : <MathText tex={content} display />;
+      return info === UNFINISHED ? (
+        <pre className={styles.unfinished}>{content}</pre>
+      ) : (
+        <MathText tex={content} display />
+      );
     case 'table':
       return <MarkdownTable node={node} />;
     case 'hr':

@@ -18,14 +18,17 @@ const texts: Record<string, string> = {
   paragraphs: '第一段\n还是第一段\n\n第二段，**粗**和 `码`\n\n\n第三段',
   'headings and rules': '# 一\n正文\n---\n\n***\n标题\n===\n***粗斜***',
   'a fence with everything in it': '前\n```ts\n- a\n\n# b\n| c |\n\n$$\n```\n后\n\n~~~\n未完',
-  'a list with gaps, paragraphs and code': '1. 一\n2. 二\n\n   又一段\n\n   ```\n   3. 码\n   ```\n3. 三\n\n10. 十\n\n后文',
+  'a list with gaps, paragraphs and code':
+    '1. 一\n2. 二\n\n   又一段\n\n   ```\n   3. 码\n   ```\n3. 三\n\n10. 十\n\n后文',
   'lists beside each other': '- a\n  - b\n    1. c\n- d\n* e\n\n* f\n* * *\n+ g\n1) h\n1. i',
-  'tasks': '- [ ] 待办\n- [x] 完成\n  说明\n- [x]不是',
-  'a table and what follows it': '| 地区 | 额 |\n| --- | ---: |\n| 华东 | 1 |\n| 华南 | 2\n| 西南 |\n> 引\n\n| 无 | 表 |',
-  'quotes': '> 一\n二\n>\n> - 三\n\n> 四',
-  'links by name': '见 [季报][1]、[年报] 和 arr[i][j]\n\n- [季报][1]\n\n[1]: https://a.example/q\n  "题"\n[年报]: https://a.example/y\n后文',
-  'formulas': '设 $x$ 和 \\(y\\)\n$$\na\n+ b\n\n= c\n$$，其中\n\n\\[\nd\n\\]\n$$ e\n- f\n\n$$g$$ 行内',
-  'footnotes': '结论[^1]\n\n[^1]: 出处\n[^2]: 另一 出处',
+  tasks: '- [ ] 待办\n- [x] 完成\n  说明\n- [x]不是',
+  'a table and what follows it':
+    '| 地区 | 额 |\n| --- | ---: |\n| 华东 | 1 |\n| 华南 | 2\n| 西南 |\n> 引\n\n| 无 | 表 |',
+  quotes: '> 一\n二\n>\n> - 三\n\n> 四',
+  'links by name':
+    '见 [季报][1]、[年报] 和 arr[i][j]\n\n- [季报][1]\n\n[1]: https://a.example/q\n  "题"\n[年报]: https://a.example/y\n后文',
+  formulas: '设 $x$ 和 \\(y\\)\n$$\na\n+ b\n\n= c\n$$，其中\n\n\\[\nd\n\\]\n$$ e\n- f\n\n$$g$$ 行内',
+  footnotes: '结论[^1]\n\n[^1]: 出处\n[^2]: 另一 出处',
   'line ends of another system': '一\r\n\r\n- 二\r\n- 三\r\n\r\n四\r\n',
 };
 
@@ -47,7 +50,11 @@ test('only the open end of a text is read again', () => {
 
 test.each([
   ['list', '- 条目\n'.repeat(500), (nodes: readonly MarkdownNode[]) => nodes[0]!.children],
-  ['table', `| 表 |\n| - |\n${'| 行 |\n'.repeat(500)}`, (nodes: readonly MarkdownNode[]) => nodes[0]!.children[1]!.children],
+  [
+    'table',
+    `| 表 |\n| - |\n${'| 行 |\n'.repeat(500)}`,
+    (nodes: readonly MarkdownNode[]) => nodes[0]!.children[1]!.children,
+  ],
 ])('the entries of a long %s stay as they were read', (_, text, entriesOf) => {
   const reader = new MarkdownReader();
   const before = entriesOf(reader.read(text).nodes);

@@ -117,7 +117,7 @@ function withEntries(container: MarkdownNode, entries: MarkdownNode[]): Markdown
 
 function lineStart(text: string, line: number): number {
   const breaks = /\r\n?|\n/g;
-  for (let passed = 0; passed < line && breaks.test(text); ) passed += 1;
+  for (let passed = 0; passed < line && breaks.test(text);) passed += 1;
   return breaks.lastIndex;
 }
 

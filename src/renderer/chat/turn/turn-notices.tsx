@@ -23,7 +23,12 @@ export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   if (!failure) return null;
   const { friendly, rawDetails, riskRejected } = failure;
   return (
-    <div className={styles.notice} data-kind={riskRejected ? 'warning' : 'error'} role="alert" data-testid="chat-error">
+    <div
+      className={styles.notice}
+      data-kind={riskRejected ? 'warning' : 'error'}
+      role={run && 'alert'}
+      data-testid="chat-error"
+    >
       {riskRejected ? <ShieldAlert /> : <CircleAlert />}
       <div className={styles.text}>
         {friendly}
