@@ -1,10 +1,10 @@
 import { memo, useState } from 'react';
-import { isNonBlank } from '../../chat-model/messages.ts';
+import type { TurnTimelineEntry } from '#shared/chat';
 import { isRunActive, pendingApprovals } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { presentTurnTools, turnWork } from '../../chat-model/turn-tools.ts';
-import { type ChatTurn, liveRunForTurn, turnAnswer } from '../../chat-model/turns.ts';
+import { type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { ApprovalCard } from '../cards/approval-card.tsx';
@@ -40,7 +40,6 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
   const tools = presentTurnTools(work.tools, run);
   const hasProcess = work.timeline.some(({ kind }) => kind === 'thinking' || kind === 'tool');
   const isPlainAnswer = !hasProcess && (resolveTurnRun(turn, run, persisted)?.status ?? 'completed') === 'completed';
-  const answer = run ? run.output : turnAnswer(turn);
   const [approval] = pendingApprovals(run);
 
   return (
@@ -69,14 +68,20 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
       {approval && <ApprovalCard key={approval.id} approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <AttachmentBlocks turn={turn} run={run} />
-      {!isActive && isNonBlank(answer) && (
-        <div className={styles.actions}>
-          <CopyButton text={answer} iconOnly />
-        </div>
-      )}
+      {!isActive && <AnswerActions timeline={work.timeline} />}
     </>
   );
 });
+
+function AnswerActions({ timeline }: { timeline: readonly TurnTimelineEntry[] }) {
+  const answer = timeline.flatMap((entry) => (entry.kind === 'text' ? entry.text.trim() : [])).join('\n\n');
+  if (!answer) return null;
+  return (
+    <div className={styles.actions}>
+      <CopyButton text={answer} iconOnly />
+    </div>
+  );
+}
 
 function Compactions({ turn }: { turn: ChatTurn }) {
   return turn.responses.flatMap(({ id, blocks }) =>
