@@ -57,13 +57,19 @@ interface MenuItemProps {
   checked?: boolean;
   danger?: boolean;
   disabled?: boolean;
+  title?: string;
   onSelect(): void;
   children: ReactNode;
 }
 
-export function MenuItem({ icon, hint, checked, danger, disabled, onSelect, children }: MenuItemProps) {
+export function MenuItem({ icon, hint, checked, danger, disabled, title, onSelect, children }: MenuItemProps) {
   return (
-    <Base.Item className={`${styles.item} ${danger ? styles.danger : ''}`} disabled={disabled} onClick={onSelect}>
+    <Base.Item
+      className={`${styles.item} ${danger ? styles.danger : ''}`}
+      disabled={disabled}
+      title={title}
+      onClick={onSelect}
+    >
       {icon}
       <span className={styles.label}>
         {children}

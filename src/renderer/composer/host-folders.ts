@@ -1,0 +1,25 @@
+import type { Workspace } from '#shared/workspace';
+
+/** Paths of this computer come with its own separators, and in letters of any case where case says nothing. */
+export function sameHostPath(a: string, b: string): boolean {
+  return comparable(a) === comparable(b);
+}
+
+function comparable(path: string): string {
+  const isWindowsPath = /^(?:[a-z]:|\\\\)/i.test(path);
+  const unified = isWindowsPath ? path.replaceAll('/', '\\').toLowerCase() : path;
+  return unified.replace(/(?<=.)[\\/]+$/, '');
+}
+
+export function folderNameFromPath(path: string): string {
+  return path.split(/[\\/]/).findLast(Boolean) ?? '';
+}
+
+/** Those whose folder is known to be there; a check that fails says nothing for it. */
+export async function filterWorkspacesWithExistingHostDir(
+  workspaces: Workspace[],
+  pathExists: (workspaceId: string) => Promise<boolean>,
+): Promise<Workspace[]> {
+  const exist = await Promise.all(workspaces.map(({ id }) => pathExists(id).catch(() => false)));
+  return workspaces.filter((_, index) => exist[index]);
+}

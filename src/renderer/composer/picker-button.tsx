@@ -1,0 +1,18 @@
+import { ChevronDown } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './picker-button.module.css';
+
+interface PickerButtonProps extends ComponentProps<'button'> {
+  icon?: ReactNode;
+}
+
+/** Shows what is chosen, and opens the menu of the others. */
+export function PickerButton({ icon, children, ...props }: PickerButtonProps) {
+  return (
+    <button type="button" {...props} className={styles.button}>
+      {icon}
+      <span className={styles.label}>{children}</span>
+      <ChevronDown />
+    </button>
+  );
+}

@@ -1,0 +1,57 @@
+import { ArrowUp, Pencil, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { cardTitle, type ComposerEntry } from '../store/queue.ts';
+import styles from './queued-sends.module.css';
+
+/** A line shows no more of a text; a pasted file would take seconds to lay out. */
+const SHOWN_LENGTH = 300;
+
+interface QueuedSendsProps {
+  conversationId: string;
+  onEdit(entry: ComposerEntry): void;
+}
+
+/** What the user has sent while the agent was at work. */
+export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
+  const entries = useAppStore((state) => state.queuedSends[conversationId]);
+  const isWaiting = useAppStore((state) => isRunActive(state.runs[conversationId]));
+  const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
+  const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
+
+  if (!entries) return null;
+  return (
+    <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
+      <p className={styles.state}>
+        {isWaiting ? `${entries.length} 条消息将在本轮结束后依次发送` : '上一轮没有完成，排队的消息由你决定何时发送'}
+      </p>
+      <ul className={styles.entries}>
+        {entries.map((entry) => (
+          <li key={entry.id} className={styles.entry} data-testid="composer-queued">
+            <span className={styles.text} title={cardTitle(entry).slice(0, SHOWN_LENGTH)}>
+              {entry.text.slice(0, SHOWN_LENGTH)}
+            </span>
+            <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>
+              <ArrowUp />
+            </EntryButton>
+            <EntryButton label="取回编辑" onClick={() => onEdit(entry)}>
+              <Pencil />
+            </EntryButton>
+            <EntryButton label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)}>
+              <X />
+            </EntryButton>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function EntryButton({ label, onClick, children }: { label: string; onClick(): void; children: ReactNode }) {
+  return (
+    <button type="button" className={styles.button} title={label} aria-label={label} onClick={onClick}>
+      {children}
+    </button>
+  );
+}

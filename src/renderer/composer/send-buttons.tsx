@@ -1,0 +1,53 @@
+import { ArrowUp, Square } from 'lucide-react';
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { Spinner } from '../ui/spinner.tsx';
+import styles from './send-buttons.module.css';
+
+interface SendButtonsProps {
+  conversationId: string | undefined;
+  hasText: boolean;
+  onSend(): void;
+}
+
+/** While the agent works it can be stopped, and what is written meanwhile joins the queue. */
+export function SendButtons({ conversationId = '', hasText, onSend }: SendButtonsProps) {
+  const activeStatus = useAppStore(({ runs }) => {
+    const run = runs[conversationId];
+    return isRunActive(run) ? run.status : undefined;
+  });
+  const abortConversation = useAppStore((state) => state.abortConversation);
+  const isStopping = activeStatus === 'stopping';
+  const stopLabel = isStopping ? '正在停止' : '停止';
+  const sendLabel = activeStatus ? '加入队列' : '发送';
+  return (
+    <>
+      {activeStatus && (
+        <button
+          type="button"
+          className={`${styles.button} ${styles.stop}`}
+          title={stopLabel}
+          aria-label={stopLabel}
+          data-testid="composer-stop"
+          disabled={isStopping}
+          onClick={() => void abortConversation(conversationId)}
+        >
+          {isStopping ? <Spinner /> : <Square />}
+        </button>
+      )}
+      {(hasText || !activeStatus) && (
+        <button
+          type="button"
+          className={`${styles.button} ${styles.send}`}
+          title={sendLabel}
+          aria-label={sendLabel}
+          data-testid="composer-send"
+          disabled={!hasText}
+          onClick={onSend}
+        >
+          <ArrowUp />
+        </button>
+      )}
+    </>
+  );
+}

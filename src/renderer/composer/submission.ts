@@ -1,0 +1,46 @@
+import { composerDraftKey } from '../store/composer-drafts.ts';
+import { useAppStore } from '../store/index.ts';
+import type { ComposerEntry } from '../store/queue.ts';
+
+function createComposerEntry(conversationId: string, text: string): ComposerEntry {
+  const now = Date.now();
+  const suffix = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
+  return { id: `queue-${now}-${suffix}`, conversationId, createdAt: now, text };
+}
+
+/** The text stays where it is when the queue is full. */
+export function enqueueFromComposer(conversationId: string, text: string): void {
+  const { enqueueQueuedSend, setComposerDraft } = useAppStore.getState();
+  const isTaken = enqueueQueuedSend(createComposerEntry(conversationId, text));
+  if (isTaken) setComposerDraft(composerDraftKey(conversationId), '');
+}
+
+/** Answers the new conversation's id once it has the text to show; the agent may take a minute to accept it. */
+export async function startConversation(text: string): Promise<string> {
+  const { newConversation, dispatchComposerEntry, setComposerDraft } = useAppStore.getState();
+  const conversationId = await newConversation(text);
+  void dispatchComposerEntry(createComposerEntry(conversationId, text), {
+    onTurnRejected: () => restoreComposerAfterReject(text),
+  });
+  setComposerDraft(composerDraftKey(undefined), '');
+  return conversationId;
+}
+
+function restoreComposerAfterReject(text: string): void {
+  putBack(composerDraftKey(undefined), text);
+}
+
+/** Does nothing for an entry that has just gone out. */
+export function restoreQueuedEntry({ conversationId, id, text }: ComposerEntry): void {
+  const { queuedSends, removeQueuedSend } = useAppStore.getState();
+  if (!queuedSends[conversationId]?.some((entry) => entry.id === id)) return;
+  removeQueuedSend(conversationId, id);
+  putBack(composerDraftKey(conversationId), text);
+}
+
+/** What the user has begun to write meanwhile follows on a new line. */
+function putBack(draftKey: string, text: string): void {
+  const { composerDrafts, setComposerDraft } = useAppStore.getState();
+  const begun = composerDrafts[draftKey] ?? '';
+  setComposerDraft(draftKey, begun.trim() ? `${text}\n${begun}` : text);
+}

@@ -1,0 +1,56 @@
+import { Folder } from 'lucide-react';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
+import { useAppStore } from '../store/index.ts';
+import { pickerSelection } from '../store/models.ts';
+import { ModelSelect } from './model-select.tsx';
+import { PermissionSelect } from './permission-select.tsx';
+import { WorkspaceSelector } from './workspace-selector.tsx';
+import styles from './turn-settings.module.css';
+
+/** Where and how the agent works on the next turn: shown is what the turn is sent with. */
+export function TurnSettings({ conversationId }: { conversationId: string | undefined }) {
+  const conversation = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  const newTaskProfile = useAppStore((state) => state.permissionProfile);
+  const models = useAppStore((state) => state.models);
+  const model = useAppStore((state) => pickerSelection(state, conversation?.model ?? state.model));
+  const setPermissionProfile = useAppStore((state) => state.setPermissionProfile);
+  const setModel = useAppStore((state) => state.setModel);
+  const refreshModels = useAppStore((state) => state.refreshModels);
+
+  // A new conversation is not listed until its first turn is accepted; it has the settings of the new task.
+  const isUnlisted = conversationId !== undefined && !conversation;
+  const permissionProfile = conversation
+    ? (conversation.permissionProfile ?? DEFAULT_SESSION_PERMISSION)
+    : newTaskProfile;
+
+  return (
+    <div className={styles.settings}>
+      {conversationId ? <FolderOfConversation workspaceId={conversation?.workspaceId} /> : <WorkspaceSelector />}
+      <PermissionSelect
+        value={permissionProfile}
+        disabled={isUnlisted}
+        onChange={(profile) => setPermissionProfile(profile, conversationId)}
+      />
+      <span className={styles.gap} />
+      <ModelSelect
+        value={model}
+        models={models}
+        disabled={isUnlisted}
+        onOpen={() => void refreshModels()}
+        onChange={(modelId) => setModel(modelId, conversationId)}
+      />
+    </div>
+  );
+}
+
+/** A conversation stays in the folder it was begun in. */
+function FolderOfConversation({ workspaceId }: { workspaceId: string | undefined }) {
+  const workspace = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId));
+  if (!workspace) return null;
+  return (
+    <span className={styles.folder} title={workspace.hostPath} data-testid="composer-folder">
+      <Folder />
+      <span className={styles.folderName}>{workspace.kind === 'default' ? '默认工作空间' : workspace.name}</span>
+    </span>
+  );
+}

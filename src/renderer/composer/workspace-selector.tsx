@@ -1,0 +1,103 @@
+import { Folder, FolderPlus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { useAppStore } from '../store/index.ts';
+import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
+import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { PickerButton } from './picker-button.tsx';
+import { pickLocalFolder, readOfferedWorkspaces } from './workspace-actions.ts';
+import styles from './workspace-selector.module.css';
+
+const PICK_ERROR_MS = 5000;
+
+/** The folder of the next new task. */
+export function WorkspaceSelector() {
+  const selected = useAppStore(({ workspaces, selectedWorkspaceId }) =>
+    workspaces.find((workspace) => workspace.id === selectedWorkspaceId && isUserSelectableWorkspace(workspace)),
+  );
+  const setWorkspace = useAppStore((state) => state.setWorkspace);
+  const showToast = useAppStore((state) => state.showToast);
+  const [isPicking, setPicking] = useState(false);
+
+  async function pick() {
+    setPicking(true);
+    try {
+      await pickLocalFolder(selected?.hostPath);
+    } catch (error) {
+      showToast(friendlyIpcErrorMessage(error, '选择文件夹创建工作空间失败'), PICK_ERROR_MS);
+    } finally {
+      setPicking(false);
+    }
+  }
+
+  const label = selected?.name ?? DEFAULT_TASK_WORKSPACE_NAME;
+  return (
+    <Menu
+      trigger={
+        <PickerButton
+          icon={<Folder />}
+          disabled={isPicking}
+          title={selected?.hostPath}
+          aria-label={`工作空间：${label}`}
+          data-testid="composer-workspace"
+        >
+          {label}
+        </PickerButton>
+      }
+    >
+      <OfferedWorkspaceItems selected={selected} />
+      <MenuSeparator />
+      <MenuItem icon={<FolderPlus />} onSelect={() => void pick()}>
+        选择本地文件夹…
+      </MenuItem>
+      <MenuItem checked={!selected} onSelect={() => setWorkspace(undefined)}>
+        {DEFAULT_TASK_WORKSPACE_NAME}
+      </MenuItem>
+    </Menu>
+  );
+}
+
+/** Lives as long as the menu is open, and looks at the folders each time. */
+function OfferedWorkspaceItems({ selected }: { selected: Workspace | undefined }) {
+  const setWorkspace = useAppStore((state) => state.setWorkspace);
+  const [offered, setOffered] = useState<Workspace[]>();
+
+  useEffect(() => {
+    let isOpen = true;
+    void readOfferedWorkspaces().then(({ offered, missingIds }) => {
+      if (!isOpen) return;
+      setOffered(offered);
+      const { selectedWorkspaceId = '' } = useAppStore.getState();
+      if (missingIds.has(selectedWorkspaceId)) setWorkspace(offered[0]?.id);
+    });
+    return () => {
+      isOpen = false;
+    };
+  }, [setWorkspace]);
+
+  if (!offered) {
+    return (
+      <div className={styles.note} role="status">
+        <Spinner /> 正在检查文件夹
+      </div>
+    );
+  }
+  if (offered.length === 0) return <div className={styles.note}>还没有工作空间</div>;
+  return (
+    <div className={styles.list}>
+      {offered.map((workspace) => (
+        <MenuItem
+          key={workspace.id}
+          icon={<Folder />}
+          title={workspace.hostPath}
+          checked={workspace.id === selected?.id}
+          onSelect={() => setWorkspace(workspace.id)}
+        >
+          {workspace.name}
+        </MenuItem>
+      ))}
+    </div>
+  );
+}
