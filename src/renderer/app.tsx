@@ -1,4 +1,4 @@
-import { HashRouter, Navigate, Route, Routes } from 'react-router-dom';
+import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router-dom';
 import { AppFrame } from './frame/app-frame.tsx';
 import { ChatPage } from './frame/lazy-pages.ts';
 import { HomePage } from './home/home-page.tsx';
@@ -16,7 +16,7 @@ export function App() {
       <Routes>
         <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
         <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>
-          <Route index element={<HomePage />} />
+          <Route index element={<NewTask />} />
           <Route path="/chat/:id" element={<ChatPage />} />
           <Route path="*" element={<Navigate to="/" replace />} />
         </Route>
@@ -24,4 +24,9 @@ export function App() {
       <ReloginPrompt />
     </HashRouter>
   );
+}
+
+/** Asked for again, it takes the keyboard again. */
+function NewTask() {
+  return <HomePage key={useLocation().key} />;
 }
