@@ -28,8 +28,10 @@ export function Composer({ conversationId }: ComposerProps) {
     const text = draft.trim();
     if (!text) return;
     if (conversationId) enqueueFromComposer(conversationId, text);
-    else void run(() => startTask(text), '任务创建失败，请稍后重试');
+    else void run(() => startTask(text), '任务创建失败，请稍后重试').then(() => requestAnimationFrame(focusSurface));
   }
+
+  const focusSurface = () => surface.current?.focus();
 
   async function startTask(text: string) {
     const id = await startConversation(text);
@@ -44,7 +46,7 @@ export function Composer({ conversationId }: ComposerProps) {
           conversationId={conversationId}
           onEdit={(entry) => {
             restoreQueuedEntry(entry);
-            surface.current?.focus();
+            focusSurface();
           }}
         />
       )}

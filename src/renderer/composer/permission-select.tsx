@@ -30,6 +30,8 @@ export function PermissionSelect({ value, disabled, onChange }: PermissionSelect
         trigger={
           <PickerButton
             icon={<Shield />}
+            // A long name beside it must not hide what the agent may do.
+            style={{ flexShrink: 0 }}
             disabled={disabled}
             title="权限档位"
             aria-label={`权限档位：${label}`}

@@ -1,6 +1,5 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { cardTitle, type ComposerEntry } from '../store/queue.ts';
 import styles from './queued-sends.module.css';
@@ -16,7 +15,7 @@ interface QueuedSendsProps {
 /** What the user has sent while the agent was at work. */
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
-  const isWaiting = useAppStore((state) => isRunActive(state.runs[conversationId]));
+  const isRunning = useAppStore(({ runs }) => ['submitting', 'running'].includes(runs[conversationId]?.status ?? ''));
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
 
@@ -24,7 +23,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
       <p className={styles.state}>
-        {isWaiting ? `${entries.length} 条消息将在本轮结束后依次发送` : '上一轮没有完成，排队的消息由你决定何时发送'}
+        {isRunning ? `${entries.length} 条消息将在本轮结束后依次发送` : '上一轮没有完成，排队已暂停'}
       </p>
       <ul className={styles.entries}>
         {entries.map((entry) => (

@@ -21,7 +21,8 @@ export function SendButtons({ conversationId = '', hasText, onSend }: SendButton
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
   return (
-    <>
+    // The mouse leaves the caret where it is.
+    <span className={styles.buttons} onMouseDown={(event) => event.preventDefault()}>
       {activeStatus && (
         <button
           type="button"
@@ -48,6 +49,6 @@ export function SendButtons({ conversationId = '', hasText, onSend }: SendButton
           <ArrowUp />
         </button>
       )}
-    </>
+    </span>
   );
 }

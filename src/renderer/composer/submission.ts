@@ -20,14 +20,18 @@ export async function startConversation(text: string): Promise<string> {
   const { newConversation, dispatchComposerEntry, setComposerDraft } = useAppStore.getState();
   const conversationId = await newConversation(text);
   void dispatchComposerEntry(createComposerEntry(conversationId, text), {
-    onTurnRejected: () => restoreComposerAfterReject(text),
+    onTurnRejected: () => restoreComposerAfterReject(conversationId, text),
   });
   setComposerDraft(composerDraftKey(undefined), '');
   return conversationId;
 }
 
-function restoreComposerAfterReject(text: string): void {
-  putBack(composerDraftKey(undefined), text);
+/** Saves what the user has written in a conversation that is about to go. */
+function restoreComposerAfterReject(conversationId: string, firstText: string): void {
+  const { queuedSends, composerDrafts } = useAppStore.getState();
+  const queuedTexts = (queuedSends[conversationId] ?? []).map(({ text }) => text);
+  const written = [firstText, ...queuedTexts, composerDrafts[composerDraftKey(conversationId)]];
+  putBack(composerDraftKey(undefined), written.filter(Boolean).join('\n'));
 }
 
 /** Does nothing for an entry that has just gone out. */

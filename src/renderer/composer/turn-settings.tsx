@@ -1,4 +1,5 @@
 import { Folder } from 'lucide-react';
+import type { Conversation } from '#shared/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
@@ -25,7 +26,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
 
   return (
     <div className={styles.settings}>
-      {conversationId ? <FolderOfConversation workspaceId={conversation?.workspaceId} /> : <WorkspaceSelector />}
+      {conversationId ? <WorkspaceOfConversation conversation={conversation} /> : <WorkspaceSelector />}
       <PermissionSelect
         value={permissionProfile}
         disabled={isUnlisted}
@@ -44,13 +45,16 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
 }
 
 /** A conversation stays in the folder it was begun in. */
-function FolderOfConversation({ workspaceId }: { workspaceId: string | undefined }) {
-  const workspace = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId));
-  if (!workspace) return null;
+function WorkspaceOfConversation({ conversation }: { conversation: Conversation | undefined }) {
+  const workspace = useAppStore(({ workspaces, selectedWorkspaceId }) => {
+    const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;
+    return workspaces.find(({ id }) => id === workspaceId);
+  });
+  const isOwn = workspace && workspace.kind !== 'default';
   return (
-    <span className={styles.folder} title={workspace.hostPath} data-testid="composer-folder">
+    <span className={styles.folder} title={workspace?.hostPath} data-testid="composer-folder">
       <Folder />
-      <span className={styles.folderName}>{workspace.kind === 'default' ? '默认工作空间' : workspace.name}</span>
+      <span className={styles.folderName}>{isOwn ? workspace.name : '默认工作空间'}</span>
     </span>
   );
 }

@@ -1,4 +1,4 @@
-import { Folder, FolderPlus } from 'lucide-react';
+import { Folder, FolderPlus, FolderX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
@@ -52,7 +52,7 @@ export function WorkspaceSelector() {
       <MenuItem icon={<FolderPlus />} onSelect={() => void pick()}>
         选择本地文件夹…
       </MenuItem>
-      <MenuItem checked={!selected} onSelect={() => setWorkspace(undefined)}>
+      <MenuItem icon={<FolderX />} checked={!selected} onSelect={() => setWorkspace(undefined)}>
         {DEFAULT_TASK_WORKSPACE_NAME}
       </MenuItem>
     </Menu>
@@ -84,7 +84,7 @@ function OfferedWorkspaceItems({ selected }: { selected: Workspace | undefined }
       </div>
     );
   }
-  if (offered.length === 0) return <div className={styles.note}>还没有工作空间</div>;
+  if (offered.length === 0) return <div className={styles.note}>没有可用的工作空间</div>;
   return (
     <div className={styles.list}>
       {offered.map((workspace) => (

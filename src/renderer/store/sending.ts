@@ -12,7 +12,7 @@ import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
 
 export interface SendHooks {
-  /** The first turn of a new conversation was refused, and the conversation is gone. */
+  /** The first turn of a new conversation was refused; the conversation goes right after. */
   onTurnRejected?(): void;
 }
 
@@ -121,8 +121,8 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error) });
     if (stagedConversations().has(conversationId)) {
       warn(`[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error)}`);
-      discardConversation(context, conversationId);
-      return hooks.onTurnRejected?.();
+      hooks.onTurnRejected?.();
+      return discardConversation(context, conversationId);
     }
     changeMessages(conversationId, (messages) => messages.filter((message) => message.id !== question.id));
     runs.restore(conversationId, previousRun);
