@@ -24,14 +24,16 @@ export function Composer({ conversationId }: ComposerProps) {
   const surface = useRef<EditingSurfaceHandle>(null);
   const navigate = useNavigate();
 
-  function submit() {
+  async function submit() {
     const text = draft.trim();
     if (!text) return;
     if (conversationId) enqueueFromComposer(conversationId, text);
-    else void run(() => startTask(text), '任务创建失败，请稍后重试').then(() => requestAnimationFrame(focusSurface));
+    else await run(() => startTask(text), '任务创建失败，请稍后重试');
+    focusSurface();
   }
 
-  const focusSurface = () => surface.current?.focus();
+  /** Once the view shows what has just changed. */
+  const focusSurface = () => requestAnimationFrame(() => surface.current?.focus());
 
   async function startTask(text: string) {
     const id = await startConversation(text);

@@ -56,6 +56,7 @@ export function EditingSurface({ ref, text, label, placeholder, onChange, onSubm
   useEffect(() => {
     const view = createEditor(host.current!);
     editor.current = view;
+    view.dispatch({ selection: { anchor: view.state.doc.length } });
     // A dialog keeps the keyboard: Enter would send from behind it.
     if (!document.querySelector('[role="dialog"]')) view.focus();
     return () => view.destroy();
