@@ -17,7 +17,8 @@ export async function readOfferedWorkspaces(): Promise<OfferedWorkspaces> {
   if (!workspacesLoaded || workspaceError) await refreshWorkspaces();
   const { workspaces, recentWorkspaceIds } = useAppStore.getState();
   const missingIds = new Set<string>();
-  const existing = await filterWorkspacesWithExistingHostDir(workspaces.filter(isUserSelectableWorkspace), async (id) => {
+  const selectable = workspaces.filter(isUserSelectableWorkspace);
+  const existing = await filterWorkspacesWithExistingHostDir(selectable, async (id) => {
     const exists = await zarn.workspaces.pathExists(id);
     if (!exists) missingIds.add(id);
     return exists;
