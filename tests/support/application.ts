@@ -70,8 +70,9 @@ export class TestComputer {
 
   /** Everything that was logged. */
   async log(): Promise<string> {
-    const entries = await readdir(this.dataDir, { recursive: true, withFileTypes: true });
-    const files = entries.filter((entry) => entry.isFile() && entry.name.endsWith('.log'));
+    const folder = join(this.dataDir, 'pelvoDevuDebug/logs');
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
     return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
   }
 

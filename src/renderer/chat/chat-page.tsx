@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useNavigate, useParams } from 'react-router-dom';
+import { Composer } from '../composer/composer.tsx';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
@@ -44,6 +45,9 @@ function ChatView({ conversationId }: { conversationId: string }) {
         </h1>
       </header>
       <Messages conversationId={conversationId} isOpening={isOpening} />
+      <footer className={styles.foot}>
+        <Composer conversationId={conversationId} />
+      </footer>
     </div>
   );
 }

@@ -1,0 +1,38 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** Fills in the login page and presses its button. */
+export async function askToSignIn(page: Page): Promise<void> {
+  await page.getByText('现网').click();
+  await page.getByRole('checkbox').check({ force: true });
+  await page.getByRole('button', { name: '登录 Quendra 账号' }).click();
+}
+
+/** Signs in through the two authorisation pages: one for the user's rights, one for those of skills. */
+export async function signIn(page: Page, account: 'first' | 'other' = 'first'): Promise<void> {
+  const context = page.context();
+  const first = context.waitForEvent('page');
+  await askToSignIn(page);
+  const popup = await first;
+  if (account === 'other') await popup.locator('#other-account').click();
+  const second = context.waitForEvent('page');
+  await popup.locator('#sign-in').click();
+  await (await second).locator('#sign-in').click();
+  await page.getByRole('button', { name: '新建任务' }).waitFor();
+}
+
+/** Writes into the composer in view and sends it. */
+export async function ask(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: '任务描述' }).click();
+  await page.keyboard.insertText(text);
+  await page.keyboard.press('Enter');
+}
+
+export async function startTask(page: Page, text: string): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, text);
+  await page.getByTestId('chat-page').waitFor();
+}
+
+export function headline(page: Page): Locator {
+  return page.getByTestId('chat-headline').last();
+}
