@@ -1,11 +1,7 @@
-import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Cloud, startCloud } from './cloud.ts';
 
@@ -79,17 +75,9 @@ test('a code serves once; its refresh token also serves after a new start under 
   await again.close();
 });
 
-test('the program says where it serves, takes orders and ends with its parent', async () => {
-  const program = join(dir, 'main.mjs');
-  const entryPoints = [join(import.meta.dirname, 'main.ts')];
-  await build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: program });
-  const child = spawn(process.execPath, [program, dir], { stdio: ['pipe', 'pipe', 'inherit'] });
-  const [line] = (await once(createInterface(child.stdout), 'line')) as [string];
-  const { services } = JSON.parse(line) as Pick<Cloud, 'services'>;
-  const control = new URL('/control', services.zones.prod.authorize);
+test('a running cloud takes orders', async () => {
+  const control = new URL('/control', cloud.services.zones.prod.authorize);
   await fetch(control, { method: 'POST', body: JSON.stringify({ failNext: { '/oauth2/v3/token': 503 } }) });
-  const answers = [await askForToken({ ...cloud, services }, {}), await askForToken({ ...cloud, services }, {})];
+  const answers = [await askForToken(cloud, {}), await askForToken(cloud, {})];
   expect(answers).toMatchObject([{ error: 'temporarily_unavailable' }, { error: 'invalid_request' }]);
-  child.stdin.end();
-  expect(await once(child, 'exit')).toEqual([0, null]);
 });

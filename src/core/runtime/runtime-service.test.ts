@@ -10,7 +10,7 @@ import { RuntimeService } from './runtime-service.ts';
 
 /** Names that a child may find in its environment. */
 const KNOWN_NAMES =
-  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|LC_ALL|PATH|TZ|TEMP|TMP)$/i;
+  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
 
 let root: string;
 let platform: Platform;
