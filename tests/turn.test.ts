@@ -31,7 +31,7 @@ test('a request is thought over and answered in Markdown', async () => {
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const answer = page.getByTestId('chat-answer').last();
   expect(await answer.getByRole('table').count()).toBe(1);
-  expect(await answer.locator('.katex').count()).toBeGreaterThan(0);
+  await answer.locator('.katex').first().waitFor();
   expect(await page.getByTestId('chat-thinking').count()).toBe(1);
 });
 
