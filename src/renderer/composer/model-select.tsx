@@ -1,14 +1,14 @@
 import type { ModelOption } from '#shared/runtime';
+import { AUTO_MODEL_ID } from '../store/models.ts';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { ModelIcon } from './model-icon.tsx';
 import { PickerButton } from './picker-button.tsx';
 import styles from './model-select.module.css';
 
-const AUTO_MODEL_ID = 'Auto-Model';
-
 interface ModelSelectProps {
   /** A model's id, or "auto". */
   value: string;
+  /** Never empty. */
   models: ModelOption[];
   disabled: boolean;
   onOpen(): void;
@@ -18,7 +18,7 @@ interface ModelSelectProps {
 export function ModelSelect({ value, models, disabled, onOpen, onChange }: ModelSelectProps) {
   const selectable = models.filter((model) => !model.gray);
   const selected = selectable.find(({ id }) => id === (value === 'auto' ? AUTO_MODEL_ID : value));
-  const label = (selected ?? selectable[0] ?? models[0])?.label ?? 'Auto Model';
+  const { label } = selected ?? selectable[0] ?? models[0]!;
   return (
     <Menu
       side="top"

@@ -12,7 +12,7 @@ export function composerDraftKey(conversationId: string | undefined): string {
   return conversationId ?? 'new-task';
 }
 
-export function createComposerDraftsSlice({ set }: StoreContext): ComposerDraftsSlice {
+export function createComposerDraftsSlice({ set, saveUnsentTexts }: StoreContext): ComposerDraftsSlice {
   return {
     composerDrafts: {},
     setComposerDraft(key, text) {
@@ -21,6 +21,7 @@ export function createComposerDraftsSlice({ set }: StoreContext): ComposerDrafts
         if ((composerDrafts[key] ?? '') === text) return state;
         return { composerDrafts: text ? { ...composerDrafts, [key]: text } : without(composerDrafts, key) };
       });
+      saveUnsentTexts();
     },
   };
 }

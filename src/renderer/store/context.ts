@@ -8,6 +8,7 @@ import { type ConversationBinding, ConversationBindings, withBinding } from './c
 import { CurrentUser } from './current-user.ts';
 import type { PageStorage } from './page-storage.ts';
 import { createRunKeeper, type RunKeeper } from './runs.ts';
+import { createUnsentTextsKeeper } from './unsent-texts.ts';
 
 export interface AppStoreDeps {
   zarn: ZarnApi;
@@ -33,6 +34,8 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   deletedIds(): Set<string>;
   /** Events of conversations whose send the core has not answered yet. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
+  /** Keeps drafts and queues over a restart; has to be called after each change of them. */
+  saveUnsentTexts(): void;
   warn(text: string): void;
 }
 
@@ -53,6 +56,7 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     stagedConversations: user.own(() => new Map()),
     deletedIds: user.own(() => new Set()),
     heldEvents: user.own(() => new Map()),
+    saveUnsentTexts: createUnsentTextsKeeper(deps.storage, user, access.get),
     warn: (text) => void deps.zarn.log.write('warn', text).catch(() => undefined),
   };
   return { ...shared, runs: createRunKeeper(shared) };

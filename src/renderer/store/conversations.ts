@@ -24,7 +24,8 @@ export interface ConversationsSlice {
 }
 
 export function createConversationsSlice(context: StoreContext): ConversationsSlice {
-  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes } = context;
+  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes, saveUnsentTexts } =
+    context;
   /** Aborted as soon as the user goes elsewhere: a slow folder must not bring him back. */
   let visit = new AbortController();
 
@@ -120,6 +121,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       queuedSends: without(queuedSends, conversationId),
       composerDrafts: without(composerDrafts, conversationId),
     }));
+    saveUnsentTexts();
   }
 
   return {

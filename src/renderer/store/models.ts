@@ -4,8 +4,8 @@ import { readStored, writeStored } from './page-storage.ts';
 
 export const MODEL_KEY = 'zarn.model';
 
-const AUTO_MODEL_ID = 'Auto-Model';
-const AUTO_MODEL_OPTION: ModelOption = { id: AUTO_MODEL_ID, label: 'Auto Model' };
+export const AUTO_MODEL_ID = 'Auto-Model';
+const AUTO_MODEL_OPTION: ModelOption = { id: AUTO_MODEL_ID, label: '自动选择模型' };
 
 export interface OfferedModels {
   models: ModelOption[];
@@ -46,7 +46,9 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
 
 /** The entries of the model picker; before any are known, the automatic choice. */
 export function resolvePickerModels(listed: ModelOption[]): ModelOption[] {
-  return listed.length > 0 ? listed : [AUTO_MODEL_OPTION];
+  if (listed.length === 0) return [AUTO_MODEL_OPTION];
+  // A catalogue may have nothing but the id to call the automatic choice by.
+  return listed.map((model) => (model.label === AUTO_MODEL_ID ? { ...model, label: AUTO_MODEL_OPTION.label } : model));
 }
 
 /** The model that a wish comes to, for the picker to show and the turn to use: not every model stays on offer. */

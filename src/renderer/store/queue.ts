@@ -28,7 +28,7 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
-export function createQueueSlice({ get, set, user, deletedIds }: StoreContext): QueueSlice {
+export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts }: StoreContext): QueueSlice {
   /** Entries that the user wants to go out as soon as the turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -39,6 +39,7 @@ export function createQueueSlice({ get, set, user, deletedIds }: StoreContext): 
       queuedSends:
         entries.length > 0 ? { ...queuedSends, [conversationId]: entries } : without(queuedSends, conversationId),
     }));
+    saveUnsentTexts();
   }
 
   /** The entry is out of the queue while it is sent, so that it can't be taken back and sent twice. */

@@ -1,6 +1,7 @@
 import type { RuntimeHealth } from '#shared/runtime';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
+import { readUnsentTexts } from './unsent-texts.ts';
 
 export interface UserSessionSlice {
   /** How far the agent is; nothing until the core has told it. */
@@ -12,7 +13,7 @@ export interface UserSessionSlice {
 }
 
 export function createUserSessionSlice(
-  { zarn, get, set, user }: StoreContext,
+  { zarn, storage, get, set, user }: StoreContext,
   initialState: () => AppState,
 ): UserSessionSlice {
   zarn.rezuvevoviz.onHealthChanged((health) => {
@@ -33,6 +34,7 @@ export function createUserSessionSlice(
 
   return {
     async init() {
+      set(readUnsentTexts(storage));
       const readHealth = zarn.rezuvevoviz.health().then(
         (health) => set({ health }),
         () => undefined,

@@ -1,0 +1,21 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openTask, openWindow } from './testing/open-window.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it('keeps what was written and not sent over a restart, and nothing of a deleted task', async () => {
+  const { core, storage, state, id } = await openTask();
+  const gone = core.addConversation('另一个');
+  await state().sendMessage('一');
+  state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '二' });
+  state().setComposerDraft('new-task', '写了一半');
+  state().setComposerDraft(gone.id, '没用了');
+  await vi.advanceTimersByTimeAsync(1000);
+  await state().deleteConversation(gone.id);
+  await vi.advanceTimersByTimeAsync(1000);
+
+  const { composerDrafts, queuedSends } = (await openWindow(core, storage)).state();
+  expect(composerDrafts).toEqual({ 'new-task': '写了一半' });
+  expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['二']);
+});
