@@ -125,11 +125,16 @@ class Answer {
 async function* eventData(response: Response): AsyncGenerator<string> {
   let pending = '';
   const decoder = new TextDecoder();
-  for await (const chunk of response.body!) {
-    pending += decoder.decode(chunk as Uint8Array, { stream: true });
-    const lines = pending.split(/\r?\n/);
-    pending = lines.pop()!;
-    for (const line of lines) if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
+  try {
+    for await (const chunk of response.body!) {
+      pending += decoder.decode(chunk as Uint8Array, { stream: true });
+      const lines = pending.split(/\r?\n/);
+      pending = lines.pop()!;
+      for (const line of lines) if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
+    }
+  } catch (error) {
+    // A broken connection: the answer says itself that its end is missing.
+    if (!(error instanceof TypeError)) throw error;
   }
 }
 

@@ -81,6 +81,13 @@ test.each([
   expect(run.timeline).toHaveLength(entries);
 });
 
+test('a final text does not know what the application said in between, and is not told twice', () => {
+  const refusal: Piece = { type: 'delta', text: '已拒绝该操作。\n\n' };
+  const message = finalMessage('我来查看。\n\n只有一个文件。');
+  const run = play(sentRun, [...recordedTurn.toSpliced(6, 0, refusal), { type: 'done', message }])!;
+  expect(run.output).toBe('我来查看。\n\n已拒绝该操作。\n\n只有一个文件。');
+});
+
 test('every end leaves nothing open', () => {
   const asking: ChatRun = {
     ...play(sentRun, recordedTurn.slice(0, 5))!,

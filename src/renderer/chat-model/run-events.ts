@@ -205,9 +205,17 @@ function withheldRun(run: ChatRun, reminder: string, now: number): ChatRun {
 
 /** The final text usually repeats what was streamed; only what never arrived is laid in. */
 function withFinalText(run: ChatRun, text: string): ChatRun {
-  const letters = (value: string) => value.replace(/\s+/g, '');
-  if (!isNonBlank(text) || run.joinedMidway || letters(run.output).endsWith(letters(text))) return run;
+  if (!isNonBlank(text) || run.joinedMidway || wasTold(run.output, text)) return run;
   return { ...run, output: text, timeline: pushTimelineSegment(run.timeline, 'text', text, true) };
+}
+
+/** Between its paragraphs may stand what the application said itself, as that an action was refused. */
+function wasTold(output: string, text: string): boolean {
+  const letters = (value: string) => value.replace(/\s+/g, '');
+  const told = letters(output);
+  if (told.endsWith(letters(text))) return true;
+  const paragraphs = text.trim().split(/\n\s*\n/).map(letters);
+  return told.endsWith(paragraphs.at(-1)!) && paragraphs.every((paragraph) => told.includes(paragraph));
 }
 
 /** The run to keep when a terminal event meets a run that ended or is stopping; nothing when the event applies. */
