@@ -3,7 +3,7 @@ import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent
 import { runKeyFromMessageId } from '#shared/message-order';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
-import { endedRun, isRunActive, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
+import { endedRun, isRunActive, newRun, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
 import { pushTimelineSegment } from './timeline.ts';
 
 const UNKNOWN_TOOL = '未知工具';
@@ -66,19 +66,15 @@ function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
 /** The run for an event of a conversation that has none, as after a reload of the window. */
 export function fallbackRun(event: ChatStreamEvent, now = Date.now()): ChatRun {
   const startedAt = eventTime(event) ?? now;
-  return {
+  return newRun({
     conversationId: event.conversationId,
     ...(event.runId && { runId: event.runId }),
     userMessageId: event.runId ? userMessageIdForRunId(event.runId) : `unknown-${startedAt}`,
     userText: '',
     status: 'running',
     startedAt,
-    thinking: '',
-    output: '',
-    tools: [],
-    files: [],
     joinedMidway: true,
-  };
+  });
 }
 
 function eventTime(event: ChatStreamEvent): number | undefined {

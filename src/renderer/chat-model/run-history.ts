@@ -1,13 +1,49 @@
-import type { ChatMessage } from '#shared/chat';
+import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { ChatStreamEvent } from '#shared/events';
 import { assistantIdForRun, baseMessageId } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
-import { endedRun, isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
+import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
+import { applyRunEvent } from './run-events.ts';
 
 /** A run whose latest event is younger than this is left alone. */
 export const RUN_STREAM_FRESH_MS = 15_000;
 
 /** How far the clocks of window and agent may lie apart. */
 const CLOCK_SLACK_MS = 2000;
+
+/**
+ * Lets history tell again what a run has said and done so far, when the window has missed its beginning. Everything
+ * that was streamed until history was read is in it.
+ */
+export function retellJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
+  if (!isRunActive(run) || !run.joinedMidway) return run;
+  const told = ownAnswers(run, messages).flatMap(({ blocks }) => blocks.flatMap((block) => retell(run, block)));
+  if (told.length === 0) return run;
+  const begin = newRun({ ...run, timeline: undefined });
+  const retold = told.reduce((before, event) => applyRunEvent(before, event)!, begin);
+  const { thinking, output, tools, files, timeline } = retold;
+  return { ...run, thinking, output, tools, files, timeline };
+}
+
+function retell({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
+  switch (block.type) {
+    case 'text':
+      return block.trace ? [] : [{ type: 'delta', conversationId, text: block.text }];
+    case 'thinking':
+      return [{ type: 'thinking', conversationId, delta: block.text }];
+    case 'file':
+      return [{ type: 'file', conversationId, block }];
+    case 'tool_use':
+    case 'tool_result': {
+      const { toolName = '', toolCallId = toolName, isError } = block;
+      const call = { type: 'tool' as const, conversationId, toolName, toolCallId, isError };
+      if (block.type === 'tool_result') return [{ ...call, phase: 'result', output: block.toolOutput }];
+      return [{ ...call, phase: 'start', input: block.toolInput, displayName: block.displayName }];
+    }
+    default:
+      return [];
+  }
+}
 
 /** Ends a silent run whose answer or failure stands in stored history; else answers the very run it was given. */
 export function reconcileRunWithHistory<R extends ChatRun | undefined>(
@@ -19,8 +55,7 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   if (now - (run.lastEventAt ?? run.startedAt) < RUN_STREAM_FRESH_MS) return run;
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
-  const runAnswerId = assistantIdForRun(run);
-  const own = stored.filter((message) => baseMessageId(message.id) === runAnswerId || message.id === run.runId);
+  const own = ownAnswers(run, stored);
   // The agent writes its history as it goes: without a final record it may just be busy with a long command.
   if (own.some((message) => message.historyOpen)) return run;
   const failure = own.find((message) => message.historyError);
@@ -37,6 +72,11 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
       messageHasVisibleBlocks(message),
   );
   return unnamed ? finalizeRunFromHistory(run, unnamed) : run;
+}
+
+function ownAnswers(run: ChatRun, messages: readonly ChatMessage[]): ChatMessage[] {
+  const answerId = assistantIdForRun(run);
+  return messages.filter(({ id }) => baseMessageId(id) === answerId || id === run.runId);
 }
 
 function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessage[]): ChatMessage[] {

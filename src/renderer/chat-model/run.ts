@@ -53,9 +53,16 @@ export interface ChatRun {
   errorCode?: string;
   errorMessage?: string;
   userStopped?: true;
-  /** The window knows only the end of the turn, as after a reload; history has its beginning. */
+  /** Begun before the window was opened: history knows more of it. */
   joinedMidway?: true;
   riskRejected?: true;
+}
+
+type BeginOfRun = Pick<ChatRun, 'conversationId' | 'userMessageId' | 'userText' | 'status' | 'startedAt'>;
+
+/** A run of which nothing has been heard yet. */
+export function newRun(begin: BeginOfRun & Partial<ChatRun>): ChatRun {
+  return { ...begin, thinking: '', output: '', tools: [], files: [] };
 }
 
 export function isRunActive(run: ChatRun | undefined): run is ActiveRun {

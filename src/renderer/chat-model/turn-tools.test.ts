@@ -102,6 +102,18 @@ test('a run tells its turn alone, unless the window joined it midway', () => {
   expect(turnWork(recordedTurn, { ...run, joinedMidway: true }).timeline).toHaveLength(7);
 });
 
+test('the calls that keep the to-do list are one list, where it was first made', () => {
+  const call = (status: string): ChatBlock => ({
+    type: 'tool_use',
+    toolName: 'update_todos',
+    toolCallId: status,
+    toolInput: { todos: [{ id: '1', content: '查看', status }] },
+  });
+  const work = turnWork(turn([call('pending'), { type: 'text', text: '看完了' }, call('completed')]), undefined);
+  expect(work.timeline.map(({ kind }) => kind)).toEqual(['todo', 'text']);
+  expect(work.todos).toMatchObject([{ content: '查看', status: 'completed' }]);
+});
+
 const asked = (status: 'pending' | 'submitting'): ChatRun => ({
   ...run,
   askUser: { id: 'q', conversationId: 'c', status, questions: [], createdAtMs: 1 },

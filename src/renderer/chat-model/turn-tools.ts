@@ -1,4 +1,5 @@
-import type { BlockOf, ChatBlock, TimelineSegment, TurnTimelineEntry } from '#shared/chat';
+import type { BlockOf, ChatBlock, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat';
+import { TODO_TOOL, todosOfCall } from '#shared/todo-list';
 import { isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';
@@ -73,16 +74,34 @@ function openCallOf(name: string | undefined, tools: Map<string, ChatRunTool>): 
 
 export interface TurnWork {
   tools: ChatRunTool[];
+  /** The agent's to-do list as it stands. */
+  todos: TodoItem[];
   timeline: TurnTimelineEntry[];
 }
 
 /** What the agent did in a turn: as its live run tells, behind what was stored before the window joined it. */
 export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
-  if (run && !run.joinedMidway) return { tools: run.tools, timeline: run.timeline ?? [] };
+  if (run && !run.joinedMidway) return withTodoList(run.tools, run.timeline);
   const stored = { tools: turnTools(turn), timeline: buildTurnTimeline(turn) ?? [] };
-  if (!run) return stored;
+  if (!run) return withTodoList(stored.tools, stored.timeline);
   const tools = new Map([...stored.tools, ...run.tools].map((tool) => [tool.id, tool]));
-  return { tools: [...tools.values()], timeline: [...stored.timeline, ...(run.timeline ?? [])] };
+  return withTodoList([...tools.values()], [...stored.timeline, ...(run.timeline ?? [])]);
+}
+
+/** The calls that keep the to-do list are shown as one list, where it was first made. */
+function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = []): TurnWork {
+  const calls = tools.filter(({ name, input }) => name === TODO_TOOL && todosOfCall(input).length > 0);
+  const isTodo = (entry: TurnTimelineEntry) =>
+    entry.kind === 'todo' || (entry.kind === 'tool' && calls.some(({ id }) => id === entry.toolId));
+  const first = timeline.findIndex(isTodo);
+  return {
+    tools,
+    todos: todosOfCall(calls.at(-1)?.input),
+    timeline: timeline.flatMap((entry, index): TurnTimelineEntry[] => {
+      if (!isTodo(entry)) return [entry];
+      return index === first ? [{ kind: 'todo', key: 'todos' }] : [];
+    }),
+  };
 }
 
 /** The question tool shows how far the user's answer is, not what was recorded of the call. */

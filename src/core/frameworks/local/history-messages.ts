@@ -1,11 +1,10 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat';
+import { TODO_TOOL, todosOfCall } from '#shared/todo-list';
 import { restoreVisibleUserBlocks } from '#shared/user-context';
-import { fieldsOf, type Fields } from './frames.ts';
+import type { Fields } from './frames.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
-import { extractBlocks, extractText, normalizeTodoSnapshot } from './records.ts';
-
-const TODO_TOOL = 'update_todos';
+import { extractBlocks, extractText } from './records.ts';
 
 interface StoredTurn {
   runKey: string;
@@ -85,7 +84,7 @@ function answerMessages(conversationId: string, turn: StoredTurn, isLast: boolea
 /** The agent's to-do list as the turn left it. */
 function todoSnapshot(blocks: readonly ChatBlock[]): ChatBlock[] {
   const call = blocks.findLast((block) => block.type === 'tool_use' && block.toolName === TODO_TOOL);
-  const todos = normalizeTodoSnapshot(call?.type === 'tool_use' ? fieldsOf(call.toolInput).todos : undefined);
+  const todos = todosOfCall(call?.type === 'tool_use' && call.toolInput);
   return todos.length > 0 ? [{ type: 'todo_snapshot', todos }] : [];
 }
 

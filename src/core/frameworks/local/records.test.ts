@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { extractBlocks, extractText, mapChatFileEntry, normalizeTodoSnapshot, toMillis } from './records.ts';
+import { extractBlocks, extractText, mapChatFileEntry, toMillis } from './records.ts';
 
 const text = (value: string) => ({ type: 'text', text: value });
 
@@ -52,18 +52,6 @@ it.each<[object, object | undefined]>([
   [{ name: ' ', artifact_id: '1' }, undefined],
 ])('shows the file %j', (entry, block) => {
   expect(mapChatFileEntry(entry)).toEqual(block && { type: 'file', ...block });
-});
-
-it('keeps the to-do items that have an id and a content', () => {
-  const items = [
-    { id: '1', content: 'a', status: 'done' },
-    { id: '2', content: 'b', status: 'in_progress', activeForm: 'doing b' },
-    { id: '3' },
-  ];
-  expect(normalizeTodoSnapshot(items)).toEqual([
-    { id: '1', content: 'a', activeForm: 'a', status: 'pending' },
-    { id: '2', content: 'b', activeForm: 'doing b', status: 'in_progress' },
-  ]);
 });
 
 it.each<[unknown, number | undefined]>([

@@ -1,4 +1,4 @@
-import type { BlockOf, ChatBlock, FileBlock, TodoItem } from '#shared/chat';
+import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat';
 import { fieldsOf, isFields, textOf, type Fields } from './frames.ts';
 
 /** Turns what the agent wrote down into the blocks of a message. Nothing here fails: what is unknown is left out. */
@@ -119,16 +119,6 @@ export function mapChatFileEntry(entry: unknown): FileBlock | undefined {
   };
   if (!block.name && !block.url) return undefined;
   return { type: 'file', ...Object.fromEntries(Object.entries(block).filter(([, value]) => value)) };
-}
-
-export function normalizeTodoSnapshot(value: unknown): TodoItem[] {
-  if (!Array.isArray(value)) return [];
-  return value.filter(isFields).flatMap((item): TodoItem[] => {
-    if (!item.id || !item.content) return [];
-    const content = String(item.content);
-    const status = item.status === 'completed' || item.status === 'in_progress' ? item.status : 'pending';
-    return [{ id: String(item.id), content, activeForm: item.activeForm ? String(item.activeForm) : content, status }];
-  });
 }
 
 /** Anything below stands for seconds: as milliseconds it would lie in the first months of 1973. */

@@ -38,7 +38,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
 
   const work = turnWork(turn, run);
   const tools = presentTurnTools(work.tools, run);
-  const hasProcess = work.timeline.some(({ kind }) => kind === 'thinking' || kind === 'tool');
+  const hasProcess = work.timeline.some(({ kind }) => kind !== 'text');
   const isPlainAnswer = !hasProcess && (resolveTurnRun(turn, run, persisted)?.status ?? 'completed') === 'completed';
   const [approval] = pendingApprovals(run);
 
@@ -58,8 +58,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
       )}
       {isProcessOpen && <Compactions turn={turn} />}
       <TurnTimeline
-        timeline={work.timeline}
-        tools={tools}
+        work={{ ...work, tools }}
         isProcessOpen={isProcessOpen}
         isGrowing={isActive && run.askUser === undefined}
       />

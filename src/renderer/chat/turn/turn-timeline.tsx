@@ -1,21 +1,20 @@
-import type { TurnTimelineEntry } from '#shared/chat';
 import { isNonBlank } from '../../chat-model/messages.ts';
-import type { ChatRunTool } from '../../chat-model/run.ts';
+import type { TurnWork } from '../../chat-model/turn-tools.ts';
 import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
+import { TodoList } from '../rows/todo-list.tsx';
 import { ToolRow } from '../rows/tool-row.tsx';
 import styles from './task-turn.module.css';
 
 interface TurnTimelineProps {
-  timeline: readonly TurnTimelineEntry[];
-  tools: readonly ChatRunTool[];
+  work: TurnWork;
   isProcessOpen: boolean;
   /** More of the last entry may come at any moment. */
   isGrowing: boolean;
 }
 
 /** What happened in a turn, in its order. Closed, only the last of what the agent said. */
-export function TurnTimeline({ timeline, tools, isProcessOpen, isGrowing }: TurnTimelineProps) {
+export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, isGrowing }: TurnTimelineProps) {
   const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
   return timeline.map((entry, index) => {
     const isLast = isGrowing && index === timeline.length - 1;
@@ -38,7 +37,7 @@ export function TurnTimeline({ timeline, tools, isProcessOpen, isGrowing }: Turn
           )
         );
       case 'todo':
-        return null;
+        return isProcessOpen && <TodoList key={key} todos={todos} />;
     }
   });
 }
