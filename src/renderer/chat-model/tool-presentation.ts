@@ -97,6 +97,7 @@ export interface ToolPresentation {
   label: string;
   /** The argument that says most about the call. */
   primary?: { label: string; value: unknown };
+  /** The other arguments. */
   additionalInput?: unknown;
 }
 
@@ -151,6 +152,14 @@ function isRecord(value: unknown): value is Record<string, unknown> {
 
 function isPresent(value: unknown): boolean {
   return value !== undefined && value !== null && value !== '';
+}
+
+/** Arguments as a person reads them: texts have their own line breaks and not those of JSON. */
+export function readableInput(input: unknown): string {
+  if (!isRecord(input)) return previewText(input);
+  const fields = Object.entries(input).map(([name, value]) => ({ name, text: previewText(value) }));
+  if (fields.length === 1) return fields[0]!.text;
+  return fields.map(({ name, text }) => `${name}:${text.includes('\n') ? '\n' : ' '}${text}`).join('\n');
 }
 
 export interface ToolPreview {

@@ -94,12 +94,10 @@ const run: ChatRun = {
   timeline: [{ kind: 'tool', key: 'tool-t9', toolId: 't9' }],
 };
 
-test('a run tells its turn alone, unless the window joined it midway', () => {
+test('a live run tells its turn alone', () => {
   const toolIds = (live?: ChatRun) => turnWork(recordedTurn, live).tools.map(({ id }) => id);
   expect(toolIds(run)).toEqual(['t9']);
   expect(toolIds()).toEqual(['t1', 'list-5']);
-  expect(toolIds({ ...run, joinedMidway: true })).toEqual(['t1', 'list-5', 't9']);
-  expect(turnWork(recordedTurn, { ...run, joinedMidway: true }).timeline).toHaveLength(7);
 });
 
 test('the calls that keep the to-do list are one list, where it was first made', () => {

@@ -79,13 +79,9 @@ export interface TurnWork {
   timeline: TurnTimelineEntry[];
 }
 
-/** What the agent did in a turn: as its live run tells, behind what was stored before the window joined it. */
+/** What the agent did in a turn, as its live run tells, else its messages. */
 export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
-  if (run && !run.joinedMidway) return withTodoList(run.tools, run.timeline);
-  const stored = { tools: turnTools(turn), timeline: buildTurnTimeline(turn) ?? [] };
-  if (!run) return withTodoList(stored.tools, stored.timeline);
-  const tools = new Map([...stored.tools, ...run.tools].map((tool) => [tool.id, tool]));
-  return withTodoList([...tools.values()], [...stored.timeline, ...(run.timeline ?? [])]);
+  return run ? withTodoList(run.tools, run.timeline) : withTodoList(turnTools(turn), buildTurnTimeline(turn));
 }
 
 /** The calls that keep the to-do list are shown as one list, where it was first made. */

@@ -61,7 +61,7 @@ function Messages({ conversationId, isOpening }: { conversationId: string; isOpe
   if (messages?.length) return <TurnList conversationId={conversationId} messages={messages} />;
   if (isOpening || isSyncing) {
     return (
-      <div className={styles.state} role="status" data-testid="chat-loading">
+      <div className={`${styles.state} ${styles.loading}`} role="status" data-testid="chat-loading">
         <Spinner /> 正在加载对话
       </div>
     );

@@ -1,9 +1,9 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore } from '../store/index.ts';
 import { useAction } from '../ui/use-action.ts';
-import { EditingSurface, type EditingSurfaceHandle } from './editing-surface.tsx';
+import { EditingSurface, focusComposer } from './editing-surface.tsx';
 import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
 import { enqueueFromComposer, restoreQueuedEntry, startConversation } from './submission.ts';
@@ -21,50 +21,57 @@ export function Composer({ conversationId }: ComposerProps) {
   const draft = useAppStore((state) => state.composerDrafts[draftKey] ?? '');
   const setComposerDraft = useAppStore((state) => state.setComposerDraft);
   const { busy: isStarting, error, run } = useAction();
-  const surface = useRef<EditingSurfaceHandle>(null);
+  /** Stays in view until the page of its conversation takes its place. */
+  const [startedText, setStartedText] = useState<string>();
+  const text = startedText ?? draft;
+  const composer = useRef<HTMLDivElement>(null);
   const navigate = useNavigate();
 
   async function submit() {
-    const text = draft.trim();
-    if (!text) return;
-    if (conversationId) enqueueFromComposer(conversationId, text);
-    else await run(() => startTask(text), '任务创建失败，请稍后重试');
-    focusSurface();
+    const request = text.trim();
+    if (!request) return;
+    if (conversationId) enqueueFromComposer(conversationId, request);
+    else await run(() => startTask(request), '任务创建失败，请稍后重试');
+    goOnWriting();
   }
 
-  /** Once the view shows what has just changed. */
-  const focusSurface = () => requestAnimationFrame(() => surface.current?.focus());
+  /** Once the view shows what has just changed, unless the user has gone elsewhere meanwhile. */
+  const goOnWriting = () => requestAnimationFrame(() => composer.current && focusComposer());
 
-  async function startTask(text: string) {
-    const id = await startConversation(text);
-    // The user may have gone elsewhere meanwhile.
-    if (surface.current) void navigate(`/chat/${id}`);
+  async function startTask(request: string) {
+    setStartedText(request);
+    try {
+      const id = await startConversation(request);
+      if (composer.current) void navigate(`/chat/${id}`);
+    } catch (error) {
+      setStartedText(undefined);
+      throw error;
+    }
   }
 
   return (
-    <div className={styles.composer} data-testid="composer">
+    <div ref={composer} className={styles.composer} data-testid="composer">
       {conversationId && (
         <QueuedSends
           conversationId={conversationId}
           onEdit={(entry) => {
             restoreQueuedEntry(entry);
-            focusSurface();
+            goOnWriting();
           }}
         />
       )}
       <div className={styles.box} data-new-task={!conversationId || undefined} inert={isStarting}>
         <EditingSurface
           key={draftKey}
-          ref={surface}
-          text={draft}
+          text={text}
           label="任务描述"
           placeholder={conversationId ? '继续提问，或补充要求' : '描述你想完成的事'}
-          onChange={(text) => setComposerDraft(draftKey, text)}
+          onChange={(written) => setComposerDraft(draftKey, written)}
           onSubmit={submit}
         />
         <div className={styles.bar}>
           <TurnSettings conversationId={conversationId} />
-          <SendButtons conversationId={conversationId} hasText={draft.trim() !== ''} onSend={submit} />
+          <SendButtons conversationId={conversationId} hasText={text.trim() !== ''} onSend={submit} />
         </div>
       </div>
       {error && (

@@ -1,14 +1,15 @@
 import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands';
 import { EditorView, keymap, placeholder as shownWhenEmpty } from '@codemirror/view';
-import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import styles from './editing-surface.module.css';
 
-export interface EditingSurfaceHandle {
-  focus(): void;
+/** Puts the keyboard where the user writes. */
+export function focusComposer(): void {
+  const surface = document.querySelector<HTMLElement>(`.${styles.surface}`);
+  if (surface) EditorView.findFromDOM(surface)?.focus();
 }
 
 interface EditingSurfaceProps {
-  ref: Ref<EditingSurfaceHandle>;
   text: string;
   label: string;
   placeholder: string;
@@ -20,7 +21,7 @@ interface EditingSurfaceProps {
  * Plain text that grows with its lines up to a limit. The editor draws only what is seen: in the browser's own text
  * field, each key in a pasted megabyte takes seconds.
  */
-export function EditingSurface({ ref, text, label, placeholder, onChange, onSubmit }: EditingSurfaceProps) {
+export function EditingSurface({ text, label, placeholder, onChange, onSubmit }: EditingSurfaceProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(null);
   const tellChange = useEffectEvent(onChange);
@@ -73,8 +74,6 @@ export function EditingSurface({ ref, text, label, placeholder, onChange, onSubm
       scrollIntoView: true,
     });
   }, [text]);
-
-  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
 
   return <div ref={host} className={styles.surface} />;
 }

@@ -1,7 +1,8 @@
-import { Folder, FolderPlus, FolderX } from 'lucide-react';
+import { Folder, FolderMinus, FolderPlus, FolderX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { WorkspaceRemoveDialog } from '../sidebar/workspace-remove-dialog.tsx';
 import { useAppStore } from '../store/index.ts';
 import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
@@ -20,6 +21,7 @@ export function WorkspaceSelector() {
   const setWorkspace = useAppStore((state) => state.setWorkspace);
   const showToast = useAppStore((state) => state.showToast);
   const [isPicking, setPicking] = useState(false);
+  const [removedId, setRemovedId] = useState<string>();
 
   async function pick() {
     setPicking(true);
@@ -34,28 +36,36 @@ export function WorkspaceSelector() {
 
   const label = selected?.name ?? DEFAULT_TASK_WORKSPACE_NAME;
   return (
-    <Menu
-      trigger={
-        <PickerButton
-          icon={<Folder />}
-          disabled={isPicking}
-          title={selected?.hostPath}
-          aria-label={`工作空间：${label}`}
-          data-testid="composer-workspace"
-        >
-          {label}
-        </PickerButton>
-      }
-    >
-      <OfferedWorkspaceItems selected={selected} />
-      <MenuSeparator />
-      <MenuItem icon={<FolderPlus />} onSelect={() => void pick()}>
-        选择本地文件夹…
-      </MenuItem>
-      <MenuItem icon={<FolderX />} checked={!selected} onSelect={() => setWorkspace(undefined)}>
-        {DEFAULT_TASK_WORKSPACE_NAME}
-      </MenuItem>
-    </Menu>
+    <>
+      <Menu
+        trigger={
+          <PickerButton
+            icon={<Folder />}
+            disabled={isPicking}
+            title={selected?.hostPath}
+            aria-label={`工作空间：${label}`}
+            data-testid="composer-workspace"
+          >
+            {label}
+          </PickerButton>
+        }
+      >
+        <OfferedWorkspaceItems selected={selected} />
+        <MenuSeparator />
+        <MenuItem icon={<FolderPlus />} onSelect={() => void pick()}>
+          选择本地文件夹…
+        </MenuItem>
+        <MenuItem icon={<FolderX />} checked={!selected} onSelect={() => setWorkspace(undefined)}>
+          {DEFAULT_TASK_WORKSPACE_NAME}
+        </MenuItem>
+        {selected && (
+          <MenuItem icon={<FolderMinus />} onSelect={() => setRemovedId(selected.id)}>
+            从列表移除“{selected.name}”
+          </MenuItem>
+        )}
+      </Menu>
+      {removedId && <WorkspaceRemoveDialog workspaceId={removedId} onClose={() => setRemovedId(undefined)} />}
+    </>
   );
 }
 

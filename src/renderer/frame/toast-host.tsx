@@ -5,7 +5,7 @@ import styles from './toast-host.module.css';
 /** As long as its fade-out in the style sheet. */
 const LEAVING_MS = 320;
 
-/** The one toast, over the middle of the page it stands in. */
+/** The one toast, below the head of the page it stands in: at its foot the user writes and chooses. */
 export function ToastHost() {
   const toast = useAppStore((state) => state.toast);
   const clearToast = useAppStore((state) => state.clearToast);

@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import type { ApprovalRequest } from '#shared/questions';
 import { classifyTool } from '../../chat-model/tool-presentation.ts';
 import { useAppStore } from '../../store/index.ts';
+import { ApprovalDetails } from './approval-details.tsx';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
@@ -9,18 +10,22 @@ import styles from './hitl-card.module.css';
 /** So long a card that has just come takes no answer: the click was meant for what stood there before. */
 const CLICK_GUARD_MS = 400;
 
-/** Asks whether the agent may use a tool. Needs a key of its own for each approval. */
+/** Asks whether the agent may use a tool. The next approval takes the place of an answered one. */
 export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
   const { id, conversationId, presentation } = approval;
+  const { toolName = '', commandText, options } = presentation;
   const isBusy = useAppStore((state) => Object.values(state.resolvingApprovals).includes(conversationId));
   const progress = useAppStore((state) => state.approvalQueueProgress[conversationId]);
   const resolveApproval = useAppStore((state) => state.resolveApproval);
-  const [isGuarded, setGuarded] = useState(true);
+  const shownAt = useRef(0);
 
-  useEffect(() => {
-    const timer = setTimeout(() => setGuarded(false), CLICK_GUARD_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  useLayoutEffect(() => {
+    shownAt.current = performance.now();
+  }, [id]);
+
+  function choose(label: string): void {
+    if (performance.now() - shownAt.current >= CLICK_GUARD_MS) void resolveApproval(id, label);
+  }
 
   return (
     <HitlCard
@@ -31,19 +36,15 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
       }
       testId="approval-card"
     >
-      {presentation.commandText && (
-        <pre className={styles.command} data-testid="approval-command">
-          {readable(presentation.commandText)}
-        </pre>
-      )}
-      {presentation.options.map(({ label, description }, index) => (
+      {commandText && <ApprovalDetails toolName={toolName} commandText={commandText} />}
+      {options.map(({ label, description }, index) => (
         <HitlOption
           key={label}
           index={index + 1}
           label={label}
           description={description}
-          disabled={isBusy || isGuarded}
-          onChoose={() => void resolveApproval(id, label)}
+          disabled={isBusy}
+          onChoose={() => choose(label)}
         />
       ))}
     </HitlCard>
@@ -52,15 +53,7 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
 
 function approvalCardTitle({ title, callGoal, toolName }: ApprovalRequest['presentation']): string {
   if (callGoal) return callGoal;
-  return toolName ? `${classifyTool(toolName).label}需要你的授权` : title;
-}
-
-/** The arguments of most tools come as JSON on one line. */
-function readable(command: string): string {
-  if (command.length < 80) return command;
-  try {
-    return JSON.stringify(JSON.parse(command), null, 2);
-  } catch {
-    return command;
-  }
+  if (!toolName) return title;
+  const { kind, label } = classifyTool(toolName);
+  return `允许${kind === 'file-create' ? '写入文件' : label}吗？`;
 }

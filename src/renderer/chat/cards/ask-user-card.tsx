@@ -30,8 +30,9 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const isAnswered = draft.selected.length > 0 || draft.custom.trim() !== '';
 
   function goOn(given: Record<number, AskUserDraft>): void {
-    if (isLast) void resolveAskUser(id, askUserAnswers(questions, given));
-    else setCurrent(current + 1);
+    if (isLast) return void resolveAskUser(id, askUserAnswers(questions, given));
+    setCurrent(current + 1);
+    if (questions[current + 1]!.options.length === 0) input.current!.focus();
   }
 
   function choose(option: AskUserOption): void {
@@ -43,7 +44,10 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    if (isAnswered && !isBusy) goOn(drafts);
+    if (!isAnswered || isBusy) return;
+    // Its number keys choose from the next question.
+    event.currentTarget.closest('section')!.focus();
+    goOn(drafts);
   }
 
   return (

@@ -1,5 +1,6 @@
 import { CircleAlert, type LucideIcon } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useId } from 'react';
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { focusComposer } from '../../composer/editing-surface.tsx';
 import styles from './hitl-card.module.css';
 
 interface HitlCardProps {
@@ -14,8 +15,18 @@ interface HitlCardProps {
 /** The frame of everything that the agent waits for the user to decide. */
 export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, children }: HitlCardProps) {
   const titleId = useId();
+  const section = useRef<HTMLElement>(null);
+
+  useLayoutEffect(() => {
+    const card = section.current!;
+    return () => {
+      if (card.contains(document.activeElement)) focusComposer();
+    };
+  }, []);
+
   return (
     <section
+      ref={section}
       className={styles.card}
       aria-labelledby={titleId}
       tabIndex={0}
@@ -38,7 +49,8 @@ export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, child
 function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.target instanceof HTMLInputElement || event.ctrlKey || event.altKey || event.metaKey) return;
   const options = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  // Where there is text to read, they scroll it.
+  const step = event.target instanceof HTMLPreElement ? undefined : { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (step) {
     const focused = options.findIndex((option) => option === document.activeElement);
     const next = focused < 0 && step < 0 ? options.length - 1 : focused + step;

@@ -21,10 +21,11 @@ export function HitlOption({ index, label, description, isChecked, isSelected, d
       className={styles.option}
       data-hitl-option
       aria-pressed={isChecked ?? isSelected}
-      disabled={disabled}
+      // It keeps the keyboard while its choice is on the way.
+      aria-disabled={disabled}
       // The keyboard stays where the user was typing.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={onChoose}
+      onClick={() => !disabled && onChoose()}
     >
       <span className={styles.index}>{index}</span>
       <span className={styles.label} title={label}>

@@ -21,6 +21,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
   useLayoutEffect(() => {
     const list = view.current!;
     let lastTop = 0;
+    let lastHeight = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
     const fromBottom = () => list.scrollHeight - list.scrollTop - list.clientHeight;
 
@@ -28,6 +29,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       settling = undefined;
       if (isFollowing.current) list.scrollTo({ top: list.scrollHeight });
       lastTop = list.scrollTop;
+      lastHeight = list.clientHeight;
       setAway(fromBottom() > BOTTOM_THRESHOLD_PX);
     };
     const settleLater = () => {
@@ -35,6 +37,8 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       settling = setTimeout(settle, WINDOW_SETTLE_MS);
     };
     const onScroll = () => {
+      // Another text size moves the list, not the user.
+      if (list.clientHeight !== lastHeight) return;
       const distance = fromBottom();
       // The smallest step up is meant: the next words must not pull the user back.
       if (distance > 1 && list.scrollTop < lastTop) isFollowing.current = false;

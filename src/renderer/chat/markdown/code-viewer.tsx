@@ -1,4 +1,4 @@
-import { memo, useEffect, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { type ColouredText, colourCode } from './code-colours.ts';
 import { codeLanguage } from './code-languages.ts';
 import styles from './code-viewer.module.css';
@@ -54,7 +54,7 @@ function isColoured(colours: ColouredText[] | undefined, line: string): colours 
 
 const STRETCH_LINES = 40;
 const MAX_COLOURED_LENGTH = 60_000;
-/** So long no more of the code has come. */
+/** So long no more has come of code that grows. */
 const PAUSE_MS = 120;
 
 function cutIntoStretches(code: string): string[] {
@@ -69,15 +69,18 @@ function cutIntoStretches(code: string): string[] {
 
 function useColours(code: string, language: string | undefined): ColouredText[][][] {
   const [colours, setColours] = useState<ColouredText[][][]>([]);
+  const isGrowing = useRef(false);
 
   useEffect(() => {
     if (!language || code.length > MAX_COLOURED_LENGTH) return;
     const unmounted = new AbortController();
+    const pause = isGrowing.current ? PAUSE_MS : 0;
+    isGrowing.current = true;
     const timer = setTimeout(async () => {
       const lines = await colourCode(code, language, unmounted.signal);
       const count = Math.ceil(lines.length / STRETCH_LINES);
       setColours(Array.from({ length: count }, (_, i) => lines.slice(i * STRETCH_LINES, (i + 1) * STRETCH_LINES)));
-    }, PAUSE_MS);
+    }, pause);
     return () => {
       clearTimeout(timer);
       unmounted.abort();

@@ -11,7 +11,7 @@ function readWhole(text: string): MarkdownText {
 /** The text as it looks after every piece. */
 function* readInPieces(text: string, length: number): Generator<MarkdownText> {
   const reader = new MarkdownReader();
-  for (let end = length; end < text.length + length; end += length) yield reader.read(text.slice(0, end));
+  for (let end = length; end < text.length + length; end += length) yield reader.read(text.slice(0, end), end < text.length);
 }
 
 const texts: Record<string, string> = {
@@ -57,14 +57,14 @@ test.each([
   ],
 ])('the entries of a long %s stay as they were read', (_, text, entriesOf) => {
   const reader = new MarkdownReader();
-  const before = entriesOf(reader.read(text).nodes);
-  const after = entriesOf(reader.read(`${text}更多`).nodes);
+  const before = entriesOf(reader.read(text, true).nodes);
+  const after = entriesOf(reader.read(`${text}更多`, true).nodes);
   expect(before).toHaveLength(500);
   expect(after.slice(0, 499).every((entry, index) => entry === before[index])).toBe(true);
 });
 
 test('a text that was replaced is read anew', () => {
   const reader = new MarkdownReader();
-  reader.read('- a\n- b\n- c');
-  expect(reader.read('# 别的')).toEqual(readWhole('# 别的'));
+  reader.read('- a\n- b\n- c', true);
+  expect(reader.read('# 别的', false)).toEqual(readWhole('# 别的'));
 });

@@ -15,6 +15,7 @@ export interface MarkdownText {
  */
 export class MarkdownReader {
   #source = '';
+  #isGrowing = false;
   #read: MarkdownText = { nodes: [], definitions: {} };
 
   /** What comes before the open part. */
@@ -24,13 +25,14 @@ export class MarkdownReader {
   #container?: MarkdownNode;
   #containerHead = '';
 
-  read(source: string): MarkdownText {
-    if (source === this.#source) return this.#read;
+  read(source: string, isGrowing: boolean): MarkdownText {
+    if (source === this.#source && isGrowing === this.#isGrowing) return this.#read;
     if (!source.startsWith(this.#source)) this.#startOver();
     this.#source = source;
+    this.#isGrowing = isGrowing;
 
     const text = this.#containerHead + source.slice(this.#settledLength);
-    const env: MarkdownEnv = {};
+    const env: MarkdownEnv = { isGrowing };
     const tokens = markdown.parse(text, env);
     const nodes = this.#joinContainer(buildNodes(tokens));
     this.#read = {

@@ -1,5 +1,6 @@
-import MarkdownIt, { type StateBlock, type StateInline } from 'markdown-it';
+import MarkdownIt, { type StateBlock, type StateInline, type Token } from 'markdown-it';
 import cjkFriendly from 'markdown-it-cjk-friendly';
+import { withClosedMarks } from './growing-words.ts';
 import { mathSyntax } from './math-syntax.ts';
 
 export interface LinkDefinition {
@@ -12,6 +13,8 @@ export interface MarkdownEnv {
   /** Addresses of links by name. */
   definitions?: Record<string, LinkDefinition>;
   references?: Record<string, LinkDefinition>;
+  /** More of the last words is still to come. */
+  isGrowing?: boolean;
 }
 
 export const markdown = new MarkdownIt({ breaks: true, linkify: true }).use(cjkFriendly).use(mathSyntax);
@@ -26,6 +29,10 @@ markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
 markdown.core.ruler.after('block', 'definitions', ({ env }: { env: MarkdownEnv }) => {
   env.definitions = env.references ?? {};
   delete env.references;
+});
+markdown.core.ruler.before('inline', 'growing_words', ({ env, tokens }: { env: MarkdownEnv; tokens: Token[] }) => {
+  const last = tokens.findLast(({ nesting }) => nesting >= 0);
+  if (env.isGrowing && last?.type === 'inline') last.content = withClosedMarks(last.content);
 });
 markdown.inline.ruler.after('link', 'reference_link', readReferenceLink);
 markdown.block.ruler.before('reference', 'footnote', readFootnote);

@@ -1,5 +1,5 @@
 import { Brain } from 'lucide-react';
-import { memo, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, memo, useLayoutEffect, useRef } from 'react';
 import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
 import { ProcessRow } from './process-row.tsx';
 import { ThinkingLine } from './thinking-line.tsx';
@@ -16,7 +16,7 @@ export const ThinkingRow = memo(function ThinkingRow({ text, active }: { text: s
       isLive={active}
       testId="chat-thinking"
     >
-      {() => <ThinkingText text={text} />}
+      {() => <ThinkingText text={text} isGrowing={active} />}
     </ProcessRow>
   );
 });
@@ -24,7 +24,7 @@ export const ThinkingRow = memo(function ThinkingRow({ text, active }: { text: s
 /** How far from its end the text still follows what is added. */
 const STICK_PX = 24;
 
-function ThinkingText({ text }: { text: string }) {
+function ThinkingText({ text, isGrowing }: ComponentProps<typeof MemoMarkdown>) {
   const frame = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
 
@@ -40,7 +40,7 @@ function ThinkingText({ text }: { text: string }) {
         isAtEnd.current = scrollHeight - scrollTop - clientHeight <= STICK_PX;
       }}
     >
-      <MemoMarkdown text={text} />
+      <MemoMarkdown text={text} isGrowing={isGrowing} />
     </div>
   );
 }

@@ -14,6 +14,7 @@ import type { ChatRunTool } from '../../chat-model/run.ts';
 import {
   formatToolPreview,
   getToolPresentation,
+  readableInput,
   type ToolKind,
   type ToolPreview,
 } from '../../chat-model/tool-presentation.ts';
@@ -76,7 +77,7 @@ function ToolDetails({ tool }: { tool: ChatRunTool }) {
     <div className={styles.details}>
       <div className={styles.name}>{tool.name}</div>
       <ToolDetail title={primary?.label ?? '详情'} value={formatToolPreview(primary?.value)} />
-      <ToolDetail title="参数" value={formatToolPreview(additionalInput)} />
+      <ToolDetail title="参数" value={formatToolPreview(readableInput(additionalInput))} />
       <ToolDetail title={isRunning ? '当前输出' : '结果'} value={formatToolPreview(tool.output)} />
       <div className={tool.status === 'failed' ? styles.failed : styles.name}>{RESULT_LABELS[tool.status]}</div>
     </div>

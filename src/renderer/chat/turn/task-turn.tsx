@@ -64,7 +64,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
       />
       {isProcessOpen && <TurnWarnings turn={turn} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
-      {approval && <ApprovalCard key={approval.id} approval={approval} />}
+      {approval && <ApprovalCard approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <AttachmentBlocks turn={turn} run={run} />
       {!isActive && <AnswerActions timeline={work.timeline} />}

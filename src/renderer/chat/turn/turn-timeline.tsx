@@ -32,7 +32,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, 
           (isProcessOpen || index === lastText) &&
           isNonBlank(entry.text) && (
             <div key={key} className={styles.answer} data-growing={isLast} data-testid="chat-answer">
-              <MemoMarkdown text={entry.text.trim()} />
+              <MemoMarkdown text={entry.text.trim()} isGrowing={isLast} />
             </div>
           )
         );

@@ -1,9 +1,10 @@
 import { FileText, Shapes, Sparkles } from 'lucide-react';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { ChatBlock, ChatMessage } from '#shared/chat';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
+import { FoldedText } from '../../ui/folded-text.tsx';
 import styles from './user-bubble.module.css';
 
 export const UserBubble = memo(function UserBubble({ message }: { message: ChatMessage }) {
@@ -61,21 +62,5 @@ function Chip({ icon, title, children }: { icon: ReactNode; title?: string; chil
       {icon}
       <span>{children}</span>
     </span>
-  );
-}
-
-/** Someone may paste a whole file: laying it out would stop the window. */
-const FOLDED_LENGTH = 2000;
-
-function FoldedText({ text }: { text: string }) {
-  const [isWhole, setWhole] = useState(false);
-  if (isWhole || text.length <= FOLDED_LENGTH) return text;
-  return (
-    <>
-      {text.slice(0, FOLDED_LENGTH)}…
-      <button type="button" className={styles.unfold} onClick={() => setWhole(true)}>
-        展开全文（共 {text.length.toLocaleString('zh-CN')} 字）
-      </button>
-    </>
   );
 }

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { withClosedMarks } from './growing-words.ts';
+
+test.each([
+  ['先 *', '先 '],
+  ['先 **', '先'],
+  ['先 **做', '先 **做**'],
+  ['先 **做 ', '先 **做**'],
+  ['先 **做*', '先 **做**'],
+  ['先 **做**', '先 **做**'],
+  ['用 `', '用'],
+  ['用 `a**b', '用 `a**b`'],
+  ['用 `a**b` 和', '用 `a**b` 和'],
+  ['2**10\n后文', '2**10\n后文'],
+  ['见 [季报](https://a.exa', '见 季报'],
+  ['见 [季报](https://a.example)', '见 [季报](https://a.example)'],
+])('%s', (words, closed) => {
+  expect(withClosedMarks(words)).toBe(closed);
+});
