@@ -26,6 +26,13 @@ test('an agent that dies in mid-turn ends the turn and is back for the next one'
   expect(await page.getByTestId('chat-user').count()).toBe(2);
 });
 
+test('a stop that the agent refuses is told, and the turn goes on', async () => {
+  await startTask(page, '拒停 2 列出文件');
+  await page.getByTestId('composer-stop').click();
+  await page.getByText('停止失败，任务仍在运行').waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
 test('a gateway that was killed comes back by itself', async () => {
   const before = await programOf('gateway');
   process.kill(before!.pid, 'SIGKILL');

@@ -46,6 +46,8 @@ export class AgentServer {
     // Settings are read whenever they are needed.
     'agent.reload_config': () => ({ success: true }),
     'chat.interrupt': async (params) => {
+      const running = this.#turns.get(text(params.session_id));
+      if (running?.turn.refusesToStop) return { success: false, error: '现在还不能停止' };
       await this.#stop(text(params.session_id), text(params.request_id));
       return { success: true };
     },

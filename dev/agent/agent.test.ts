@@ -224,6 +224,7 @@ describe('a turn', () => {
       ['（没有输出）', undefined],
       ['（没有输出）', undefined],
     ]);
+    expect(new Set(results.map((r) => r.tool_call_id)).size).toBe(3);
   });
 
   it('tells the model what the user answered', async () => {

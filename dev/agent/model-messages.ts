@@ -12,11 +12,9 @@ export function modelMessages(rules: string, projectDir: string, records: readon
       messages.push({ role: 'assistant', content: record.content ?? '' });
     } else if (record.tool_call) {
       const { name, tool_call_id: id, arguments: args } = record.tool_call;
-      const call = {
-        id,
-        type: 'function' as const,
-        function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
-      };
+      // Arguments that were no JSON would make a model service refuse the whole conversation from then on.
+      const given = args instanceof Object ? args : {};
+      const call = { id, type: 'function' as const, function: { name, arguments: JSON.stringify(given) } };
       if (last.role === 'assistant' && !last.tool_calls) last.tool_calls = [call];
       else messages.push({ role: 'assistant', content: '', tool_calls: [call] });
     } else if (record.event_type === 'chat.tool_result') {

@@ -53,9 +53,20 @@ class ModelError extends ZarnError {
 
 /** One call of the model; answers the tools that it wants to use. */
 export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> {
+  if (!request.settings.apiBase) throw new ModelError('模型地址未配置', 'MODEL_NOT_CONFIGURED');
+  const response = await send(request).catch((error: unknown) => {
+    // The words of a lost connection are for programmers.
+    throw error instanceof TypeError ? new ModelError('模型服务没有回应', 'MODEL_UNREACHABLE') : error;
+  });
+  if (!response.ok) throw await refusal(response);
+  const answer = new Answer(request);
+  await read(response, answer);
+  return answer.end();
+}
+
+function send(request: ModelRequest): Promise<Response> {
   const { settings } = request;
-  if (!settings.apiBase) throw new ModelError('模型地址未配置', 'MODEL_NOT_CONFIGURED');
-  const response = await fetch(`${settings.apiBase}/chat/completions`, {
+  return fetch(`${settings.apiBase}/chat/completions`, {
     method: 'POST',
     signal: request.signal,
     headers: {
@@ -71,18 +82,27 @@ export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> 
       stream: true,
     }),
   });
-  if (!response.ok) throw await refusal(response);
+}
 
-  const answer = new Answer(request);
-  if (response.headers.get('content-type')?.includes('text/event-stream')) {
-    for await (const data of eventData(response)) {
-      if (data === '[DONE]') answer.finish();
-      else answer.take(JSON.parse(data) as ModelPart);
-    }
-  } else {
-    answer.take((await response.json()) as ModelPart);
+async function read(response: Response, answer: Answer): Promise<void> {
+  if (!response.headers.get('content-type')?.includes('text/event-stream')) {
+    answer.take(parsePart(await response.text()));
+    return;
   }
-  return answer.end();
+  for await (const data of eventData(response)) {
+    if (data === '[DONE]') answer.finish();
+    else answer.take(parsePart(data));
+  }
+}
+
+function parsePart(text: string): ModelPart {
+  try {
+    const part: unknown = JSON.parse(text);
+    if (typeof part === 'object' && part !== null) return part;
+  } catch {
+    // Reported as any other answer that makes no sense.
+  }
+  throw new ModelError('模型服务的回答无法识别', 'MODEL_ANSWER_UNREADABLE');
 }
 
 class Answer {

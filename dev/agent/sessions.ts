@@ -48,6 +48,8 @@ export class Session {
 
   update(changes: Partial<SessionMetadata>): void {
     Object.assign(this.metadata, changes, { updated_at: Date.now() / 1000 });
+    // Whoever tidies up the folder costs the conversation its past, not its future.
+    mkdirSync(this.folder, { recursive: true });
     const path = join(this.folder, SESSION_METADATA_FILE);
     writeFileSync(`${path}.tmp`, JSON.stringify(this.metadata, null, 2));
     renameSync(`${path}.tmp`, path);
@@ -78,7 +80,6 @@ export class SessionStore {
     // The id becomes a folder name.
     if (!/^[\w-]{1,128}$/.test(id)) throw new ZarnError('会话标识无效', 'INVALID_SESSION');
     const folder = join(this.#root, id);
-    mkdirSync(folder, { recursive: true });
     const now = Date.now() / 1000;
     const session = new Session(folder, { title: '', ...metadata, session_id: id, created_at: now, updated_at: now });
     session.update({});
@@ -99,8 +100,8 @@ export class SessionStore {
 
   delete(id: string): void {
     const session = this.#sessions.get(id);
-    if (!session) return;
     this.#sessions.delete(id);
+    if (!session || !existsSync(session.folder)) return;
     // Out of sight at once, even when removing the files takes long or is cut short.
     const doomed = join(this.#root, `.deleted-${randomUUID()}`);
     renameSync(session.folder, doomed);

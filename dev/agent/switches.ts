@@ -24,6 +24,13 @@ export const SWITCHES: Record<string, Fault> = {
     },
   },
   迟答: { inTurn: (turn, seconds) => sleep(seconds * 1000, undefined, { signal: turn.signal }) },
+  拒停: {
+    async inTurn(turn, seconds) {
+      turn.refusesToStop = true;
+      await sleep(seconds * 1000);
+      turn.refusesToStop = false;
+    },
+  },
   迟收: { onAdmission: (seconds) => sleep(seconds * 1000) },
   拒收: {
     async onAdmission() {

@@ -48,7 +48,7 @@ export async function startScriptedModel(): Promise<ScriptedModel> {
     for await (const chunk of request) body += chunk;
     requests.push(JSON.parse(body) as ScriptedModel['requests'][number]);
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    answer(response, rounds.shift() ?? { text: '好的。' }, requests.length);
+    answer(response, rounds.shift() ?? { text: '好的。' });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
@@ -63,14 +63,15 @@ export async function startScriptedModel(): Promise<ScriptedModel> {
   };
 }
 
-function answer(response: ServerResponse, round: ModelRound, number: number): void {
+function answer(response: ServerResponse, round: ModelRound): void {
   const send = (delta: object, finish: string | null = null) =>
     response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`);
   // In small pieces, as a model streams.
   for (const piece of round.thinking?.match(/.{1,3}/gs) ?? []) send({ reasoning_content: piece });
   for (const piece of round.text?.match(/.{1,3}/gs) ?? []) send({ content: piece });
   round.tools?.forEach(({ name, args }, index) => {
-    send({ tool_calls: [{ index, id: `call-${number}-${index}`, function: { name, arguments: '' } }] });
+    // Some models number their calls anew in each answer.
+    send({ tool_calls: [{ index, id: `call_${index}`, function: { name, arguments: '' } }] });
     for (const piece of JSON.stringify(args).match(/.{1,8}/gs) ?? []) {
       send({ tool_calls: [{ index, function: { arguments: piece } }] });
     }

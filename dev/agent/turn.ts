@@ -40,6 +40,7 @@ export class Turn {
   readonly id: string;
   /** Its first request and those that brought answers. */
   readonly requestIds = new Set<string>();
+  refusesToStop = false;
   readonly #session: Session;
   readonly #surroundings: TurnSurroundings;
   readonly #options: TurnOptions;
@@ -47,6 +48,7 @@ export class Turn {
   /** Absent while a question is open: the stream has ended then, and the answer opens the next one. */
   #reply: Reply | undefined;
   #question: OpenQuestion | undefined;
+  readonly #callIds = new Set<string>();
   #said = '';
 
   constructor(session: Session, reply: Reply, surroundings: TurnSurroundings, options: TurnOptions) {
@@ -138,7 +140,9 @@ export class Turn {
 
   async #useTool(call: ModelToolCall): Promise<void> {
     const name = call.function.name;
-    const callId = call.id || randomUUID();
+    // Some models number their calls anew in each answer.
+    const callId = call.id && !this.#callIds.has(call.id) ? call.id : randomUUID();
+    this.#callIds.add(callId);
     let args: unknown = call.function.arguments;
     try {
       args = JSON.parse(call.function.arguments || '{}');
