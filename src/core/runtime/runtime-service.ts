@@ -142,7 +142,7 @@ export class RuntimeService implements AgentControl, UserArea {
       if (!session || session.signal.aborted) return;
       const { phase } = await this.probe();
       const waits = session.processes.msUntilStartable();
-      if (phase === 'stopped' && waits.agent === 0) await this.#startAndConnect(session);
+      if ((phase === 'stopped' || phase === 'error') && waits.agent === 0) await this.#startAndConnect(session);
       if (phase !== 'connecting' && phase !== 'running') return;
       if (phase === 'connecting') this.#deps.onConnectionNeeded();
       if (waits.gateway === 0) await session.processes.startGateway();
@@ -165,7 +165,7 @@ export class RuntimeService implements AgentControl, UserArea {
     try {
       if (!processes.getAgentChild()) {
         this.#health.beginStartup();
-        if ((await processes.probe()).phase === 'stopped') {
+        if ((await processes.probe()).phase !== 'framework-missing') {
           this.#health.set('starting');
           await processes.startAgent();
         }

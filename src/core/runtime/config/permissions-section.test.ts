@@ -65,6 +65,11 @@ test.each(['\n', '\r\n'])('changes only its own values, with line ends %j', (lin
   expect(apply(FILE.replaceAll('\n', lineEnd), 'default')).toBe(strict.replaceAll('\n', lineEnd));
 });
 
+test('holds as well in a file that was indented anew by hand', () => {
+  const wide = FILE.replace(/^ +/gm, (indent) => indent.repeat(2));
+  expect(parse(apply(wide, 'default'))).toEqual(parse(apply(FILE, 'default')));
+});
+
 test('leaves values and shapes that it does not know', () => {
   const unknown = `permissions:
   enabled: yes
@@ -80,13 +85,15 @@ test('leaves values and shapes that it does not know', () => {
   expect(apply(unknown, 'default')).toBe(unknown);
 });
 
-test.each(['permissions: {enabled: true}', 'permissions: {enabled: true,\n  tools: {}}', 'permissions: null'])(
-  'never leaves two sections of one name: %s',
-  (section) => {
-    const text = `a: 1\n${section}\nb: 2\n`;
-    expect(parse(apply(text, 'default'))).toEqual({ a: 1, permissions: settings(true, 'strict', 'ask'), b: 2 });
-  },
-);
+test.each([
+  'permissions: {enabled: true}',
+  'permissions: {enabled: true,\n  tools: {}}',
+  'permissions: null',
+  '"permissions":\n  enabled: false',
+])('never leaves two sections of one name: %s', (section) => {
+  const text = `a: 1\n${section}\nb: 2\n`;
+  expect(parse(apply(text, 'default'))).toEqual({ a: 1, permissions: settings(true, 'strict', 'ask'), b: 2 });
+});
 
 test('a file without the section gets it after one blank line', () => {
   expect(apply('a: 1\n\n\n', 'default').startsWith('a: 1\n\npermissions:\n')).toBe(true);

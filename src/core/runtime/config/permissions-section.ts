@@ -19,39 +19,41 @@ function findTopLevelSection(text: string, header: RegExp): Section | undefined 
   return { start: found.index, end: next ? bodyStart + next.index : text.length };
 }
 
-/** Sets the first line that has the key at this depth and one of the known values; any other is left alone. */
-function setKey(section: string, indent: number, key: string, known: string, value: string): string {
-  const line = new RegExp(`^( {${indent}}${key}:)[ \\t]*(?:${known})[ \\t]*$`, 'm');
-  return section.replace(line, `$1 ${value}`);
-}
-
 const BOOLEANS = 'true|false';
 const LEVELS = 'ask|allow|deny';
 
-const FILE_GUARD = new RegExp(
-  [
-    '^ {2}file_guard:',
-    ` {4}enabled:[ \\t]*(?:${BOOLEANS})`,
-    ' {4}defaults:',
-    ...['read', 'write', 'exec'].map((key) => ` {6}${key}:[ \\t]*(?:${LEVELS})`),
-  ].join('[ \\t]*\\r?\\n') + '[ \\t]*$',
-  'm',
-);
+/** What one level of the section is indented by: two blanks, unless someone has written the file anew by hand. */
+function indentUnit(section: string): string {
+  return /^([ \t]+)[^\s#]/m.exec(section)?.[1] ?? '  ';
+}
 
-function patchFileGuardDefaults(section: string, level: string): string {
-  return section.replace(FILE_GUARD, (block) =>
-    setKey(setKey(block, 6, 'read', LEVELS, level), 6, 'write', LEVELS, level),
+/** Sets the first line that has the key at this indentation and one of the known values; any other is left alone. */
+function setKey(section: string, indent: string, key: string, known: string, value: string): string {
+  const line = new RegExp(`^(${indent}${key}:)[ \\t]*(?:${known})[ \\t]*$`, 'm');
+  return section.replace(line, `$1 ${value}`);
+}
+
+function patchFileGuardDefaults(section: string, unit: string, level: string): string {
+  const guard = [
+    `^${unit}file_guard:`,
+    `${unit.repeat(2)}enabled:[ \\t]*(?:${BOOLEANS})`,
+    `${unit.repeat(2)}defaults:`,
+    ...['read', 'write', 'exec'].map((key) => `${unit.repeat(3)}${key}:[ \\t]*(?:${LEVELS})`),
+  ];
+  return section.replace(new RegExp(`${guard.join('[ \\t]*\\r?\\n')}[ \\t]*$`, 'm'), (block) =>
+    ['read', 'write'].reduce((patched, key) => setKey(patched, unit.repeat(3), key, LEVELS, level), block),
   );
 }
 
 function applyPermissionsKnobs(section: string, knobs: PermissionKnobs): string {
-  let patched = setKey(section, 2, 'enabled', BOOLEANS, String(knobs.enabled));
-  patched = setKey(patched, 2, 'permission_mode', 'normal|strict', knobs.permissionMode);
-  patched = setKey(patched, 4, 'bash', LEVELS, knobs.bashLevel);
+  const unit = indentUnit(section);
+  let patched = setKey(section, unit, 'enabled', BOOLEANS, String(knobs.enabled));
+  patched = setKey(patched, unit, 'permission_mode', 'normal|strict', knobs.permissionMode);
+  patched = setKey(patched, unit.repeat(2), 'bash', LEVELS, knobs.bashLevel);
   for (const tool of ['mcp_free_search', 'mcp_paid_search', 'mcp_fetch_webpage']) {
-    patched = setKey(patched, 4, tool, LEVELS, knobs.networkLevel);
+    patched = setKey(patched, unit.repeat(2), tool, LEVELS, knobs.networkLevel);
   }
-  return patchFileGuardDefaults(patched, knobs.fileGuardDefaultRw);
+  return patchFileGuardDefaults(patched, unit, knobs.fileGuardDefaultRw);
 }
 
 function renderPermissions(knobs: PermissionKnobs): string {
@@ -79,9 +81,9 @@ export function upsertPermissionsForProfile(text: string, knobs: PermissionKnobs
     const patched = applyPermissionsKnobs(text.slice(section.start, section.end), knobs);
     return text.slice(0, section.start) + patched + text.slice(section.end);
   }
-  // A value on the key's own line: a second key of this name would make the whole file unreadable.
-  const inline = findTopLevelSection(text, /^permissions:/m);
-  if (inline) return text.slice(0, inline.start) + renderPermissions(knobs) + text.slice(inline.end);
+  // Another way to write the key or its value: a second key of this name would make the whole file unreadable.
+  const unusual = findTopLevelSection(text, /^(["']?)permissions\1[ \t]*:/m);
+  if (unusual) return text.slice(0, unusual.start) + renderPermissions(knobs) + text.slice(unusual.end);
 
   const before = text.trimEnd();
   return before ? `${before}\n\n${renderPermissions(knobs)}` : renderPermissions(knobs);

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/app';
 import { AGENT_PROGRAM } from '#shared/agent-files';
+import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
@@ -33,7 +34,8 @@ export interface ProcessRuntimeSession {
 }
 
 export interface DovrinProcessHealth {
-  phase: 'framework-missing' | 'stopped' | 'starting' | 'running';
+  /** With "error" the agent is down as well, for a reason that the user should know. */
+  phase: 'framework-missing' | 'stopped' | 'starting' | 'running' | 'error';
   endpoint?: string;
   error?: string;
 }
@@ -50,6 +52,7 @@ export class DovrinProcessRuntime {
   #ports: RuntimePorts | undefined;
   #isSwept = false;
   #isStarting = false;
+  #startError: string | undefined;
 
   constructor(deps: ProcessRuntimeDeps, session: ProcessRuntimeSession) {
     this.#deps = deps;
@@ -74,8 +77,9 @@ export class DovrinProcessRuntime {
     const child = this.#agent.child;
     if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
     if (this.#isStarting) return { phase: 'starting' };
-    if (await isFile(this.#program)) return { phase: 'stopped' };
-    return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
+    if (!(await isFile(this.#program))) return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
+    const error = this.#startError ?? (this.#agent.keepsExiting ? '本地服务启动后一再退出' : undefined);
+    return error ? { phase: 'error', error } : { phase: 'stopped' };
   }
 
   /** Completes when the agent server runs and its settings hold, or when it has ended already. */
@@ -83,6 +87,7 @@ export class DovrinProcessRuntime {
     const { files, platform, log } = this.#deps;
     const { signal, workspaceDir } = this.#session;
     this.#isStarting = true;
+    this.#startError = undefined;
     try {
       await mkdir(workspaceDir, { recursive: true });
       await files.prepare();
@@ -92,6 +97,9 @@ export class DovrinProcessRuntime {
       }
       await this.#agent.start(signal);
       if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
+    } catch (error) {
+      this.#startError = errorMessage(error);
+      throw error;
     } finally {
       this.#isStarting = false;
     }
@@ -125,7 +133,9 @@ export class DovrinProcessRuntime {
   async #launch(role: ChildRole, describe: DescribeLaunch): Promise<ChildLaunch> {
     const { resourcesDir, logDir, flavor, platform, log, buildSecretsFrame } = this.#deps;
     const { workspaceDir } = this.#session;
-    await verifyExeIntegrity(this.#program, flavor, log);
+    await verifyExeIntegrity(this.#program, flavor, log).catch((error: unknown) => {
+      throw new Error(`程序文件已损坏或被改动，请重新安装 PelvoDevu。${errorMessage(error)}`, { cause: error });
+    });
     const device = await getDeviceInfo(() => platform.machineId());
     const systemProxy = await detectSystemProxy(platform);
     this.#ports ??= await choosePorts();

@@ -36,6 +36,7 @@ test('a child that keeps exiting stays down longer each time, until it has lived
   let exited = () => {};
   const child = superviseScript('process.stdin.resume()', () => exited());
   const waits: number[] = [];
+  const told: boolean[] = [];
   for (const seconds of [2, 2, 2, 2, 2, 2, 2, 60]) {
     await child.start(new AbortController().signal);
     vi.advanceTimersByTime(seconds * 1000);
@@ -43,8 +44,10 @@ test('a child that keeps exiting stays down longer each time, until it has lived
     child.child!.kill();
     await exit;
     waits.push(child.msUntilStartable() / 1000);
+    told.push(child.keepsExiting);
   }
   expect(waits).toEqual([0, 5, 10, 20, 40, 60, 60, 0]);
+  expect(told).toEqual([false, false, true, true, true, true, true, false]);
   expect(lines.filter((line) => line.includes('rezuvevoviz_exe_error.log'))).toHaveLength(1);
 });
 

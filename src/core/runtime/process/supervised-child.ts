@@ -56,6 +56,11 @@ export class SupervisedChild {
     return this.#running?.ended.signal;
   }
 
+  /** None of the last starts lasted. */
+  get keepsExiting(): boolean {
+    return this.#quickExits >= HINT_AFTER_QUICK_EXITS;
+  }
+
   /** How long an ended process still has to stay down. */
   msUntilStartable(): number {
     return this.#running ? 0 : Math.max(0, this.#startableAt - performance.now());
