@@ -4,11 +4,9 @@ import { ZarnError } from '#shared/errors';
 export class FrameworkError extends ZarnError {
   /** The agent's own status for the failure. */
   readonly nativeStatus?: number;
-  readonly details?: unknown;
 
-  constructor(message: string, shortCode: string, nativeStatus?: number, details?: unknown) {
+  constructor(message: string, shortCode: string, nativeStatus?: number) {
     super(message, `FRAMEWORK_${shortCode}`);
     if (nativeStatus !== undefined) this.nativeStatus = nativeStatus;
-    this.details = details;
   }
 }

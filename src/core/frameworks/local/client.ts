@@ -15,6 +15,7 @@ import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 /** A starting agent first unpacks and loads its tools. */
 const CONNECT_TIMEOUT_MS = 120_000;
 const REQUEST_TIMEOUT_MS = 30_000;
+const ADMISSION_TIMEOUT_MS = 15_000;
 const INITIALIZE_TIMEOUT_MS = 10_000;
 const RELOAD_CONFIG_TIMEOUT_MS = 15_000;
 const ACKNOWLEDGEMENT = 'connection.ack';
@@ -95,7 +96,7 @@ export class RezuveVovizClient {
     await unlessCancelled(this.connect(), signal);
     const answer = this.#replies.wait(
       requestId,
-      REQUEST_TIMEOUT_MS,
+      ADMISSION_TIMEOUT_MS,
       () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
     );
     try {

@@ -106,6 +106,11 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
   throw new FrameworkError(message, failure.code ?? 'RPC_FAILED', failure.status);
 }
 
+/** Some requests are answered by a result that says whether the agent did as it was told. */
+export function requireSuccess({ success, error }: Fields): void {
+  if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
+}
+
 export function isFields(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

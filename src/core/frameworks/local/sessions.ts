@@ -4,7 +4,7 @@ import { preferConversationTitle } from '#shared/message-order';
 import type { NewConversation } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { textOf } from './frames.ts';
+import { requireSuccess, textOf } from './frames.ts';
 import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
 import { isInternalDovrinSessionId, mapSessionRow, sanitizeDisplayTitle } from './sessions-rows.ts';
 
@@ -58,8 +58,7 @@ export class LocalSessions {
   }
 
   async rename(conversationId: string, title: string): Promise<void> {
-    const { success, error } = await this.#deps.client.request('session.rename', { session_id: conversationId, title });
-    if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
+    requireSuccess(await this.#deps.client.request('session.rename', { session_id: conversationId, title }));
     this.#rememberSessionTitle(conversationId, title);
   }
 
@@ -68,8 +67,7 @@ export class LocalSessions {
     this.#deleted.add(conversationId);
     await this.#deps.endTurns(conversationId);
     try {
-      const { success, error } = await this.#deps.client.request('session.delete', { session_id: conversationId });
-      if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
+      requireSuccess(await this.#deps.client.request('session.delete', { session_id: conversationId }));
     } catch (error) {
       this.#deleted.delete(conversationId);
       throw error;

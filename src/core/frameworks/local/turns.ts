@@ -4,10 +4,9 @@ import type { ChatMessage, ChatSendOptions } from '#shared/chat';
 import { errorMessage } from '#shared/errors';
 import type { PermissionProfile } from '#shared/permission';
 import type { ChatSendControl, FrameworkEventSink } from '../contract.ts';
-import { FrameworkError } from '../errors.ts';
 import { unlessCancelled } from './cancellation.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { textOf, type E2aResponseFrame } from './frames.ts';
+import { requireSuccess, type E2aResponseFrame } from './frames.ts';
 import { resolveModelParams, type OfferedModels } from './model-params.ts';
 import { PendingQuestions } from './pending-questions.ts';
 import { describeQuestion, toolCallPurpose } from './question-data.ts';
@@ -16,7 +15,7 @@ import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
 /** The agent answers once the turn has really stopped, and a tool may take a while to end. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
-/** For a turn whose end nobody waits for. */
+/** When the application or the user's session ends: whatever is left goes with the agent's process. */
 const FAREWELL_MS = 1_000;
 const RELOAD_PERMISSIONS_TIMEOUT_MS = 15_000;
 
@@ -103,10 +102,11 @@ export class ChatTurns {
     else this.#deps.sink.onEvent({ type: 'aborted', conversationId, runId: turns[0]?.runId });
   }
 
-  /** Ends the turns at once, those of one conversation or all, and gives the agent a moment to stop. */
+  /** Ends the turns of one conversation or all, and completes when the agent has stopped or had its time. */
   async cut(conversationId?: string): Promise<void> {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
-    const farewells = turns.map((turn) => this.#bidStop(turn, requestsToStop(turn)));
+    const timeoutMs = conversationId === undefined ? FAREWELL_MS : INTERRUPT_TIMEOUT_MS;
+    const farewells = turns.map((turn) => this.#bidStop(turn, requestsToStop(turn), timeoutMs));
     for (const turn of turns) {
       turn.openStreams.clear();
       turn.cancellation.abort();
@@ -248,13 +248,16 @@ export class ChatTurns {
     const { client } = this.#deps;
     if (!client.isConnected()) return;
     const params = { session_id: conversationId, ...(requestId && { request_id: requestId }) };
-    const { success, error } = await client.request('chat.interrupt', params, timeoutMs);
-    if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
+    requireSuccess(await client.request('chat.interrupt', params, timeoutMs));
   }
 
   /** Never fails: nobody could do more about it. */
-  async #bidStop({ conversationId }: Turn, requestIds: (string | undefined)[]): Promise<void> {
-    const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, FAREWELL_MS));
+  async #bidStop(
+    { conversationId }: Turn,
+    requestIds: (string | undefined)[],
+    timeoutMs = INTERRUPT_TIMEOUT_MS,
+  ): Promise<void> {
+    const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, timeoutMs));
     await Promise.allSettled(interrupts);
   }
 
