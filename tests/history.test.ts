@@ -47,7 +47,10 @@ test('the next day everything is there, and in between nothing runs and no secre
 
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await page.getByRole('button', { name: '模型服务' }).click();
+  await page.getByText('自定义', { exact: true }).click();
+  await page.getByLabel('接口地址').fill('https://model.example/v1');
   await page.getByLabel('密钥').fill(API_KEY);
+  await page.getByLabel('默认模型').fill('example-model');
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByText('已保存').waitFor();
 

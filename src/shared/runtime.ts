@@ -57,6 +57,8 @@ export interface ModelConfigInput {
 
 export interface ModelConfig {
   apiBase: string;
+  /** The API base of the service that comes with the account, which needs no key. */
+  accountApiBase: string;
   modelName: string;
   provider: string;
   customHeaders: string;

@@ -102,7 +102,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       rezuvevoviz: {
         health: () => service.current(),
         probe: () => service.probe(),
-        ...createModelConfigHandlers({ settings, agentConfig, agent: service }),
+        ...createModelConfigHandlers({ settings, gateways, agentConfig, agent: service }),
       },
       setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },
     },

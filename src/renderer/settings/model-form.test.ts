@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { type ModelForm, offeredModels, toServiceConfig } from './model-form.ts';
+import { type ModelForm, toCatalog, toForm, toServiceConfig } from './model-form.ts';
 
 const form: ModelForm = {
+  service: 'custom',
   apiBase: ' https://model.example/v1 ',
   apiKey: '',
   defaultModel: 'b',
@@ -10,6 +11,7 @@ const form: ModelForm = {
 };
 const stored = {
   apiBase: 'https://model.example/v2',
+  accountApiBase: 'https://cloud.example/v1',
   modelName: 'a',
   provider: 'OpenAI',
   customHeaders: '',
@@ -17,9 +19,19 @@ const stored = {
   configured: true,
 };
 
-test('the default model is always on offer', () => {
-  expect(offeredModels(form)).toEqual(['a', 'b']);
-  expect(offeredModels({ ...form, defaultModel: 'new ' })).toEqual(['new', 'a', 'b']);
+test.each([
+  ['one of the list', 'b ', ['a', 'b'], 'b'],
+  ['a new one', 'new ', ['new', 'a', 'b'], 'new'],
+  ['none: the first', ' ', ['a', 'b'], 'a'],
+])('the default model is %s, and always on offer', (_name, chosen, models, defaultModel) => {
+  expect(toCatalog({ ...form, defaultModel: chosen })).toEqual({ models, defaultModel });
+});
+
+test('going back to the service of the account leaves nothing of the own one', () => {
+  const account: ModelForm = { ...form, service: 'account' };
+  expect(toCatalog(account)).toEqual({ models: [] });
+  expect(toServiceConfig(account, stored)).toEqual({ apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' });
+  expect(toForm({ ...stored, apiBase: stored.accountApiBase }, [], 'a').service).toBe('account');
 });
 
 test.each([

@@ -1,7 +1,9 @@
-import type { ModelConfig, ModelConfigInput } from '#shared/runtime';
+import type { ModelConfig, ModelConfigInput, ModelOption } from '#shared/runtime';
 
 /** The model service as the user edits it. */
 export interface ModelForm {
+  /** The account's own, or one that the other fields describe. */
+  service: 'account' | 'custom';
   apiBase: string;
   /** Empty: the stored one stays. */
   apiKey: string;
@@ -12,15 +14,27 @@ export interface ModelForm {
   customHeaders: string;
 }
 
-/** The models to offer; the default is always among them. */
-export function offeredModels({ models, defaultModel }: ModelForm): string[] {
-  const wanted = defaultModel.trim();
+const EMPTY: Omit<ModelForm, 'service'> = { apiBase: '', apiKey: '', defaultModel: '', models: '', customHeaders: '' };
+
+export function toForm(stored: ModelConfig, models: ModelOption[], defaultModel: string): ModelForm {
+  const { apiBase, customHeaders } = stored;
+  if (apiBase === stored.accountApiBase) return { ...EMPTY, service: 'account' };
+  const names = models.map(({ id }) => id).join('\n');
+  return { service: 'custom', apiBase, apiKey: '', defaultModel, models: names, customHeaders };
+}
+
+/** The models to offer; the default is always among them. None: the core offers those of the account. */
+export function toCatalog({ service, models, defaultModel }: ModelForm): { models: string[]; defaultModel?: string } {
+  if (service === 'account') return { models: [] };
   const names = models.split('\n').map((line) => line.trim()).filter(Boolean);
-  return wanted && !names.includes(wanted) ? [wanted, ...names] : names;
+  const wanted = defaultModel.trim() || names[0];
+  if (!wanted) throw new Error('请先配置默认模型');
+  return { models: names.includes(wanted) ? names : [wanted, ...names], defaultModel: wanted };
 }
 
 /** What the core is to store. Fails with a message for the user. */
 export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<ModelConfigInput, 'modelName'> {
+  if (form.service === 'account') return { apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' };
   const apiBase = form.apiBase.trim();
   if (!apiBase) throw new Error('请填写 API Base');
   return {

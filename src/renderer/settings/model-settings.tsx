@@ -2,12 +2,15 @@ import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { useT } from '../preferences/translate.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
+import { Choice } from '../ui/choice.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { keepsKey, type ModelForm } from './model-form.ts';
 import { readModels, saveModels, type StoredModels } from './model-store.ts';
 import { SettingRow } from './setting-row.tsx';
 import styles from './model-settings.module.css';
+
+const SERVICES = ['account', 'custom'] as const satisfies ModelForm['service'][];
 
 /** Which model service answers, and which of its models the user can choose from. */
 export function ModelSettings() {
@@ -48,40 +51,54 @@ export function ModelSettings() {
     }, '保存失败');
   }
 
+  function change(changes: Partial<ModelForm>) {
+    setSaved(false);
+    setForm({ ...form!, ...changes });
+  }
+
   /** What a field of the form needs. */
-  const field = (name: keyof ModelForm) => ({
+  const field = (name: Exclude<keyof ModelForm, 'service'>) => ({
     id: `model-${name}`,
     value: form[name],
     disabled: busy,
-    onChange(event: { target: { value: string } }) {
-      setSaved(false);
-      setForm({ ...form, [name]: event.target.value });
-    },
+    onChange: (event: { target: { value: string } }) => change({ [name]: event.target.value }),
   });
 
   return (
     <form onSubmit={save}>
-      <p className={styles.hint}>{t('models.hint')}</p>
-      <SettingRow label={t('models.apiBase')} hint={t('models.apiBase.hint')} controlId="model-apiBase">
-        <TextField {...field('apiBase')} />
-      </SettingRow>
-      <SettingRow label={t('models.apiKey')} controlId="model-apiKey">
-        <TextField
-          {...field('apiKey')}
-          type="password"
-          autoComplete="new-password"
-          placeholder={keepsKey(form.apiBase, stored.config) ? t('models.apiKey.stored') : ''}
+      <SettingRow label={t('models.service')} hint={t(`models.service.${form.service}.hint`)}>
+        <Choice
+          label={t('models.service')}
+          options={SERVICES.map((value) => ({ value, label: t(`models.service.${value}`) }))}
+          value={form.service}
+          disabled={busy}
+          onChange={(service) => change({ service })}
         />
       </SettingRow>
-      <SettingRow label={t('models.default')} controlId="model-defaultModel">
-        <TextField {...field('defaultModel')} />
-      </SettingRow>
-      <SettingRow label={t('models.list')} hint={t('models.list.hint')} controlId="model-models">
-        <TextArea {...field('models')} rows={4} />
-      </SettingRow>
-      <SettingRow label={t('models.headers')} hint={t('models.headers.hint')} controlId="model-customHeaders">
-        <TextArea {...field('customHeaders')} rows={2} />
-      </SettingRow>
+      {form.service === 'custom' && (
+        <>
+          <SettingRow label={t('models.apiBase')} hint={t('models.apiBase.hint')} controlId="model-apiBase">
+            <TextField {...field('apiBase')} placeholder="https://" />
+          </SettingRow>
+          <SettingRow label={t('models.apiKey')} hint={t('models.apiKey.hint')} controlId="model-apiKey">
+            <TextField
+              {...field('apiKey')}
+              type="password"
+              autoComplete="new-password"
+              placeholder={keepsKey(form.apiBase, stored.config) ? t('models.apiKey.stored') : ''}
+            />
+          </SettingRow>
+          <SettingRow label={t('models.default')} controlId="model-defaultModel">
+            <TextField {...field('defaultModel')} />
+          </SettingRow>
+          <SettingRow label={t('models.list')} hint={t('models.list.hint')} controlId="model-models">
+            <TextArea {...field('models')} rows={3} />
+          </SettingRow>
+          <SettingRow label={t('models.headers')} hint={t('models.headers.hint')} controlId="model-customHeaders">
+            <TextArea {...field('customHeaders')} rows={1} />
+          </SettingRow>
+        </>
+      )}
       <div className={styles.footer}>
         <p role="status" className={error ? styles.error : styles.saved}>
           {error || (isSaved && t('models.saved'))}

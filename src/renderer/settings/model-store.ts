@@ -1,7 +1,7 @@
 import type { Result } from '#shared/bridge/app';
 import type { ModelConfig } from '#shared/runtime';
 import { zarn } from '../bridge/zarn.ts';
-import { type ModelForm, offeredModels, toServiceConfig } from './model-form.ts';
+import { type ModelForm, toCatalog, toForm, toServiceConfig } from './model-form.ts';
 
 export interface StoredModels {
   config: ModelConfig;
@@ -14,17 +14,15 @@ export async function readModels(): Promise<StoredModels> {
     zarn.models.list(),
     zarn.models.getDefault(),
   ]);
-  const { apiBase, customHeaders } = config;
-  const form = { apiBase, apiKey: '', defaultModel, models: models.map(({ id }) => id).join('\n'), customHeaders };
-  return { config, form };
+  return { config, form: toForm(config, models, defaultModel) };
 }
 
 /** Stores the list of models, then the service. Fails with a message for the user. */
 export async function saveModels(form: ModelForm, stored: ModelConfig): Promise<void> {
   const service = toServiceConfig(form, stored);
-  const chosen = form.defaultModel.trim();
-  accept(await zarn.models.setCatalog(offeredModels(form), chosen || undefined), '保存失败');
-  const modelName = chosen || (await zarn.models.getDefault().catch(() => ''));
+  const { models, defaultModel } = toCatalog(form);
+  accept(await zarn.models.setCatalog(models, defaultModel), '保存失败');
+  const modelName = defaultModel ?? (await zarn.models.getDefault().catch(() => ''));
   if (!modelName || modelName === 'auto') throw new Error('请先配置默认模型');
   accept(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName }), '模型服务配置保存失败');
 }

@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/errors';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
+import type { ModelGateways } from './gateways.ts';
 import type { ModelProxySettings } from './settings.ts';
 
 async function resultOf(operation: Promise<unknown>): Promise<Result> {
@@ -28,19 +29,26 @@ export function createModelsHandlers(catalogs: ModelCatalogs): AreaHandlers<'mod
 
 export interface ModelConfigHandlersDeps {
   settings: ModelProxySettings;
+  gateways: Pick<ModelGateways, 'defaultBase'>;
   agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
   agent: Pick<AgentControl, 'restart'>;
 }
 
 export function createModelConfigHandlers({
   settings,
+  gateways,
   agentConfig,
   agent,
 }: ModelConfigHandlersDeps): Pick<AreaHandlers<'rezuvevoviz'>, 'getModelConfig' | 'setModelConfig'> {
   return {
     getModelConfig() {
       const { apiKey, ...config } = settings.getModelProxyConfig();
-      return { ...config, hasApiKey: Boolean(apiKey), configured: config.modelName !== '' };
+      return {
+        ...config,
+        accountApiBase: gateways.defaultBase(),
+        hasApiKey: Boolean(apiKey),
+        configured: config.modelName !== '',
+      };
     },
     setModelConfig: (input) =>
       resultOf(
