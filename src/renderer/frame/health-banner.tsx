@@ -8,36 +8,37 @@ import styles from './health-banner.module.css';
 /** Says why the agent can't take work yet, and nothing once it can. */
 export function HealthBanner() {
   const health = useAppStore((state) => state.health);
-  if (!health || isStartingUp(health.phase)) return <StartupBanner health={health} />;
-  return health.phase === 'running' ? null : <FailureBanner health={health} />;
+  const isRunning = health?.phase === 'running';
+  // It keeps its words while it closes.
+  const [told, setTold] = useState(isRunning ? undefined : health);
+  if (!isRunning && told !== health) setTold(health);
+
+  const isStarting = !told || isStartingUp(told.phase);
+  return (
+    <div className={styles.strip} data-open={!isRunning} data-starting={isStarting}>
+      <div className={styles.clip}>
+        {isStarting ? <StartupBanner health={told} isTicking={!isRunning} /> : <FailureBanner health={told} />}
+      </div>
+    </div>
+  );
 }
 
-/** A moment without an answer is no news. */
-const QUIET_MS = 400;
-
-function StartupBanner({ health }: { health: RuntimeHealth | undefined }) {
+function StartupBanner({ health, isTicking }: { health: RuntimeHealth | undefined; isTicking: boolean }) {
   const [mountedAt] = useState(Date.now);
   const [now, setNow] = useState(mountedAt);
-  const [isQuiet, setQuiet] = useState(true);
-  const phase = health?.phase ?? 'unknown';
 
   useEffect(() => {
-    const timer = setTimeout(() => setQuiet(false), QUIET_MS);
-    return () => clearTimeout(timer);
-  }, []);
-
-  useEffect(() => {
+    if (!isTicking) return;
     const clock = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(clock);
-  }, []);
+  }, [isTicking]);
 
-  if (isQuiet && phase === 'unknown') return null;
   const startedAt = health?.startupStartedAt ?? health?.checkedAt ?? mountedAt;
   const waitedSeconds = Math.max(0, Math.floor((now - startedAt) / 1000));
   return (
     <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
       <i className={styles.dot} />
-      <span className={styles.text}>{startupText(phase, waitedSeconds)}</span>
+      <span className={styles.text}>{startupText(health?.phase ?? 'unknown', waitedSeconds)}</span>
     </div>
   );
 }
