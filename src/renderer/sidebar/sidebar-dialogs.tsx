@@ -7,25 +7,29 @@ import { WorkspaceRemoveDialog } from './workspace-remove-dialog.tsx';
 export type SidebarDialog =
   | { kind: 'rename'; task: Conversation }
   | { kind: 'delete'; tasks: Conversation[] }
-  | { kind: 'remove-workspace'; workspaceId: string }
+  | { kind: 'remove-workspace'; workspaceId: string; isFolderMissing?: boolean }
   | { kind: 'notice'; text: string };
 
 interface SidebarDialogsProps {
   dialog: SidebarDialog;
   onClose(): void;
-  /** Tasks are gone, and with them perhaps the one that the window shows. */
-  onDeleted(taskIds: string[]): void;
 }
 
-export function SidebarDialogs({ dialog, ...events }: SidebarDialogsProps) {
+export function SidebarDialogs({ dialog, onClose }: SidebarDialogsProps) {
   switch (dialog.kind) {
     case 'rename':
-      return <TaskRenameDialog task={dialog.task} onClose={events.onClose} />;
+      return <TaskRenameDialog task={dialog.task} onClose={onClose} />;
     case 'delete':
-      return <TasksDeleteDialog tasks={dialog.tasks} {...events} />;
+      return <TasksDeleteDialog tasks={dialog.tasks} onClose={onClose} />;
     case 'remove-workspace':
-      return <WorkspaceRemoveDialog workspaceId={dialog.workspaceId} {...events} />;
+      return (
+        <WorkspaceRemoveDialog
+          workspaceId={dialog.workspaceId}
+          isFolderMissing={dialog.isFolderMissing}
+          onClose={onClose}
+        />
+      );
     case 'notice':
-      return <NoticeModal text={dialog.text} onClose={events.onClose} />;
+      return <NoticeModal text={dialog.text} onClose={onClose} />;
   }
 }

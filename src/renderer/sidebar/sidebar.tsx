@@ -14,6 +14,7 @@ const DEFAULT_GROUP_LABEL = '本地任务';
 
 export function Sidebar({ onSettings }: { onSettings(): void }) {
   const conversations = useAppStore((state) => state.conversations);
+  const isLoaded = useAppStore((state) => state.conversationsLoaded);
   const workspaces = useAppStore((state) => state.workspaces);
   const beginNewConversation = useAppStore((state) => state.beginNewConversation);
   const missingFolder = useAppStore((state) => state.workspaceFolderMissing);
@@ -48,11 +49,13 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
         <kbd aria-hidden>Ctrl N</kbd>
       </button>
       <nav className={styles.tasks} aria-label="任务">
+        {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
         {groups.map((group) => (
           <TaskGroup
             key={group.key}
             group={group.key === DEFAULT_WORKSPACE_GROUP_KEY ? { ...group, label: DEFAULT_GROUP_LABEL } : group}
             openTaskId={openTaskId}
+            menuOwner={menu && ('task' in menu ? menu.task.id : menu.group.key)}
             onMenu={setMenu}
           />
         ))}
@@ -67,13 +70,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
         />
       )}
       {dialog && (
-        <SidebarDialogs
-          dialog={dialog}
-          onClose={() => setDialog(undefined)}
-          onDeleted={(taskIds) => {
-            if (openTaskId && taskIds.includes(openTaskId)) startNewTask();
-          }}
-        />
+        <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />
       )}
       {missingFolder && (
         <FolderMissingDialog
@@ -81,7 +78,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
           onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
           onRemove={(workspaceId) => {
             forgetMissingFolder(workspaceId);
-            setDialog({ kind: 'remove-workspace', workspaceId });
+            setDialog({ kind: 'remove-workspace', workspaceId, isFolderMissing: true });
           }}
         />
       )}

@@ -7,15 +7,17 @@ import { TaskRow } from './task-row.tsx';
 import styles from './task-group.module.css';
 
 /** How many tasks a group shows until the user asks for the rest. */
-const TASK_LIST_PREVIEW_LIMIT = 5;
+const TASK_LIST_PREVIEW_LIMIT = 10;
 
 interface TaskGroupProps {
   group: SidebarGroup;
   openTaskId: string | undefined;
+  /** The task or group whose menu is open. */
+  menuOwner: string | undefined;
   onMenu(target: SidebarTarget): void;
 }
 
-export function TaskGroup({ group, openTaskId, onMenu }: TaskGroupProps) {
+export function TaskGroup({ group, openTaskId, menuOwner, onMenu }: TaskGroupProps) {
   const { label, items } = group;
   const [isCollapsed, setCollapsed] = useState(false);
   const [showsAll, setShowsAll] = useState(false);
@@ -25,6 +27,7 @@ export function TaskGroup({ group, openTaskId, onMenu }: TaskGroupProps) {
     <section aria-label={label}>
       <div
         className={styles.header}
+        data-menu={group.key === menuOwner}
         onContextMenu={(event) => {
           event.preventDefault();
           onMenu({ group, at: { x: event.clientX, y: event.clientY } });
@@ -35,7 +38,11 @@ export function TaskGroup({ group, openTaskId, onMenu }: TaskGroupProps) {
           className={styles.label}
           title={label}
           aria-expanded={!isCollapsed}
-          onClick={() => setCollapsed(!isCollapsed)}
+          onClick={() => {
+            setCollapsed(!isCollapsed);
+            // The way back from a long list, whose end may be far away.
+            setShowsAll(false);
+          }}
         >
           {isCollapsed ? <ChevronRight /> : <Folder />}
           <span>{label}</span>
@@ -45,7 +52,13 @@ export function TaskGroup({ group, openTaskId, onMenu }: TaskGroupProps) {
       {!isCollapsed && (
         <ul className={styles.tasks}>
           {tasks.map((task) => (
-            <TaskRow key={task.id} task={task} isOpen={task.id === openTaskId} onMenu={onMenu} />
+            <TaskRow
+              key={task.id}
+              task={task}
+              isOpen={task.id === openTaskId}
+              hasMenu={task.id === menuOwner}
+              onMenu={onMenu}
+            />
           ))}
         </ul>
       )}

@@ -10,15 +10,18 @@ import styles from './task-row.module.css';
 interface TaskRowProps {
   task: Conversation;
   isOpen: boolean;
+  /** Its menu is open, wherever the pointer is. */
+  hasMenu: boolean;
   onMenu(target: SidebarTarget): void;
 }
 
-export const TaskRow = memo(function TaskRow({ task, isOpen, onMenu }: TaskRowProps) {
+export const TaskRow = memo(function TaskRow({ task, isOpen, hasMenu, onMenu }: TaskRowProps) {
   const mark = useAppStore((state) => taskMark(task, state.runs[task.id]));
   return (
     <li
       className={styles.row}
       data-open={isOpen}
+      data-menu={hasMenu}
       data-testid={`task-${task.id}`}
       onContextMenu={(event) => {
         event.preventDefault();

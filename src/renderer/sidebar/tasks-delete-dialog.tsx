@@ -7,11 +7,10 @@ import { useAction } from '../ui/use-action.ts';
 interface TasksDeleteDialogProps {
   tasks: Conversation[];
   onClose(): void;
-  onDeleted(taskIds: string[]): void;
 }
 
 /** Deletes one task or a whole group of them. */
-export function TasksDeleteDialog({ tasks, onClose, onDeleted }: TasksDeleteDialogProps) {
+export function TasksDeleteDialog({ tasks, onClose }: TasksDeleteDialogProps) {
   const deleteConversations = useAppStore((state) => state.deleteConversations);
   const showToast = useAppStore((state) => state.showToast);
   const isRunning = useAppStore((state) => tasks.some(({ id }) => isRunActive(state.runs[id])));
@@ -19,8 +18,7 @@ export function TasksDeleteDialog({ tasks, onClose, onDeleted }: TasksDeleteDial
 
   const remove = () =>
     run(async () => {
-      const { deletedIds, failed } = await deleteConversations(tasks.map(({ id }) => id));
-      onDeleted(deletedIds);
+      const { failed } = await deleteConversations(tasks.map(({ id }) => id));
       if (failed.length > 0) showToast(failureText(failed));
       onClose();
     }, '删除失败');

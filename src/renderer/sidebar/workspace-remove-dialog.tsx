@@ -5,11 +5,12 @@ import { useAction } from '../ui/use-action.ts';
 
 interface WorkspaceRemoveDialogProps {
   workspaceId: string;
+  /** Nothing is then said of its files. */
+  isFolderMissing?: boolean;
   onClose(): void;
-  onDeleted(taskIds: string[]): void;
 }
 
-export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: WorkspaceRemoveDialogProps) {
+export function WorkspaceRemoveDialog({ workspaceId, isFolderMissing, onClose }: WorkspaceRemoveDialogProps) {
   const removeWorkspace = useAppStore((state) => state.removeWorkspace);
   const workspace = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId));
   const conversations = useAppStore((state) => state.conversations);
@@ -20,7 +21,6 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: Works
   const remove = () =>
     run(async () => {
       await removeWorkspace(workspaceId);
-      onDeleted(taskIds);
       onClose();
     }, '移除失败');
 
@@ -32,11 +32,13 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose, onDeleted }: Works
           <p>{`确定从列表移除“${workspace?.name.trim() || '该工作空间'}”吗？`}</p>
           {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
           {hasRunningTask && <p>有任务正在运行，结束后才能移除。</p>}
-          <p>
-            {workspace?.origin === 'app-created'
-              ? '文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。'
-              : '文件夹和其中的文件会保留。'}
-          </p>
+          {!isFolderMissing && (
+            <p>
+              {workspace?.origin === 'app-created'
+                ? '文件夹由 PelvoDevu 创建，会连同其中的文件一起删除。'
+                : '文件夹和其中的文件会保留。'}
+            </p>
+          )}
         </>
       }
       confirmText="移除"
