@@ -52,7 +52,12 @@ export async function build({ flavor = 'debug' } = {}) {
       format: 'cjs',
       sourcemap: false,
     }),
-    buildPage({ configFile: join(root, 'vite.config.ts'), mode: 'production', logLevel: 'warn' }),
+    buildPage({
+      configFile: join(root, 'vite.config.ts'),
+      mode: 'production',
+      logLevel: 'warn',
+      define: node.define,
+    }),
   ]);
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { AccessZone } from '#shared/account';
+import { BUILD_FLAVOR } from '#shared/build-flavor';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
@@ -15,39 +16,49 @@ const ZONES: { value: AccessZone; label: string }[] = [
   { value: 'blue', label: '测试区（蓝）' },
 ];
 
+/** A released build knows no other. */
+const ONLY_ZONE: AccessZone | undefined = BUILD_FLAVOR === 'prod' ? 'prod' : undefined;
+
 export function LoginPage() {
-  const [zone, setZone] = useState<AccessZone>();
+  const [zone, setZone] = useState(ONLY_ZONE);
   const [hasConsented, setConsented] = useState(false);
   const [reauthReason, setReauthReason] = useState<string | null>(null);
+  const [isAsked, setAsked] = useState(false);
   const { busy, error, run } = useAction();
 
   useEffect(() => {
     zarn.auth.consumeReauthReason().then(setReauthReason, () => undefined);
   }, []);
 
-  const logIn = () =>
-    run(async () => {
-      if (!zone) throw new Error('请先选择接入区域');
-      if (!hasConsented) throw new Error('请先阅读并同意《服务协议》和《隐私政策》');
+  function logIn() {
+    setAsked(true);
+    if (!zone || !hasConsented) return;
+    void run(async () => {
       const saved = await zarn.app.setAccessZone(zone);
       if (!saved.ok) throw new Error(saved.error || '接入区域保存失败');
       await signIn();
     }, '登录失败，请重试');
+  }
 
-  const notice = error || (!busy && reauthReason);
+  const notice = (isAsked && missing(zone, hasConsented)) || error || (!busy && reauthReason);
   return (
     <main className={styles.page}>
       <form
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
-          void logIn();
+          logIn();
         }}
       >
         <Mascot />
         <h1 className={styles.title}>PelvoDevu</h1>
         <p className={styles.subtitle}>在你的电脑上替你把事情做完的助手</p>
-        <Choice label="接入区域" options={ZONES} value={zone} disabled={busy} onChange={setZone} />
+        {!ONLY_ZONE && (
+          <>
+            <p className={styles.caption}>接入区域</p>
+            <Choice label="接入区域" options={ZONES} value={zone} disabled={busy} onChange={setZone} />
+          </>
+        )}
         <label className={styles.consent}>
           <input
             type="checkbox"
@@ -73,4 +84,10 @@ export function LoginPage() {
       </form>
     </main>
   );
+}
+
+/** What the user has to do first; told for as long as it holds. */
+function missing(zone: AccessZone | undefined, hasConsented: boolean): string {
+  if (!zone) return '请先选择接入区域';
+  return hasConsented ? '' : '请先阅读并同意《服务协议》和《隐私政策》';
 }
