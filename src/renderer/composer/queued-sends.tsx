@@ -1,5 +1,5 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useAppStore } from '../store/index.ts';
 import { cardTitle, type ComposerEntry } from '../store/queue.ts';
 import styles from './queued-sends.module.css';
@@ -18,16 +18,35 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const isRunning = useAppStore(({ runs }) => ['submitting', 'running'].includes(runs[conversationId]?.status ?? ''));
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
+  const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
+  const [draggedId, setDraggedId] = useState<string>();
 
   if (!entries) return null;
+
+  function moveDragged(position: number): void {
+    if (!draggedId) return;
+    const others = entries!.map(({ id }) => id).filter((id) => id !== draggedId);
+    reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
+  }
+
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
       <p className={styles.state}>
         {isRunning ? `${entries.length} 条消息将在本轮结束后依次发送` : '上一轮没有完成，排队已暂停'}
       </p>
       <ul className={styles.entries}>
-        {entries.map((entry) => (
-          <li key={entry.id} className={styles.entry} data-testid="composer-queued">
+        {entries.map((entry, position) => (
+          <li
+            key={entry.id}
+            className={styles.entry}
+            draggable={entries.length > 1}
+            data-dragged={entry.id === draggedId}
+            data-testid="composer-queued"
+            onDragStart={() => setDraggedId(entry.id)}
+            onDragEnter={() => moveDragged(position)}
+            onDragOver={(event) => draggedId && event.preventDefault()}
+            onDragEnd={() => setDraggedId(undefined)}
+          >
             <span className={styles.text} title={cardTitle(entry).slice(0, SHOWN_LENGTH)}>
               {entry.text.slice(0, SHOWN_LENGTH)}
             </span>
