@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react';
+import { startTransition, Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router-dom';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HealthBanner } from './health-banner.tsx';
@@ -17,7 +17,8 @@ export function AppFrame() {
 
   return (
     <div className={styles.frame}>
-      <Sidebar onSettings={() => setSettingsOpen(true)} />
+      {/* Without a transition the first opening would wait for the fallback to have been seen. */}
+      <Sidebar onSettings={() => startTransition(() => setSettingsOpen(true))} />
       <main className={styles.main}>
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>
