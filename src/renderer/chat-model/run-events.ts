@@ -129,19 +129,6 @@ export function upsertTool(tools: readonly ChatRunTool[], event: EventOf<'tool'>
   return known ? tools.with(index, tool) : [...tools, tool];
 }
 
-/** Puts the question of a failed answer back. */
-export function ensureAskUserToolRunning(
-  tools: readonly ChatRunTool[],
-  promptId: string,
-  startedAt: number,
-  now = Date.now(),
-): ChatRunTool[] {
-  const index = tools.findIndex((tool) => tool.id === promptId);
-  const known = tools[index];
-  if (known) return tools.with(index, { ...known, status: 'running', updatedAt: now, isError: undefined });
-  return [...tools, { id: promptId, name: 'ask_user', status: 'running', startedAt, updatedAt: now }];
-}
-
 export function upsertReferences(
   existing: readonly ReferenceItem[] = [],
   items: readonly ReferenceItem[],

@@ -1,7 +1,7 @@
 import { expect, it, test } from 'vitest';
 import type { ChatMessage } from '#shared/chat';
 import type { ChatRun } from './run.ts';
-import { assignPersistedTurnRuns, findTurnByMessageId, groupConversationTurns, liveRunForTurn } from './turns.ts';
+import { assignPersistedTurnRuns, groupConversationTurns, liveRunForTurn } from './turns.ts';
 
 const message = (id: string, text = id, marks: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
@@ -45,7 +45,6 @@ test('only the turn that grew is a new one', () => {
   const grown = groupConversationTurns([...messages, message('b:assistant')], turns);
   expect(grown[0]).toBe(turns[0]);
   expect(grown[1]).not.toBe(turns[1]);
-  expect(findTurnByMessageId(grown, ' b:assistant ')).toBe(grown[1]);
 });
 
 const run: ChatRun = {

@@ -52,12 +52,6 @@ function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
   );
 }
 
-export function findTurnByMessageId(turns: readonly ChatTurn[], messageId: string | undefined): ChatTurn | undefined {
-  const id = messageId?.trim();
-  if (!id) return undefined;
-  return turns.find((turn) => turn.id === id || turn.responses.some((response) => response.id === id));
-}
-
 /** What the agent answered in a turn. */
 export function turnAnswer(turn: ChatTurn): string {
   return turn.responses.map(answerText).filter(isNonBlank).join('\n\n');

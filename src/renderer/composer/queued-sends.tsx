@@ -1,7 +1,7 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useAppStore } from '../store/index.ts';
-import { cardTitle, type ComposerEntry } from '../store/queue.ts';
+import type { ComposerEntry } from '../store/queue.ts';
 import styles from './queued-sends.module.css';
 
 /** A line shows no more of a text; a pasted file would take seconds to lay out. */
@@ -47,7 +47,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
             onDragOver={(event) => draggedId && event.preventDefault()}
             onDragEnd={() => setDraggedId(undefined)}
           >
-            <span className={styles.text} title={cardTitle(entry).slice(0, SHOWN_LENGTH)}>
+            <span className={styles.text} title={entry.text.slice(0, SHOWN_LENGTH)}>
               {entry.text.slice(0, SHOWN_LENGTH)}
             </span>
             <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>

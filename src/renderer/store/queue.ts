@@ -1,4 +1,3 @@
-import type { SendContext } from '#shared/user-context';
 import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
@@ -7,7 +6,7 @@ import type { SendHooks } from './sending.ts';
 export const QUEUED_SENDS_MAX = 10;
 
 /** What the composer hands over for one turn. */
-export interface ComposerEntry extends Pick<SendContext, 'skillNames' | 'skillAnchors'> {
+export interface ComposerEntry {
   id: string;
   conversationId: string;
   createdAt: number;
@@ -91,7 +90,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts }
       const named = entryIds.flatMap((id) => queue.find((entry) => entry.id === id) ?? []);
       if (named.length > 0) setQueue(conversationId, [...new Set([...named, ...queue])]);
     },
-    dispatchComposerEntry: (entry, hooks) => get().sendMessage(entry.text, entry, hooks, entry.conversationId),
+    dispatchComposerEntry: (entry, hooks) => get().sendMessage(entry.text, {}, hooks, entry.conversationId),
     onRunTerminal(conversationId, status) {
       // A turn that was stopped or failed leaves the rest of the queue to the user.
       if (!sendNoted(conversationId) && status === 'completed') {
@@ -99,9 +98,4 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts }
       }
     },
   };
-}
-
-/** What a card of the queue says of its entry. */
-export function cardTitle({ text, skillNames = [] }: ComposerEntry): string {
-  return skillNames.length > 0 ? `${text}\n———\n技能：${skillNames.join('、')}` : text;
 }

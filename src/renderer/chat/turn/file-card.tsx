@@ -42,7 +42,9 @@ export function FileCard({ file }: { file: FileBlock }) {
       </span>
       <span className={styles.text}>
         <span className={styles.name}>{name}</span>
-        <span className={styles.path}>{target}</span>
+        <span className={styles.path}>
+          <bdi>{target}</bdi>
+        </span>
       </span>
       <span className={styles.open}>打开</span>
     </button>

@@ -67,13 +67,20 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
       {approval && <ApprovalCard approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <AttachmentBlocks turn={turn} run={run} />
-      {!isActive && <AnswerActions timeline={work.timeline} />}
+      {!isActive && <AnswerActions timeline={work.timeline} isProcessOpen={isProcessOpen} />}
     </>
   );
 });
 
-function AnswerActions({ timeline }: { timeline: readonly TurnTimelineEntry[] }) {
-  const answer = timeline.flatMap((entry) => (entry.kind === 'text' ? entry.text.trim() : [])).join('\n\n');
+interface AnswerActionsProps {
+  timeline: readonly TurnTimelineEntry[];
+  isProcessOpen: boolean;
+}
+
+function AnswerActions({ timeline, isProcessOpen }: AnswerActionsProps) {
+  const texts = timeline.flatMap((entry) => (entry.kind === 'text' && entry.text.trim()) || []);
+  // As much as is shown.
+  const answer = texts.slice(isProcessOpen ? 0 : -1).join('\n\n');
   if (!answer) return null;
   return (
     <div className={styles.actions}>
