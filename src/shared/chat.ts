@@ -149,6 +149,15 @@ export interface ChatSendOptions {
   interactionId?: string;
 }
 
+/** A question that is on its way to the agent, or that the agent works on. */
+export interface OpenTurn {
+  conversationId: string;
+  runId: string;
+  startedAt: number;
+  /** As the agent gets it. */
+  text: string;
+}
+
 export interface HistoryPage {
   /** Oldest first. */
   messages: ChatMessage[];

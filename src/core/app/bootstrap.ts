@@ -25,6 +25,7 @@ import { createRuntime } from '#core/runtime';
 import { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
+import type { OpenTurn } from '#shared/chat';
 import { claimInstance, createPlatform, openShell } from '#shell';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
@@ -125,6 +126,8 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
 
   const workspaces = new WorkspaceService({ platform, log, dataDir });
   const turns = {
+    openTurns: new Map<string, OpenTurn>(),
+    broadcast,
     billing: withoutBilling,
     moderation: withoutModeration,
     setTrace: (conversationId: string, traceId: string) => runtime.modelProxy.setTraceId(conversationId, traceId),
@@ -135,7 +138,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
     registry,
     log,
     runtime: runtime.service,
-    onEvent: createEventSink({ log, broadcast, ...turns }),
+    onEvent: createEventSink({ log, ...turns }),
     createLocalFramework: (sink) =>
       new RezuveVovizFramework({
         sink,

@@ -4,19 +4,22 @@ import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 
 interface FolderMissingDialogProps {
+  /** That of the workspace. */
+  name: string;
   workspaceId: string;
   onClose(): void;
   onRemove(workspaceId: string): void;
 }
 
 /** The folder of a workspace was renamed or deleted outside. */
-export function FolderMissingDialog({ workspaceId, onClose, onRemove }: FolderMissingDialogProps) {
+export function FolderMissingDialog({ name, workspaceId, onClose, onRemove }: FolderMissingDialogProps) {
   const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
   const { busy, run } = useAction();
 
   return (
     <MessageModal
       title="无法打开任务"
+      label={`工作空间 ${name}`}
       busy={busy}
       onClose={onClose}
       buttons={

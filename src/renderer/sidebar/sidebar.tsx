@@ -69,12 +69,10 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
           onDialog={(next) => setTimeout(() => setDialog(next))}
         />
       )}
-      {dialog && (
-        <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />
-      )}
+      {dialog && <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />}
       {missingFolder && (
         <FolderMissingDialog
-          workspaceId={missingFolder.workspaceId}
+          {...missingFolder}
           onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
           onRemove={(workspaceId) => {
             forgetMissingFolder(workspaceId);

@@ -8,7 +8,7 @@ import {
   resolvePreviousRunSnapshot,
   upsertAssistantInConversation,
 } from '../chat-model/message-list.ts';
-import { reconcileRunWithHistory } from '../chat-model/run-history.ts';
+import { reconcileRunWithHistory, retellJoinedRun } from '../chat-model/run-history.ts';
 import type { StoreContext } from './context.ts';
 
 const HEAD_PAGE_RECORDS = 100;
@@ -56,7 +56,9 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     try {
       const known = new Set((get().messages[conversationId] ?? []).map((message) => baseMessageId(message.id)));
       const page = await readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known);
-      if (!signal.aborted && !deletedIds().has(conversationId)) applyHead(conversationId, page);
+      if (signal.aborted || deletedIds().has(conversationId)) return;
+      get().flushStream();
+      applyHead(conversationId, page);
     } catch (error) {
       if (!signal.aborted) warn(`对话历史加载失败，将在框架就绪后重试：${errorMessage(error) || '未知错误'}`);
     }
@@ -78,7 +80,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
       applyHeadPage(isApart ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: isApart }),
     );
     setMessages(conversationId, messages);
-    runs.change(conversationId, reconcileRunWithHistory(run, messages));
+    runs.change(conversationId, reconcileRunWithHistory(retellJoinedRun(run, messages), messages));
   }
 
   async function loadOlderMessages(conversationId: string): Promise<void> {

@@ -65,7 +65,7 @@ it('asks nothing more for a turn that is being stopped', async () => {
 it('finds open questions after a reload, and drops those that are no longer', async () => {
   const { core, state, id, waiting } = await openWaiting();
   const reloaded = await openWindow(core);
-  expect(reloaded.state().runs[id]).toMatchObject({ userMessageId: 'approval-a', approval: { id: 'a' }, startedAt: 5 });
+  expect(reloaded.state().runs[id]).toMatchObject({ userMessageId: 'run-1:user', approval: { id: 'a' } });
 
   core.approvals.shift();
   await state().refreshQuestions();

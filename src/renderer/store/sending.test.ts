@@ -102,6 +102,8 @@ describe('a turn', () => {
     expect(state()).toMatchObject({ activeConversationId: id, permissionProfile: 'default' });
     expect(state().conversations).toMatchObject([{ id, workspaceId: workspace!.id, permissionProfile: 'full_access' }]);
 
+    core.lastTurn(id).tell({ type: 'done' });
+
     // What the agent's list doesn't tell is known again after a restart; a model that is no longer offered is not sent.
     core.models = [{ id: 'small', label: '小' }];
     const restarted = await openWindow(core, storage);
@@ -124,21 +126,40 @@ describe('a turn', () => {
 });
 
 describe('a window that is opened while a turn runs', () => {
-  it('shows the whole turn as soon as it has ended', async () => {
-    const { core, id } = await openTask();
-    const first = await openWindow(core);
-    await first.state().sendMessage('写一首诗', {}, {}, id);
-    const turn = core.lastTurn(id).tell({ type: 'delta', text: '春眠不觉晓，' });
+  it('shows all of the turn, and nothing twice', async () => {
+    const { core, state: first, id } = await openTask();
+    await first().sendMessage('写一首诗');
+    const turn = core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: 1 });
     const { state } = await openWindow(core);
+    turn.tell({ type: 'tool', phase: 'result', toolCallId: 't', toolName: 'list', output: 'a.txt' });
+    turn.tell({ type: 'delta', text: '春眠不觉晓，\n' });
     await state().openConversation(id);
     await vi.advanceTimersByTimeAsync(FRAME_MS);
     turn.tell({ type: 'delta', text: '处处闻啼鸟' });
     await vi.advanceTimersByTimeAsync(FRAME_MS);
-    expect(state().runs[id]).toMatchObject({ status: 'running', output: '处处闻啼鸟' });
+    const expected = {
+      question: '写一首诗',
+      answer: '春眠不觉晓，\n处处闻啼鸟',
+      tools: [{ name: 'list', output: 'a.txt', status: 'completed' }],
+    };
+    expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([expected]);
+    expect(state().runs[id]).toMatchObject({ status: 'running', tools: [{ input: 1 }] });
     turn.tell({ type: 'done' });
     await vi.advanceTimersByTimeAsync(FRAME_MS);
-    const [shown] = shownTurns(state().messages[id], state().runs[id]);
-    expect(shown?.answer.replace(/\s/g, '')).toBe('春眠不觉晓，处处闻啼鸟');
+    expect(state().runs[id]?.status).toBe('completed');
+  });
+
+  it('learns that the question was refused', async () => {
+    const { core, state: first, id } = await openTask();
+    let refuse = () => {};
+    core.onSend = () => new Promise((_resolve, reject) => (refuse = () => reject(new Error('没有空位'))));
+    void first().sendMessage('写一首诗');
+    await vi.advanceTimersByTimeAsync(0);
+    const { state } = await openWindow(core);
+    expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([{ question: '写一首诗' }]);
+    refuse();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state().runs[id]).toMatchObject({ status: 'error', error: '没有空位' });
   });
 });
 

@@ -6,7 +6,7 @@ import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/us
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../chat-model/message-list.ts';
-import { type ChatRun, isRunActive } from '../chat-model/run.ts';
+import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
@@ -82,17 +82,11 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       const answer = resolvePreviousRunSnapshot(previousRun, messages);
       return [...(answer ? upsertAssistantInConversation(messages, answer) : messages), question];
     });
-    runs.change(conversationId, {
+    const userMessageId = question.id;
+    runs.change(
       conversationId,
-      userMessageId: question.id,
-      userText: text,
-      status: 'submitting',
-      startedAt,
-      thinking: '',
-      output: '',
-      tools: [],
-      files: [],
-    });
+      newRun({ conversationId, userMessageId, userText: text, status: 'submitting', startedAt }),
+    );
     return { conversationId, question, previousRun };
   }
 

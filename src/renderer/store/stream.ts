@@ -7,6 +7,8 @@ import { attachQuestion, endQuestion } from './questions.ts';
 export interface StreamSlice {
   /** Applies one event of a turn. */
   handleStreamEvent(event: ChatStreamEvent): void;
+  /** Applies the text that is held back for the next frame. */
+  flushStream(): void;
 }
 
 export function createStreamSlice(context: StoreContext): StreamSlice {
@@ -21,6 +23,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
   zarn.chat.onStream((event) => batcher().push(event));
 
   return {
+    flushStream: () => batcher().flushAll(),
     handleStreamEvent(event) {
       const { conversationId } = event;
       const held = heldEvents().get(conversationId);

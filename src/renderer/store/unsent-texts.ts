@@ -28,13 +28,19 @@ function pick<T>(record: unknown, isSound: (value: unknown) => boolean): Record<
 /** Answers what has to be called after each change. */
 export function createUnsentTextsKeeper(storage: PageStorage, user: CurrentUser, get: StateAccess['get']): () => void {
   const pending = user.own(() => ({ timer: undefined as ReturnType<typeof setTimeout> | undefined }));
+
+  function save(): void {
+    clearTimeout(pending().timer);
+    pending().timer = undefined;
+    const { composerDrafts, queuedSends } = get();
+    writeStored(storage, UNSENT_TEXTS_KEY, { composerDrafts, queuedSends } satisfies UnsentTexts);
+  }
+
+  // A window that is loaded anew waits for no timer.
+  globalThis.window?.addEventListener('pagehide', () => pending().timer && save());
+
   return () => {
     const { signal } = user;
-    pending().timer ??= setTimeout(() => {
-      if (signal.aborted) return;
-      pending().timer = undefined;
-      const { composerDrafts, queuedSends } = get();
-      writeStored(storage, UNSENT_TEXTS_KEY, { composerDrafts, queuedSends } satisfies UnsentTexts);
-    }, SAVE_DELAY_MS);
+    pending().timer ??= setTimeout(() => !signal.aborted && save(), SAVE_DELAY_MS);
   };
 }

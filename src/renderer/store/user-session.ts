@@ -1,6 +1,7 @@
 import type { RuntimeHealth } from '#shared/runtime';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
+import { joinOpenTurns } from './open-turns.ts';
 import { readUnsentTexts } from './unsent-texts.ts';
 
 export interface UserSessionSlice {
@@ -13,9 +14,10 @@ export interface UserSessionSlice {
 }
 
 export function createUserSessionSlice(
-  { zarn, storage, get, set, user }: StoreContext,
+  context: StoreContext,
   initialState: () => AppState,
 ): UserSessionSlice {
+  const { zarn, storage, get, set, user } = context;
   zarn.rezuvevoviz.onHealthChanged((health) => {
     const isNowRunning = health.phase === 'running' && get().health?.phase !== 'running';
     set({ health });
@@ -24,6 +26,7 @@ export function createUserSessionSlice(
   });
 
   async function readFromAgent(): Promise<void> {
+    await joinOpenTurns(context);
     const { activeConversationId, refreshConversations, refreshQuestions, refreshConversationMessages } = get();
     await Promise.all([
       refreshConversations(),

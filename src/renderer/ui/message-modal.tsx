@@ -4,6 +4,8 @@ import styles from './modal.module.css';
 
 interface MessageModalProps {
   title: string;
+  /** What a screen reader calls it in place of the title. */
+  label?: string;
   children: ReactNode;
   buttons: ReactNode;
   /** Why the dialog's last action failed. */
@@ -14,9 +16,9 @@ interface MessageModalProps {
 }
 
 /** A title, what there is to say or to enter, and the buttons. */
-export function MessageModal({ title, children, buttons, error, busy, onClose }: MessageModalProps) {
+export function MessageModal({ title, label = title, children, buttons, error, busy, onClose }: MessageModalProps) {
   return (
-    <ModalShell width={412} label={title} onClose={busy ? () => {} : onClose}>
+    <ModalShell width={412} label={label} onClose={busy ? () => {} : onClose}>
       <div className={styles.message}>
         <h2 className={styles.title}>{title}</h2>
         <div className={styles.description}>{children}</div>

@@ -6,12 +6,14 @@ import type {
   DeleteConversationsResult,
   DevuMode,
   HistoryPage,
+  OpenTurn,
 } from '../chat.ts';
 import type { ChatStreamEvent } from '../events.ts';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '../questions.ts';
 
 export interface ChatOperations {
   send(conversationId: string, text: string, options: ChatSendOptions): Promise<ChatMessage>;
+  listOpenTurns(): Promise<OpenTurn[]>;
   abort(conversationId: string, workspaceId?: string): Promise<void>;
   listConversations(): Promise<Conversation[]>;
   /** A limit of 0 asks for the whole history. */

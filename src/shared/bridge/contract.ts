@@ -69,6 +69,7 @@ export const IPC = {
   },
   chat: {
     send: 'chat.send',
+    listOpenTurns: 'chat.listOpenTurns',
     abort: 'chat.abort',
     listConversations: 'chat.listConversations',
     getMessages: 'chat.getMessages',

@@ -1,5 +1,6 @@
 import type { Log } from '#core/app';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import type { OpenTurn } from '#shared/chat';
 import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
@@ -9,6 +10,7 @@ export interface EventSinkDeps {
   moderation: TurnModeration;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   clearTrace(conversationId: string): void;
+  openTurns: Map<string, OpenTurn>;
 }
 
 const AUDIT_BY_END = {
@@ -41,10 +43,11 @@ export function extractToolModerationText(event: EventOf<'tool'>): string {
 
 /** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, billing, moderation, broadcast, clearTrace } = deps;
+  const { log, billing, moderation, broadcast, clearTrace, openTurns } = deps;
 
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
+    if (runId) openTurns.delete(runId);
     clearTrace(conversationId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });

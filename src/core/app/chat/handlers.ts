@@ -3,11 +3,12 @@ import { type SendDeps, createSend } from './send.ts';
 
 /** The window's operations on conversations. */
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
-  const { frameworks, sends, workspaces } = deps;
+  const { frameworks, sends, openTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.conversationFramework(conversationId).chat;
 
   return {
     send: createSend(deps),
+    listOpenTurns: () => [...openTurns.values()],
     async abort(conversationId) {
       const stillWaiting = sends.has(conversationId);
       const called = sends.cancel(conversationId);

@@ -1,9 +1,11 @@
 import type { Log } from '#core/app';
 import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
 import type { WorkspaceService } from '#core/workspaces';
-import type { ChatMessage, ChatSendOptions } from '#shared/chat';
-import { errorCode } from '#shared/errors';
+import { IPC } from '#shared/bridge/contract';
+import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat';
+import { errorCode, errorMessage } from '#shared/errors';
 import { isPermissionProfile } from '#shared/permission';
+import type { EventSinkDeps } from './event-sink.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
 export interface SendDeps {
@@ -16,6 +18,9 @@ export interface SendDeps {
   /** Ties the agent's model calls to the turn. */
   setTrace(conversationId: string, traceId: string): void;
   clearTrace(conversationId: string): void;
+  /** By run id, for a window that is opened while they go on. */
+  openTurns: Map<string, OpenTurn>;
+  broadcast: EventSinkDeps['broadcast'];
 }
 
 type Undo = () => void | Promise<void>;
@@ -69,13 +74,10 @@ export function createSend(deps: SendDeps) {
     if (!isPermissionProfile(options?.permissionProfile)) throw new Error('缺少权限模式');
 
     const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId));
+    const runId = send.control.requestId;
     const undo: Undo[] = [];
-    const audit = {
-      event: 'conversation.send',
-      source: 'renderer' as const,
-      conversationId,
-      requestId: send.control.requestId,
-    };
+    const audit = { event: 'conversation.send', source: 'renderer' as const, conversationId, requestId: runId };
+    deps.openTurns.set(runId, { conversationId, runId, startedAt: Date.now(), text });
     try {
       await send.ready;
       send.check();
@@ -87,6 +89,9 @@ export function createSend(deps: SendDeps) {
       return await dispatch(send, conversationId, text, options, undo);
     } catch (error) {
       for (const step of undo.reverse()) await step();
+      deps.openTurns.delete(runId);
+      // The window that has asked may have been opened anew, and waits for no answer any more.
+      deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: errorMessage(error) });
       log.writeAudit({ ...audit, result: 'failed', errorCode: errorCode(error) ?? 'SEND_FAILED' });
       throw error;
     } finally {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
 import type { WorkspaceService } from '#core/workspaces';
-import type { ChatSendOptions } from '#shared/chat';
+import type { ChatSendOptions, OpenTurn } from '#shared/chat';
 import { createEventSink } from './event-sink.ts';
 import { createChatHandlers } from './handlers.ts';
 import { type TurnBilling, type TurnModeration, withoutModeration } from './turn-checks.ts';
@@ -24,6 +24,8 @@ function setUp(moderation: TurnModeration = withoutModeration) {
   } as unknown as AgentFramework;
   const log = { info() {}, warn() {}, error() {}, writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`) };
   const turns = {
+    openTurns: new Map<string, OpenTurn>(),
+    broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
     log,
     billing,
     moderation,
@@ -36,7 +38,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
     sends: new PendingChatSends(),
   });
-  const sink = createEventSink({ ...turns, broadcast: (_, payload) => void shown.push(payload) });
+  const sink = createEventSink(turns);
   return { steps, shown, framework, chat, sink };
 }
 
@@ -49,6 +51,23 @@ test('a send that the agent refuses gives back what it took', async () => {
   expect(steps).toEqual([
     'conversation.send started', 'traced', 'billed', 'bill FAILED', 'trace gone', 'conversation.send failed',
   ]);
+});
+
+test('a window that is opened while turns go on learns of them, and how they end', async () => {
+  const { shown, framework, chat, sink } = setUp();
+  const openIds = () => (chat.listOpenTurns() as OpenTurn[]).map(({ runId }) => runId);
+  const sending = chat.send('c', '你好', options);
+  const [turn] = chat.listOpenTurns() as OpenTurn[];
+  expect(turn).toMatchObject({ conversationId: 'c', text: '你好' });
+  await sending;
+  expect(openIds()).toEqual([turn!.runId]);
+  sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
+  expect(openIds()).toEqual([]);
+
+  framework.chat.send = () => Promise.reject(new Error('没有空位'));
+  await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
+  expect(openIds()).toEqual([]);
+  expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
 });
 
 test('a stop reaches the agent also while the send is on its way to it', async () => {

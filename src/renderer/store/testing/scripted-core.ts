@@ -1,6 +1,7 @@
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, Conversation } from '#shared/chat';
-import type { ChatStreamEvent } from '#shared/events';
+import { errorMessage } from '#shared/errors';
+import { type ChatStreamEvent, isTerminalEvent } from '#shared/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
 import type { ModelOption } from '#shared/runtime';
 import { restoreVisibleUserBlocks } from '#shared/user-context';
@@ -17,9 +18,11 @@ export class ScriptedTurn {
   readonly text: string;
   readonly options: ChatSendOptions;
   readonly answer: ChatMessage;
+  readonly startedAt = Date.now();
+  hasEnded = false;
 
   constructor(core: ScriptedCore, runId: string, conversationId: string, text: string, options: ChatSendOptions) {
-    const message = { conversationId, createdAt: Date.now() };
+    const message = { conversationId, createdAt: this.startedAt };
     this.#core = core;
     this.conversationId = conversationId;
     this.runId = runId;
@@ -41,6 +44,7 @@ export class ScriptedTurn {
   store(event: Unmarked<ChatStreamEvent>): this {
     const { blocks } = this.answer;
     this.answer.createdAt = Date.now();
+    this.hasEnded ||= isTerminalEvent(event);
     switch (event.type) {
       case 'delta':
         blocks.push({ type: 'text', text: event.text });
@@ -99,10 +103,15 @@ export class ScriptedCore {
           await this.onSend(turn);
         } catch (error) {
           this.historyOf(conversationId).splice(-2);
+          turn.tell({ type: 'error', error: errorMessage(error) });
           throw error;
         }
         return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
       },
+      listOpenTurns: () =>
+        this.turns
+          .filter((turn) => !turn.hasEnded)
+          .map(({ conversationId, runId, startedAt, text }) => ({ conversationId, runId, startedAt, text })),
       abort: (conversationId) => this.onAbort(conversationId),
       listConversations: async () => {
         const rows = structuredClone(this.conversations);

@@ -1,0 +1,48 @@
+import type { ChatMessage, OpenTurn } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import { restoreVisibleUserBlocks } from '#shared/user-context';
+import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
+import { textFromMessage } from '../chat-model/messages.ts';
+import { newRun } from '../chat-model/run.ts';
+import type { StoreContext } from './context.ts';
+
+/** Takes up the turns that were begun before the window was opened, as after a reload. */
+export async function joinOpenTurns(context: StoreContext): Promise<void> {
+  const { zarn, get, user, warn } = context;
+  const { signal } = user;
+  try {
+    const turns = await zarn.chat.listOpenTurns();
+    if (signal.aborted) return;
+    for (const turn of turns) if (!(turn.conversationId in get().runs)) join(context, turn);
+  } catch (error) {
+    warn(`进行中的任务读取失败：${errorMessage(error)}`);
+  }
+}
+
+function join({ set, runs }: StoreContext, { conversationId, runId, startedAt, text }: OpenTurn): void {
+  const question: ChatMessage = {
+    id: userMessageIdForRunId(runId),
+    conversationId,
+    role: 'user',
+    blocks: restoreVisibleUserBlocks([{ type: 'text', text }]),
+    createdAt: startedAt,
+  };
+  // The agent may not have stored it yet.
+  set(({ messages }) => {
+    const shown = messages[conversationId] ?? [];
+    if (shown.some(({ id }) => id === question.id)) return {};
+    return { messages: { ...messages, [conversationId]: [...shown, question] } };
+  });
+  runs.change(
+    conversationId,
+    newRun({
+      conversationId,
+      runId,
+      userMessageId: question.id,
+      userText: textFromMessage(question),
+      status: 'running',
+      startedAt,
+      joinedMidway: true,
+    }),
+  );
+}
