@@ -1,4 +1,4 @@
-import { type Logger, type ServiceAddresses, getDeviceInfo } from '#core/app';
+import type { Logger, ServiceAddresses } from '#core/app';
 import type { AccessZone } from '#shared/account';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
@@ -63,7 +63,7 @@ export function createAccount(deps: AccountDeps): Account {
     const credential = locker.get();
     const uid = locker.getUid();
     if (!credential || !uid) return '';
-    const { deviceId } = await getDeviceInfo(() => platform.machineId());
+    const deviceId = await locker.getDeviceId();
     return refreshAccessTokenViaGateway({ url: services().gatewayToken, refreshToken, credential, uid, deviceId }, log);
   });
   log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);

@@ -109,6 +109,10 @@ export class CredentialLocker {
     return this.#entry?.uid ?? null;
   }
 
+  async getDeviceId(): Promise<string> {
+    return (await getDeviceInfo(() => this.#deps.platform.machineId())).deviceId;
+  }
+
   /** Undefined without a credential or when its end is not known; negative once it has expired. */
   getRemainingMs(): number | undefined {
     const end = this.#entry?.validTimeSec;
@@ -138,7 +142,7 @@ export class CredentialLocker {
   }
 
   async #requestEntry(): Promise<BusinessCredentialEntry | null> {
-    const { auth, log, platform, services } = this.#deps;
+    const { auth, log, services } = this.#deps;
     const freshToken = await auth.ensureFreshAccessToken();
     const session = auth.ensureAuthenticated();
     if (!session) {
@@ -147,7 +151,7 @@ export class CredentialLocker {
     }
     const { businessCredential: url, clientId } = services();
     const uid = sessionUid(session);
-    const { deviceId } = await getDeviceInfo(() => platform.machineId());
+    const deviceId = await this.getDeviceId();
     const accessToken = freshToken ?? session.accessToken;
     const issued = await createBusinessCredential(
       { url, accessToken, clientId: session.user.aud ?? clientId, uid, deviceId },

@@ -1,4 +1,4 @@
-import { request as httpRequestOf, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
+import { type Agent, request as httpRequestOf, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
 import { request as httpsRequestOf } from 'node:https';
 import { text } from 'node:stream/consumers';
 import { tlsOptions } from './trust.ts';
@@ -9,6 +9,8 @@ export interface HttpOptions {
   body?: string | Uint8Array;
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** Of the route to take; straight when left out. */
+  agent?: Agent;
 }
 
 export interface HttpResponse {
@@ -33,12 +35,12 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
 }
 
 function send(url: URL, options: HttpOptions, signal: AbortSignal): Promise<IncomingMessage> {
-  const { method = 'GET', headers, body } = options;
+  const { method = 'GET', headers, body, agent } = options;
   return new Promise((resolve, reject) => {
     const request =
       url.protocol === 'https:'
-        ? httpsRequestOf(url, { method, headers, signal, ...tlsOptions() }, resolve)
-        : httpRequestOf(url, { method, headers, signal }, resolve);
+        ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, resolve)
+        : httpRequestOf(url, { method, headers, signal, agent }, resolve);
     request.on('error', reject);
     request.end(body);
   });

@@ -1,0 +1,7 @@
+export {
+  buildMarketHeaders,
+  callWithMarketAuth,
+  resolveMarketAuth,
+  type MarketAccount,
+  type MarketAuth,
+} from './market-auth.ts';
