@@ -1,8 +1,9 @@
-import type { Logger, ServiceAddresses } from '#core/app';
+import type { Logger, NetworkRoutes, ServiceAddresses } from '#core/app';
 import type { AccessZone } from '#shared/account';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AuthService } from './auth-service.ts';
+import { BillingService } from './billing/billing-service.ts';
 import { refreshAccessTokenViaGateway } from './credential-client.ts';
 import { CredentialLocker } from './credential-locker.ts';
 import { CredentialRenewalService } from './credential-renewal.ts';
@@ -10,11 +11,13 @@ import type { ShowSignIn } from './login.ts';
 import type { SecureStore } from './secure-store.ts';
 
 export interface AccountDeps {
+  appVersion: string;
   dataDir: string;
   platform: Platform;
   store: SecureStore;
   log: Logger;
   services: ServiceAddresses;
+  routes: NetworkRoutes;
   /** The zone in force. */
   accessZone(): AccessZone;
   showSignIn: ShowSignIn;
@@ -24,6 +27,7 @@ export interface AccountDeps {
 export interface Account {
   auth: AuthService;
   locker: CredentialLocker;
+  billing: BillingService;
   /** Takes up the sign-in of the last run. */
   start(): Promise<void>;
   dispose(): void;
@@ -68,10 +72,15 @@ export function createAccount(deps: AccountDeps): Account {
   });
   log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);
 
+  const billing = new BillingService({ log, locker, services, routes: deps.routes, appVersion: deps.appVersion });
+  billing.onChanged((snapshot) => broadcast(IPC.billing.changed, snapshot));
+  billing.onRoundCost((cost) => broadcast(IPC.billing.roundCost, cost));
+
   const renewal = new CredentialRenewalService({ locker, log });
   return {
     auth,
     locker,
+    billing,
     async start() {
       await auth.init();
       await locker.init();

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
-import { createLogger, mergeSystemCAIntoDefaultTrust } from '#core/app';
+import { createLogger, directRoutes, mergeSystemCAIntoDefaultTrust } from '#core/app';
 import type { PushChannel } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { type Cloud, startCloud } from '../../../dev/cloud/cloud.ts';
@@ -79,6 +79,8 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     store,
     log,
     services,
+    routes: directRoutes,
+    appVersion: '1.0.0',
     accessZone: () => 'prod',
     showSignIn,
     broadcast: (channel, payload) => pushes.push({ channel, payload }),

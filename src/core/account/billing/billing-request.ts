@@ -1,0 +1,43 @@
+import type { Agent } from 'node:http';
+import { httpRequest } from '#core/app';
+
+/** A reply whose status says that the service did not do what it was asked. */
+export class BillingHttpError extends Error {
+  readonly status: number;
+
+  constructor(service: string, status: number, text: string) {
+    super(`${service}错误（HTTP ${status}）: ${text.slice(0, 200)}`);
+    this.name = 'BillingHttpError';
+    this.status = status;
+  }
+}
+
+export interface BillingRequest {
+  url: string;
+  headers: Record<string, string>;
+  /** JSON text. */
+  payload: string;
+  agent?: Agent;
+  timeoutMs: number;
+  /** What the error texts call it. */
+  service: string;
+}
+
+/** POSTs JSON and answers the record in the reply; an empty reply is an empty record. */
+export async function postBilling(request: BillingRequest): Promise<Record<string, unknown>> {
+  const { url, payload, agent, timeoutMs, service } = request;
+  const headers = { 'Content-Type': 'application/json', ...request.headers };
+  const { status, text } = await httpRequest(url, { method: 'POST', headers, body: payload, agent, timeoutMs }).catch(
+    (error: unknown) => {
+      const isTimeout = error instanceof Error && error.name === 'TimeoutError';
+      throw isTimeout ? new Error(`${service}请求超时`, { cause: error }) : error;
+    },
+  );
+  if (status < 200 || status > 299) throw new BillingHttpError(service, status, text);
+  if (!text.trim()) return {};
+  try {
+    return Object(JSON.parse(text)) as Record<string, unknown>;
+  } catch {
+    throw new Error(`${service}返回了非法 JSON`);
+  }
+}

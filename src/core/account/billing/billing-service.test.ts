@@ -1,0 +1,163 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ACCOUNTS } from '../../../../dev/cloud/accounts.ts';
+import { BILLING_PATHS } from '../../../../dev/cloud/billing.ts';
+import { type TestAccount, readLogs, setUpCloud, visitor } from '../test-account.ts';
+import type { BillingService } from './billing-service.ts';
+
+const place = setUpCloud();
+let account: TestAccount;
+let billing: BillingService;
+let leaving: AbortController;
+
+beforeEach(async () => {
+  Object.assign(place.cloud.control, { points: 100, isMember: false, taskReports: [], failNext: {}, delays: {} });
+  account = place.open(visitor(['sign-in'], ['sign-in']));
+  billing = account.billing;
+  await account.handlers.startLogin();
+  await enter();
+});
+
+async function enter(uid: string = ACCOUNTS[0].uid) {
+  leaving = new AbortController();
+  await billing.enter({ uid, key: 'k', root: place.dataDir, signal: leaving.signal });
+}
+
+const inflightFile = () => join(place.dataDir, 'billing-inflight.json');
+const openInFile = async () =>
+  (JSON.parse(await readFile(inflightFile(), 'utf8')) as { interactions: { interactionId: string }[] }).interactions.map(
+    ({ interactionId }) => interactionId,
+  );
+const reported = () =>
+  place.cloud.control.taskReports.map(({ status, interactionId = '' }) => `${status} ${interactionId}`.trim());
+const costs = () => account.pushes.filter(({ channel }) => channel === 'billing.roundCost').map(({ payload }) => payload);
+
+test('a turn is reported once at each end under one trace, and its cost is told', async () => {
+  const asked = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
+  await billing.startInteraction('c', asked, { interactionId: 'i1' });
+  expect(await openInFile()).toEqual(['i1']);
+  billing.rememberRoundAlias('c', 'i1', 'shown-as');
+  await Promise.all([billing.endInteraction('c', 'FINISH', 'i1'), billing.endInteraction('c', 'FINISH', 'i1')]);
+  const [begin, end, ...more] = place.cloud.control.taskReports;
+  expect(begin).toMatchObject({ status: 'NEW', query: '总结', requestFrom: 'pelvoDevu' });
+  expect(end).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
+  expect(more).toEqual([]);
+  expect(costs()).toMatchObject([{ interactionId: 'i1', consumedPoints: 6, syncInteractionId: 'shown-as' }]);
+  expect(await openInFile()).toEqual([]);
+});
+
+test('a turn without balance is refused and leaves nothing open', async () => {
+  place.cloud.control.points = 0;
+  await expect(billing.startInteraction('c', '总结')).rejects.toMatchObject({
+    code: 'INSUFFICIENT_BALANCE',
+    data: { availableBalance: 0 },
+  });
+  expect(billing.activeCount).toBe(0);
+});
+
+test('a turn goes on when its start can not be reported, and its end is reported all the same', async () => {
+  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
+  await billing.startInteraction('c', '总结', { interactionId: 'i1' });
+  expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
+  await billing.endInteraction('c', 'FAILED');
+  expect(reported()).toEqual(['FAILED i1']);
+});
+
+test('a report is repeated when the service is only overloaded', async () => {
+  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 500;
+  await billing.startInteraction('c', '总结');
+  expect(reported()).toEqual(['NEW']);
+  expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(2);
+});
+
+test('the late end of a stopped turn leaves the next one open', async () => {
+  await billing.startInteraction('c', '一', { interactionId: 'i1' });
+  await billing.startInteraction('c', '二', { interactionId: 'i2' });
+  await billing.endInteraction('c', 'FAILED', 'i1');
+  expect(await openInFile()).toEqual(['i2']);
+  await billing.endInteraction('c', 'FINISH', 'i2');
+  await vi.waitFor(() => expect(reported().sort()).toEqual(['FAILED i1', 'FINISH i2', 'NEW', 'NEW']));
+});
+
+test('the cloud agent names its turns otherwise, and any end of the conversation counts', async () => {
+  await billing.startInteraction('c', '一', { interactionId: 'i1', requestFrom: 'openzarn', traceId: 'i1' });
+  await billing.endInteraction('c', 'FINISH', 'task-7');
+  expect(place.cloud.control.taskReports).toMatchObject([
+    { status: 'NEW', requestFrom: 'openzarn', traceId: 'i1' },
+    { status: 'FINISH', interactionId: 'i1', traceId: 'i1' },
+  ]);
+});
+
+test('turns that a crash left open are reported once; what fails waits, and running turns go on', async () => {
+  const left = ['a', 'b'].map((id) => ({ conversationId: id, interactionId: id, startedAt: Date.now(), requestFrom: '' }));
+  await writeFile(inflightFile(), JSON.stringify({ interactions: [...left, { conversationId: 'x' }, null] }));
+  await enter();
+  await billing.startInteraction('c', '一', { interactionId: 'live' });
+  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
+  await Promise.all([billing.recoverInflight(), billing.recoverInflight()]);
+  expect(reported()).toEqual(['NEW', 'FAILED b']);
+  expect(await openInFile()).toEqual(['a', 'live']);
+  await billing.recoverInflight();
+  await billing.recoverInflight();
+  expect(reported()).toEqual(['NEW', 'FAILED b', 'FAILED a']);
+  expect(await openInFile()).toEqual(['live']);
+});
+
+test('a damaged file of open turns stops nothing', async () => {
+  await writeFile(inflightFile(), '{"interactions": [');
+  await enter();
+  await billing.recoverInflight();
+  await billing.startInteraction('c', '一', { interactionId: 'i1' });
+  expect(await openInFile()).toEqual(['i1']);
+});
+
+test('a turn is never reported for another account: it waits for its own', async () => {
+  await billing.startInteraction('c', '一', { interactionId: 'i1' });
+  leaving.abort();
+  await account.locker.clear();
+  await billing.endInteraction('c', 'FAILED', 'i1');
+  await billing.leave();
+  await enter(ACCOUNTS[1].uid);
+  await billing.recoverInflight();
+  expect(reported()).toEqual(['NEW']);
+  await enter();
+  await billing.recoverInflight();
+  expect(reported()).toEqual(['NEW', 'FAILED i1']);
+});
+
+test('callers share a refresh, and what arrives after the sign-out is dropped', async () => {
+  const [first] = await Promise.all([billing.refresh(), billing.refresh()]);
+  expect(first).toMatchObject({ displayPoints: 100, memberActive: false, loading: false });
+  expect(place.cloud.control.requests[BILLING_PATHS.privilegeQuery]).toBe(2);
+  const late = billing.refresh();
+  billing.reset();
+  expect(await late).toMatchObject({ points: 0, membershipMode: 'none' });
+  expect(billing.getSnapshot()).toMatchObject({ points: 0, loading: false });
+});
+
+test('points that can not be loaded leave the known ones, with the reason', async () => {
+  await billing.refresh();
+  place.cloud.control.points = 40;
+  vi.spyOn(account.locker, 'ensure').mockResolvedValueOnce(null).mockResolvedValueOnce(null);
+  expect(await billing.refresh()).toMatchObject({ displayPoints: 100, error: expect.stringContaining('未登录') });
+  expect(billing.isOutdated()).toBe(false);
+  billing.emitExternalRoundCost({ conversationId: 'c', interactionId: 'i', consumedPoints: 1, at: 1 });
+  expect(billing.isOutdated()).toBe(true);
+});
+
+test('each page of the points detail is asked for once at a time; the log names no one', async () => {
+  await billing.startInteraction('c', '总结');
+  await billing.endInteraction('c', 'FINISH');
+  const pages = await Promise.all([
+    billing.fetchOrderRecords(1, 50, 'test'),
+    billing.fetchOrderRecords(),
+    billing.fetchOrderRecords(1, 20),
+  ]);
+  expect(pages[0].records[0]).toMatchObject({ change: '-6', bizDescription: '总结' });
+  expect(place.cloud.control.requests[BILLING_PATHS.orderOperate]).toBe(2);
+  const log = await readLogs(place.dataDir);
+  expect(log).toContain('[test] [billing-order] 请求 url=');
+  const billingLines = log.split('\n').filter((line) => line.includes('billing'));
+  expect(billingLines.join('\n')).not.toContain(ACCOUNTS[0].uid);
+});

@@ -1,0 +1,267 @@
+import { randomUUID } from 'node:crypto';
+import { type AuditInput, type UserArea, type UserScope, formatError } from '#core/app';
+import { delay } from '#shared/async';
+import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCost } from '#shared/billing';
+import { ZarnError } from '#shared/errors';
+import { restoreVisibleUserText } from '#shared/user-context';
+import { buildEndpointDevice } from './endpoint-device.ts';
+import { type Handler, emit, subscribe } from './handlers.ts';
+import { type BillingInteraction, OpenInteractions } from './open-interactions.ts';
+import { PointsAccount } from './points-account.ts';
+import { type BalanceData, type ConversationStatus, type TaskStatusReply, updateTaskStatus } from './task-status.ts';
+import { billingTraceId } from './trace-id.ts';
+
+const MAX_ROUND_ALIASES = 200;
+/** A turn that couldn't be reported for so long is given up. */
+const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
+/** Whoever signs out or quits doesn't wait longer for the ends of his turns to be reported. */
+const LAST_REPORTS_MS = 3000;
+
+/** The service has refused the turn. */
+export class InsufficientBalanceError extends ZarnError {
+  readonly data: BalanceData | undefined;
+
+  constructor(data: BalanceData | undefined) {
+    super(MEMBERSHIP_REQUIRED_MESSAGE, INSUFFICIENT_BALANCE_CODE);
+    this.data = data;
+  }
+}
+
+export type StartOptions = Partial<Pick<BillingInteraction, 'interactionId' | 'kind' | 'requestFrom' | 'traceId'>>;
+
+/** Answers the id under which the interface knows a turn. */
+export type RoundSyncIdResolver = (conversationId: string, interactionId: string) => string | undefined;
+
+interface BilledUser {
+  scope: UserScope;
+  interactions: OpenInteractions;
+  isRecovering: boolean;
+}
+
+/** Tells the cloud of each billed turn. A service that can't be reached stops none. */
+export class BillingService extends PointsAccount implements UserArea {
+  readonly #costHandlers = new Set<Handler<RoundCost>>();
+  readonly #lastReports = new Set<Promise<void>>();
+  readonly #aliases = new Map<string, string>();
+  #resolveSyncId: RoundSyncIdResolver = () => undefined;
+  #user: BilledUser | undefined;
+
+  async enter(scope: UserScope): Promise<void> {
+    const interactions = new OpenInteractions(scope.root, this.deps.log);
+    await interactions.load();
+    this.#user = { scope, interactions, isRecovering: false };
+  }
+
+  async leave(): Promise<void> {
+    await this.dispose();
+    this.#user = undefined;
+    this.reset();
+  }
+
+  override reset(): void {
+    this.#aliases.clear();
+    super.reset();
+  }
+
+  /** Lets the ends of the last turns reach the cloud. */
+  async dispose(): Promise<void> {
+    if (this.#lastReports.size > 0) await Promise.race([Promise.all(this.#lastReports), delay(LAST_REPORTS_MS)]);
+  }
+
+  get activeCount(): number {
+    return this.#user?.interactions.size ?? 0;
+  }
+
+  /** Fails only when the service says that there is no balance for the turn. */
+  async startInteraction(
+    conversationId: string,
+    query: string,
+    options: StartOptions = {},
+  ): Promise<{ interactionId: string }> {
+    const { log } = this.deps;
+    const user = this.#user;
+    const interactionId = options.interactionId?.trim() || randomUUID();
+    const { kind = 'chat', requestFrom = 'pelvoDevu' } = options;
+    const traceId = options.traceId?.trim();
+    const interaction: BillingInteraction = {
+      conversationId,
+      interactionId,
+      kind,
+      requestFrom,
+      ...(traceId && { traceId }),
+      startedAt: Date.now(),
+    };
+    const audit = this.#auditOf('billing.start', interaction);
+    const context = { conversationId, requestId: interactionId };
+    audit('started', { details: { kind, queryLength: query.length } });
+
+    const reply = await this.#report(user, interaction, 'NEW', query).catch((error: unknown) => {
+      log.warn(`[billing] NEW 上报失败（fail-open 放行对话）: ${formatError(error)}`, context);
+      audit('failed', { errorCode: 'REPORT_FAILED' });
+    });
+    if (reply?.balance === false || reply?.data?.hasBalance === false) {
+      const { availableBalance = '-', totalFrozenAmount = '-' } = reply.data ?? {};
+      const turn = `sessionid=${conversationId} interactionid=${interactionId}`;
+      const balance = `available=${availableBalance} frozen=${totalFrozenAmount}`;
+      log.warn(`[billing] 余额不足，拦截本轮对话: ${turn} ${balance}`, context);
+      audit('denied', { errorCode: INSUFFICIENT_BALANCE_CODE });
+      throw new InsufficientBalanceError(reply.data);
+    }
+    if (user) await this.#register(user, interaction);
+    if (reply) audit('success', { details: { kind } });
+    return { interactionId };
+  }
+
+  /** Never fails. Without an interaction id it ends whichever turn of the conversation is open. */
+  async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void> {
+    const user = this.#user;
+    const open = user?.interactions.of(conversationId);
+    // The end of a stopped turn may come when the next one has begun. The cloud's agent names its turns otherwise.
+    const isOfAnotherTurn = open?.requestFrom === 'pelvoDevu' && !!interactionId && interactionId !== open.interactionId;
+    if (!user || !open || isOfAnotherTurn) {
+      const turn = `sessionid=${conversationId} status=${status}`;
+      this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
+      return;
+    }
+    // Another account signs in, and only its own could report the turn: it stays in the file until he is back.
+    if (user.scope.signal.aborted && this.deps.locker.getUid() !== user.scope.uid) return;
+    await this.#end(user, open, status);
+  }
+
+  async failStartedInteraction(sessionId: string | undefined, interactionId: string): Promise<void> {
+    const interactions = this.#user?.interactions;
+    const open = sessionId ? interactions?.of(sessionId) : interactions?.withId(interactionId);
+    if (open) await this.endInteraction(open.conversationId, 'FAILED');
+  }
+
+  /** Reports the turns that an earlier run of the program left open; what can't be reported waits for the next time. */
+  async recoverInflight(): Promise<void> {
+    const user = this.#user;
+    const leftBehind = user?.interactions.leftBehind ?? [];
+    if (!user || user.isRecovering || leftBehind.length === 0) return;
+    this.deps.log.warn(`[billing] 发现 ${leftBehind.length} 条未收口的计费轮次（应用异常退出？），补报 FAILED`);
+    user.isRecovering = true;
+    for (const interaction of leftBehind) {
+      const isOld = !(Date.now() - interaction.startedAt < KEEP_UNREPORTED_MS);
+      const isReported = await this.#report(user, interaction, 'FAILED').then(
+        () => true,
+        () => false,
+      );
+      if (user.scope.signal.aborted) return;
+      if (isReported || isOld) await user.interactions.remove(interaction);
+    }
+    user.isRecovering = false;
+  }
+
+  async #register(user: BilledUser, interaction: BillingInteraction): Promise<void> {
+    if (user.scope.signal.aborted) return this.#end(user, interaction, 'FAILED');
+    const stopped = user.interactions.of(interaction.conversationId);
+    await user.interactions.add(interaction);
+    // Its own end hasn't come yet, and will find the new turn in its place.
+    if (stopped) void this.#end(user, stopped, 'FAILED');
+  }
+
+  #end(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
+    const ending = this.#reportEnd(user, interaction, status).finally(() => this.#lastReports.delete(ending));
+    this.#lastReports.add(ending);
+    return ending;
+  }
+
+  async #reportEnd(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
+    const { conversationId, interactionId } = interaction;
+    const audit = this.#auditOf('billing.end', interaction);
+    const alias = this.#takeAlias(conversationId, interactionId);
+    await user.interactions.remove(interaction);
+    try {
+      const { consumedPoints } = await this.#report(user, interaction, status);
+      if (status === 'FINISH' && typeof consumedPoints === 'number' && Number.isFinite(consumedPoints)) {
+        const syncInteractionId = alias ?? this.#findSyncId(conversationId, interactionId);
+        const cost = { conversationId, interactionId, ...(syncInteractionId && { syncInteractionId }), consumedPoints };
+        if (!user.scope.signal.aborted) this.emitExternalRoundCost({ ...cost, at: Date.now() });
+      }
+      audit('success', { details: { status } });
+    } catch (error) {
+      const message = `[billing] ${status} 上报最终失败（本轮计费可能丢失）: ${formatError(error)}`;
+      this.deps.log.warn(message, { conversationId, requestId: interactionId });
+      audit('failed', { details: { status }, errorCode: 'REPORT_FAILED' });
+    }
+  }
+
+  #report(
+    user: BilledUser | undefined,
+    interaction: BillingInteraction,
+    conversationStatus: ConversationStatus,
+    query = '',
+  ): Promise<TaskStatusReply> {
+    const { conversationId, interactionId, requestFrom } = interaction;
+    const url = this.deps.services().billing.taskStatus;
+    return this.request(url, (auth, agent) => {
+      if (auth.uid !== user?.scope.uid) throw new Error('账号已切换');
+      const isNew = conversationStatus === 'NEW';
+      return updateTaskStatus(
+        auth,
+        {
+          userId: auth.uid,
+          conversationStatus,
+          ...(isNew ? { query: restoreVisibleUserText(query) } : { sessionId: conversationId, interactionId }),
+          device: buildEndpointDevice(auth.deviceId, { prdVer: this.prdVer }),
+        },
+        {
+          url,
+          traceId: interaction.traceId ?? billingTraceId(conversationId, interactionId),
+          requestFrom,
+          logSessionId: conversationId,
+          logInteractionId: interactionId,
+          agent,
+          log: this.deps.log,
+        },
+      );
+    });
+  }
+
+  #auditOf(event: string, { kind, conversationId, interactionId }: BillingInteraction) {
+    const source = kind === 'cron' ? 'scheduler' : 'main';
+    return (result: AuditInput['result'], more: Partial<AuditInput>) =>
+      this.deps.log.writeAudit({ event, source, result, conversationId, requestId: interactionId, ...more });
+  }
+
+  onRoundCost(handler: Handler<RoundCost>): () => void {
+    return subscribe(this.#costHandlers, handler);
+  }
+
+  /** Also for costs that others have learned of. */
+  emitExternalRoundCost(cost: RoundCost): void {
+    this.markOutdated();
+    emit(this.#costHandlers, cost);
+  }
+
+  setRoundSyncIdResolver(resolver: RoundSyncIdResolver): void {
+    this.#resolveSyncId = resolver;
+  }
+
+  /** The interface may know a turn under another run id. */
+  rememberRoundAlias(conversationId: string, interactionId: string, aliasRunId: string): void {
+    const [conversation, interaction, alias] = [conversationId, interactionId, aliasRunId].map((id) => id.trim());
+    if (!conversation || !interaction || !alias || alias === interaction) return;
+    const key = `${conversation}:${interaction}`;
+    this.#aliases.delete(key);
+    this.#aliases.set(key, alias);
+    const [oldest] = this.#aliases.keys();
+    if (this.#aliases.size > MAX_ROUND_ALIASES) this.#aliases.delete(oldest!);
+  }
+
+  #takeAlias(conversationId: string, interactionId: string): string | undefined {
+    const key = `${conversationId}:${interactionId}`;
+    const alias = this.#aliases.get(key);
+    this.#aliases.delete(key);
+    return alias;
+  }
+
+  #findSyncId(conversationId: string, interactionId: string): string | undefined {
+    try {
+      return this.#resolveSyncId(conversationId, interactionId)?.trim();
+    } catch {
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,55 @@
+const DEFAULT_ENDPOINT_PRD_VER = '1.0.0';
+
+/** How the task-status service knows the device; it takes every client for a phone. */
+export interface EndpointDevice {
+  deviceId: string;
+  prdVer: string;
+  phoneType: string;
+  deviceType: number;
+  deviceCharacteristics: string;
+  screenOrientation: string;
+  brand: string;
+  manufacturer: string;
+  romVer: string;
+  osvlApiVersion: string;
+  timezone: string;
+  localTime: string;
+  time: string;
+  osType: string;
+}
+
+export function buildEndpointDevice(
+  deviceId: string,
+  { now = new Date(), prdVer = '' }: { now?: Date; prdVer?: string } = {},
+): EndpointDevice {
+  return {
+    deviceId: deviceId.trim() || 'unknown-device',
+    prdVer: prdVer.trim() || DEFAULT_ENDPOINT_PRD_VER,
+    phoneType: 'KRVPD-47B',
+    deviceType: 0,
+    deviceCharacteristics: 'phone',
+    screenOrientation: 'vertical',
+    brand: 'QUENDRA',
+    manufacturer: 'QUENDRA',
+    romVer: 'OpenSelvane-6.1.1.35(Beta1)',
+    osvlApiVersion: 'OpenSelvane-6.1.1.35(Beta1)',
+    timezone: formatTimezone(-now.getTimezoneOffset()),
+    localTime: String(now.getTime()),
+    time: formatWallClock(now),
+    osType: 'Tarq',
+  };
+}
+
+function formatTimezone(minutesAhead: number): string {
+  const minutes = Math.abs(minutesAhead);
+  return `GMT${minutesAhead < 0 ? '-' : '+'}${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
+}
+
+function formatWallClock(time: Date): string {
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
+  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`;
+}
+
+function two(value: number): string {
+  return String(value).padStart(2, '0');
+}

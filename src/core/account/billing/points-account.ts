@@ -1,0 +1,178 @@
+import type { Agent } from 'node:http';
+import { type Log, type NetworkRoutes, formatError } from '#core/app';
+import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '#core/skills';
+import type { BillingSnapshot, OrderRecordsPage } from '#shared/billing';
+import { membershipModeOf } from '#shared/membership';
+import type { AccountServices } from '../services.ts';
+import { type Handler, emit, subscribe } from './handlers.ts';
+import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrderOperate } from './points-queries.ts';
+import { nextSnapshot } from './snapshot.ts';
+
+/** Under which the points service keeps the premium membership. */
+const TAMSEL_PREMIUM_AGENT_ID = 'tamsel-premium';
+const FRESH_FOR_MS = 60_000;
+
+export interface PointsAccountDeps {
+  log: Log;
+  locker: MarketAccount;
+  routes: NetworkRoutes;
+  services(): AccountServices;
+  appVersion: string;
+}
+
+/** The points and the membership of the signed-in account. */
+export class PointsAccount {
+  protected readonly deps: PointsAccountDeps;
+  protected readonly prdVer: string;
+  readonly #changeHandlers = new Set<Handler<BillingSnapshot>>();
+  readonly #orderQueries = new Map<string, Promise<OrderRecordsPage>>();
+  #snapshot: BillingSnapshot = { points: 0, loading: false, updatedAt: 0 };
+  #refreshing: Promise<BillingSnapshot> | undefined;
+  #isOutdated = false;
+  /** Raised by a reset: what was asked before belongs to the former user. */
+  #generation = 0;
+
+  constructor(deps: PointsAccountDeps) {
+    const version = deps.appVersion.trim();
+    this.deps = deps;
+    this.prdVer = version && `1.${version}`;
+  }
+
+  getSnapshot(): BillingSnapshot {
+    return structuredClone(this.#snapshot);
+  }
+
+  onChanged(handler: Handler<BillingSnapshot>): () => void {
+    return subscribe(this.#changeHandlers, handler);
+  }
+
+  /** Whether points may have come or gone since they were loaded. */
+  isOutdated(): boolean {
+    return this.#isOutdated || Date.now() - this.#snapshot.updatedAt > FRESH_FOR_MS;
+  }
+
+  protected markOutdated(): void {
+    this.#isOutdated = true;
+  }
+
+  /** Never fails. */
+  refresh(): Promise<BillingSnapshot> {
+    this.#refreshing ??= this.#reload();
+    return this.#refreshing;
+  }
+
+  /** Forgets the account that has signed out. */
+  reset(): void {
+    this.#generation += 1;
+    this.#refreshing = undefined;
+    this.#orderQueries.clear();
+    this.#publish({
+      points: 0,
+      loading: false,
+      updatedAt: Date.now(),
+      privilegeList: [],
+      membershipMode: 'none',
+      memberActive: false,
+      legacyPoints: 0,
+      tamselPoints: 0,
+      displayPoints: 0,
+    });
+  }
+
+  async #reload(): Promise<BillingSnapshot> {
+    const { log } = this.deps;
+    const generation = this.#generation;
+    this.#isOutdated = false;
+    const { error: _former, ...known } = this.#snapshot;
+    this.#publish({ ...known, loading: true });
+
+    const probe = await this.#querySkuInfo(TAMSEL_PREMIUM_AGENT_ID).catch((error: unknown) => {
+      log.warn(`[billing] 新Pelvo会员探测失败（按无新权益处理）: ${formatError(error)}`);
+    });
+    let failure: string | undefined;
+    const [isBenefitOn, legacy] = await Promise.all([
+      probe !== undefined &&
+        this.#queryTamselBenefit().catch((error: unknown) => {
+          log.warn(`[billing] 新会员权益开关查询失败（按无新权益处理）: ${formatError(error)}`);
+          return false;
+        }),
+      this.#querySkuInfo(this.deps.services().platformAgentId).catch((error: unknown) => {
+        failure = formatError(error);
+        log.warn(`[billing] 积分查询失败: ${failure}`);
+      }),
+    ]);
+    if (generation !== this.#generation) return this.getSnapshot();
+
+    const answers = { premium: probe?.tamselPremium, isBenefitOn, legacy: legacy ?? undefined, error: failure };
+    const snapshot = nextSnapshot(this.#snapshot, answers);
+    this.#refreshing = undefined;
+    this.#publish(snapshot);
+    if (failure === undefined) {
+      const { points, membershipMode = 'legacy', memberActive, tamselPoints = 0, legacyPoints = 0, displayPoints = 0 } = snapshot;
+      const parts = `tamselPoints=${tamselPoints} legacyPoints=${legacyPoints} displayPoints=${displayPoints}`;
+      log.info(`[billing] 刷新完成 points=${points} mode=${membershipMode} active=${memberActive} ${parts}`);
+    }
+    return this.getSnapshot();
+  }
+
+  #publish(snapshot: BillingSnapshot): void {
+    this.#snapshot = snapshot;
+    emit(this.#changeHandlers, snapshot);
+  }
+
+  /** One page of what gave and took points. */
+  fetchOrderRecords(pageNo = 1, pageSize = 50, source = ''): Promise<OrderRecordsPage> {
+    const key = `${pageNo}:${pageSize}`;
+    const running = this.#orderQueries.get(key);
+    if (running) return running;
+    const query = this.#queryOrderRecords(pageNo, pageSize, source).finally(() => {
+      if (this.#orderQueries.get(key) === query) this.#orderQueries.delete(key);
+    });
+    this.#orderQueries.set(key, query);
+    return query;
+  }
+
+  /** Where the account buys a membership. */
+  checkoutUrl(): string {
+    const { billing, platformAgentId } = this.deps.services();
+    this.markOutdated();
+    return `${billing.checkout}&agentId=${platformAgentId}&uid=${encodeURIComponent(this.deps.locker.getUid() ?? '')}`;
+  }
+
+  #queryOrderRecords(pageNo: number, pageSize: number, source: string): Promise<OrderRecordsPage> {
+    const { orderOperate: url, mediaIds } = this.deps.services().billing;
+    // Older packages have their own records, which the query for everything would leave out.
+    const isPremiumOnly = membershipModeOf(this.#snapshot) === 'tamsel' && !this.#snapshot.legacyPoints;
+    const prefix = source && `[${source}] `;
+    return this.request(url, (auth, agent) =>
+      queryOrderOperate(auth, {
+        url,
+        agent,
+        pageNo,
+        pageSize,
+        prdVer: this.prdVer,
+        ...(isPremiumOnly && { searchType: 'all', mediaIds }),
+        onLog: (line) => this.deps.log.info(prefix + line),
+      }),
+    );
+  }
+
+  #querySkuInfo(agentId: string): Promise<SkuInfoResult> {
+    const url = this.deps.services().billing.privilegeQuery;
+    return this.request(url, (auth, agent) => queryAgentSkuInfo(auth, { ...this.#queryOptions(url, agent), agentId }));
+  }
+
+  #queryTamselBenefit(): Promise<boolean> {
+    const url = this.deps.services().billing.membershipControl;
+    return this.request(url, (auth, agent) => queryMembershipControl(auth, this.#queryOptions(url, agent)));
+  }
+
+  #queryOptions(url: string, agent?: Agent) {
+    return { url, agent, prdVer: this.prdVer, onLog: (line: string) => this.deps.log.info(line) };
+  }
+
+  protected request<T>(url: string, run: (auth: MarketAuth, agent?: Agent) => Promise<T>): Promise<T> {
+    const { locker, routes } = this.deps;
+    return callWithMarketAuth(locker, (auth) => routes.requestWithProxyFallback(url, (agent) => run(auth, agent)));
+  }
+}

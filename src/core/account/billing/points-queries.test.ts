@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import {
+  buildOrderOperateBody,
+  parseMembershipControlResponse,
+  parseOrderOperateResponse,
+  parseSkuInfoResponse,
+  sumPrivilegeDetailPoints,
+} from './points-queries.ts';
+import { nextSnapshot } from './snapshot.ts';
+
+test.each<[string, unknown, number]>([
+  ['a number', { privilegeDetail: 300 }, 300],
+  ['grouped digits', { privilegeDetail: ['剩余点数：1,200', '剩余: 12.5'] }, 1212.5],
+  ['a text that is only a number', { privilegeDetail: '1,200' }, 1200],
+  ['a date', { privilegeDetail: '有效期至2025-12-31' }, 0],
+  ['no detail', { remainingPoints: 5, remainPoint: '7', point: 'x7' }, 12],
+  ['a detail beside other fields', { privilegeDetail: '剩余：3', point: 100 }, 3],
+])('counts the points of a package with %s', (_case, entry, points) => {
+  expect(sumPrivilegeDetailPoints([entry, null])).toBe(points);
+});
+
+test('reads packages and premium membership from wherever the reply has them', () => {
+  const tamselPremiumPrivilege = { membership: { skuGroupName: '专业', skuGroupId: ' ' }, aiPoints: { totalPoints: '9' } };
+  const reply = { code: '0', data: { code: 'success', privileges: [{ privilegeDetail: 3 }, 4], tamselPremiumPrivilege } };
+  expect(parseSkuInfoResponse(reply)).toEqual({
+    points: 3,
+    privilegeList: [{ privilegeDetail: 3 }],
+    tamselPremium: { membershipName: '专业' },
+  });
+  expect(parseSkuInfoResponse({ privilegeList: 'none', privileges: [{}] }).privilegeList).toEqual([]);
+  expect(() => parseSkuInfoResponse({ code: '0', result: { code: 401, desc: '过期' } })).toThrow('过期（errorCode=401）');
+});
+
+test('reads a page of records', () => {
+  const records = [{ change: -6, bizTitle: '任务', createTime: 5 }, 'broken'];
+  expect(parseOrderOperateResponse({ data: { records } })).toEqual({
+    records: [{ change: '-6', bizTitle: '任务' }],
+    total: 1,
+    currentPage: 1,
+    pageSize: 1,
+  });
+  expect(() => parseOrderOperateResponse({ errorCode: 'E1' })).toThrow('查询明细失败（errorCode=E1）');
+});
+
+test.each<[unknown, boolean]>([
+  [true, true],
+  [' TRUE ', true],
+  ['1', false],
+  [undefined, false],
+])('the premium benefit given as %s is %s', (itemValue, isOn) => {
+  expect(parseMembershipControlResponse({ code: 'SUCCESS', pages: [{ columns: [{ contents: [{ itemValue }] }] }] })).toBe(isOn);
+});
+
+test('a query for records sends only what it knows', () => {
+  expect(buildOrderOperateBody(' ', { mediaIds: [' '], searchType: ' ' })).toEqual({
+    operateType: 'AI_POINT_DETAIL_QUERY',
+    operateInfo: { pageNo: 1, pageSize: 1000 },
+  });
+});
+
+const known = { points: 50, loading: true, updatedAt: 1, displayPoints: 70 };
+const legacy = { points: 30, privilegeList: [{ privilegeStatus: 'Active', remaining: 0 }] };
+const premium = { totalPoints: 900, membershipSkuGroupId: 'pro' };
+
+test.each([
+  [
+    'a paying member keeps his points when the older query fails',
+    { premium: { ...premium, hasEverPaidTamselMember: true }, isBenefitOn: true, error: 'E' },
+    { points: 900, displayPoints: 900, legacyPoints: 0, membershipMode: 'tamsel', memberActive: true, error: 'E' },
+  ],
+  [
+    'points are unknown for a member by grace whose older query fails',
+    { premium, isBenefitOn: true, error: 'E' },
+    { points: 50, displayPoints: 900, membershipMode: 'tamsel', error: 'E' },
+  ],
+  ['nothing is learned', { isBenefitOn: false, error: 'E' }, { points: 50, displayPoints: 70, error: 'E' }],
+  [
+    'both kinds of points add up',
+    { premium, isBenefitOn: true, legacy },
+    { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy', memberActive: true },
+  ],
+  [
+    'without the benefit only packages count',
+    { premium, isBenefitOn: false, legacy: { points: 30, privilegeList: [] } },
+    { legacyPoints: 30, displayPoints: 30, membershipMode: 'legacy', memberActive: false },
+  ],
+])('%s', (_case, answers, expected) => {
+  const snapshot = nextSnapshot(known, answers);
+  expect(snapshot).toMatchObject({ ...expected, loading: false });
+  expect(snapshot.updatedAt).toBeGreaterThan(1);
+});

@@ -1,0 +1,244 @@
+import type { Agent } from 'node:http';
+import { maskCredentialInJson } from '#core/app';
+import { type MarketAuth, buildMarketHeaders } from '#core/skills';
+import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
+import { errorMessage } from '#shared/errors';
+import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/membership';
+import { postBilling } from './billing-request.ts';
+
+const QUERY_TIMEOUT_MS = 10_000;
+const PRIVILEGE_DEVICE_TYPE = 'pc';
+const MAX_LOGGED_REPLY = 800;
+
+export interface QueryOptions {
+  url: string;
+  prdVer?: string;
+  agent?: Agent;
+  onLog?(line: string): void;
+}
+
+export interface SkuInfoResult {
+  points: number;
+  privilegeList: PrivilegePackage[];
+  tamselPremium?: TamselPremiumInfo;
+  hasAvailableResource?: boolean;
+  occupyResource?: boolean;
+}
+
+type Fields = Record<string, unknown>;
+
+/** The account's packages of points and its premium membership. */
+export async function queryAgentSkuInfo(
+  auth: MarketAuth,
+  options: QueryOptions & { agentId: string },
+): Promise<SkuInfoResult> {
+  const body = buildSkuInfoRequestBody(auth.deviceId, options.agentId, options.prdVer);
+  const result = parseSkuInfoResponse(await postQuery('[billing]', auth, body, options));
+  const premium = result.tamselPremium ? ` tamselPremium=${JSON.stringify(result.tamselPremium)}` : '';
+  options.onLog?.(
+    `[billing] 解析结果 points=${result.points} privilegeCount=${result.privilegeList.length}${premium}`,
+  );
+  return result;
+}
+
+export interface OrderQuery {
+  pageNo?: number;
+  pageSize?: number;
+  searchType?: string;
+  mediaIds?: string[];
+}
+
+/** One page of what gave and took points. */
+export async function queryOrderOperate(
+  auth: MarketAuth,
+  options: QueryOptions & OrderQuery,
+): Promise<OrderRecordsPage> {
+  const page = parseOrderOperateResponse(
+    await postQuery('[billing-order]', auth, buildOrderOperateBody(auth.deviceId, options), options),
+  );
+  options.onLog?.(`[billing-order] 解析结果 total=${page.total} records=${page.records.length}`);
+  return page;
+}
+
+/** Whether the cloud grants premium members their benefit. */
+export async function queryMembershipControl(auth: MarketAuth, options: QueryOptions): Promise<boolean> {
+  const body = { pageType: 'membership-control', clientVersion: options.prdVer ?? '' };
+  const isOn = parseMembershipControlResponse(await postQuery('[billing-control]', auth, body, options));
+  options.onLog?.(`[billing-control] 解析结果 itemValue=${isOn}`);
+  return isOn;
+}
+
+async function postQuery(tag: string, auth: MarketAuth, body: object, options: QueryOptions): Promise<Fields> {
+  const { url, agent, onLog } = options;
+  const headers = buildMarketHeaders(auth);
+  onLog?.(`${tag} 请求 url=${url}`);
+  onLog?.(`${tag} 请求 headers=${maskCredentialInJson(headers)}`);
+  onLog?.(`${tag} 请求 body=${maskCredentialInJson(body)}`);
+  const request = {
+    url,
+    headers,
+    payload: JSON.stringify(body),
+    agent,
+    timeoutMs: QUERY_TIMEOUT_MS,
+    service: '积分查询接口',
+  };
+  const reply = await postBilling(request).catch((error: unknown) => {
+    if (isFinalFailure(errorMessage(error))) throw error;
+    return postBilling(request);
+  });
+  onLog?.(`${tag} 响应 raw=${maskCredentialInJson(reply, Infinity).slice(0, MAX_LOGGED_REPLY)}`);
+  return reply;
+}
+
+/** Of other failures, such as a connection dropped in the middle, a second attempt knows nothing. */
+function isFinalFailure(message: string): boolean {
+  return /HTTP [45]\d\d|超时|ECONN|ENOTFOUND|EAI_AGAIN/i.test(message);
+}
+
+export function buildSkuInfoRequestBody(deviceId: string, agentId: string, prdVer = ''): object {
+  const version = prdVer.trim();
+  return {
+    accountType: 'QVX_UID',
+    agentId,
+    endpoint: {
+      device: { brand: 'QUENDRA', deviceId, deviceType: PRIVILEGE_DEVICE_TYPE, ...(version && { prdVer: version }) },
+      eduMode: 'NONEDU',
+      foregroundPkgName: '',
+      isPelvoAPP: false,
+      language: 'zh_CN',
+      languageMode: 'MANDARIN',
+      locale: 'default',
+    },
+  };
+}
+
+export function buildOrderOperateBody(deviceId: string, query: OrderQuery & { prdVer?: string }): object {
+  const { pageNo = 1, pageSize = 1000, searchType = '', mediaIds = [], prdVer = '' } = query;
+  const type = searchType.trim();
+  const media = mediaIds.map((id) => id.trim()).filter(Boolean);
+  const id = deviceId.trim();
+  const version = prdVer.trim();
+  const device = { ...(id && { brand: 'QUENDRA', deviceId: id }), ...(version && { prdVer: version }) };
+  return {
+    operateType: 'AI_POINT_DETAIL_QUERY',
+    operateInfo: { pageNo, pageSize, ...(type && { searchType: type }), ...(media.length > 0 && { mediaIds: media }) },
+    ...(Object.keys(device).length > 0 && { endpoint: { device } }),
+  };
+}
+
+export function parseSkuInfoResponse(reply: Fields): SkuInfoResult {
+  const record = { ...reply, ...(asObject(reply.data) ?? asObject(reply.result)) } as Fields;
+  const { errorCode, code, errorMessage: text, desc, message } = record;
+  failOnBusinessError('errorCode', [errorCode, code], [text, desc, message, '积分查询失败']);
+
+  const packages = record.privilegeList === undefined ? record.privileges : record.privilegeList;
+  const premium = asObject(record.tamselPremiumPrivilege);
+  const { hasAvailableResource, occupyResource } = record;
+  return {
+    points: sumPrivilegeDetailPoints(packages),
+    privilegeList: objectsIn(packages) as PrivilegePackage[],
+    ...(premium && { tamselPremium: parseTamselPremiumPrivilege(premium) }),
+    ...(typeof hasAvailableResource === 'boolean' && { hasAvailableResource }),
+    ...(typeof occupyResource === 'boolean' && { occupyResource }),
+  };
+}
+
+export function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
+  const { membership, aiPoints, subscription } = premium as Record<string, Fields | undefined>;
+  const info: TamselPremiumInfo = {
+    hasEverPaidTamselMember: booleanIn(asObject(membership)?.hasEverPaidTamselMember),
+    membershipSkuGroupId: textIn(asObject(membership)?.skuGroupId),
+    membershipName: textIn(asObject(membership)?.skuGroupName),
+    totalPoints: numberIn(asObject(aiPoints)?.totalPoints),
+    subscriptionSkuGroupName: textIn(asObject(subscription)?.skuGroupName),
+    subscriptionSkuName: textIn(asObject(subscription)?.skuName),
+    subscriptionExpireTime: textIn(asObject(subscription)?.expireTime),
+  };
+  return withoutUndefined(info);
+}
+
+export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
+  const { errorCode, code, errorMessage: text, desc, message } = reply;
+  failOnBusinessError('errorCode', [errorCode, code], [text, desc, message, '查询明细失败']);
+
+  const page = asObject(reply.detail) ?? asObject(reply.data) ?? asObject(reply.result) ?? {};
+  const records = objectsIn(page.records).map(parseOrderRecord);
+  return {
+    records,
+    total: numberIn(page.total) ?? records.length,
+    currentPage: numberIn(page.currentPage) ?? 1,
+    pageSize: numberIn(page.pageSize) ?? records.length,
+  };
+}
+
+function parseOrderRecord(record: Fields): OrderRecord {
+  const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  const textOrNumber = (value: unknown) => (typeof value === 'number' ? String(value) : text(value));
+  return withoutUndefined({
+    change: textOrNumber(record.change),
+    type: textOrNumber(record.type),
+    bizId: text(record.bizId),
+    bizTitle: text(record.bizTitle),
+    bizDescription: text(record.bizDescription),
+    subType: text(record.subType),
+    mediaIcon: text(record.mediaIcon),
+    createTime: text(record.createTime),
+  });
+}
+
+export function parseMembershipControlResponse(reply: Fields): boolean {
+  const { errorCode, code, errorMessage: text, desc, message } = reply;
+  failOnBusinessError('code', [code, errorCode], [desc, message, text, '会员控制页查询失败']);
+
+  const [page] = objectsIn(reply.pages);
+  const [column] = objectsIn(page?.columns);
+  const [content] = objectsIn(column?.contents);
+  return String(content?.itemValue).trim().toLowerCase() === 'true';
+}
+
+/** The points that all packages speak of. */
+export function sumPrivilegeDetailPoints(packages: unknown): number {
+  return objectsIn(packages)
+    .flatMap((entry) => {
+      const { privilegeDetail: detail, remainingPoints, remainPoint, remainPoints, point } = entry;
+      const lines = Array.isArray(detail) ? detail : [detail].filter((line) => /string|number/.test(typeof line));
+      return lines.length > 0 ? lines.map(pointsInLine) : [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
+    })
+    .reduce<number>((sum, points) => sum + (points ?? 0), 0);
+}
+
+/** A line may as well hold a date, whose digits are no points. */
+function pointsInLine(line: unknown): number | undefined {
+  return parseDetailNumber(line, [REMAINING_POINTS]) ?? parseNumber(line);
+}
+
+function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]): void {
+  const code = String(codes.find((entry) => entry !== undefined && entry !== null && entry !== '') ?? '');
+  if (['', '0', 'SUCCESS'].includes(code.toUpperCase())) return;
+  const text = texts.find((entry) => typeof entry === 'string' && entry.trim());
+  throw new Error(`${text}（${label}=${code}）`);
+}
+
+function asObject(value: unknown): Fields | undefined {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+}
+
+function objectsIn(value: unknown): Fields[] {
+  return Array.isArray(value) ? value.filter((entry) => asObject(entry)) : [];
+}
+
+function booleanIn(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}
+
+function textIn(value: unknown): string | undefined {
+  return (typeof value === 'string' && value.trim()) || undefined;
+}
+
+function numberIn(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+}
+
+function withoutUndefined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
