@@ -4,6 +4,7 @@ import { type AddressInfo, type Socket, createServer } from 'node:net';
 import { once } from 'node:events';
 import { ACCOUNT_PATHS, createAccountService } from './account.ts';
 import { openAuthority } from './authority.ts';
+import { BILLING_PATHS, createBillingService } from './billing.ts';
 import { CLIENT } from './client.ts';
 import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
@@ -31,6 +32,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createControlModule(control),
     createAccountService(tickets, control),
     createCredentialService(tickets, control),
+    createBillingService(tickets, control),
     createModelApi(),
   ]);
 
@@ -94,6 +96,14 @@ function addressesOn(port: number) {
     businessCredential: api + CREDENTIAL_PATHS.create,
     gatewayToken: api + CREDENTIAL_PATHS.gatewayToken,
     modelApi: `${api}/model/v1`,
+    billing: {
+      taskStatus: api + BILLING_PATHS.taskStatus,
+      privilegeQuery: api + BILLING_PATHS.privilegeQuery,
+      orderOperate: api + BILLING_PATHS.orderOperate,
+      membershipControl: api + BILLING_PATHS.membershipControl,
+      checkout: `http://127.0.0.1:${port}${BILLING_PATHS.checkout}?startmode=cashierpage`,
+      mediaIds: ['pelvodevu'],
+    },
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { TaskReport } from './billing.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 
 /** Steers the answers of all services. Over the wire: POST the fields to change to "/control". */
@@ -13,6 +14,11 @@ export interface CloudControl {
   rotateRefreshTokens: boolean;
   /** Whether no credential is given for any access token, as if all had been revoked. */
   refuseAccessTokens: boolean;
+  /** What turns are paid with. */
+  points: number;
+  isMember: boolean;
+  /** What billing was told of turns, in order. */
+  taskReports: TaskReport[];
   /** By path: how many requests came in. */
   requests: Record<string, number>;
 }
@@ -25,6 +31,9 @@ export function createControl(): CloudControl {
     credentialSeconds: 7 * 24 * 3600,
     rotateRefreshTokens: false,
     refuseAccessTokens: false,
+    points: 1200,
+    isMember: false,
+    taskReports: [],
     requests: {},
   };
 }

@@ -1,0 +1,113 @@
+import type { IncomingMessage } from 'node:http';
+import { findAccount } from './accounts.ts';
+import type { CloudControl } from './control.ts';
+import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import type { TicketOffice } from './tickets.ts';
+
+export const BILLING_PATHS = {
+  taskStatus: '/billing/v1/task-status',
+  privilegeQuery: '/billing/v1/privileges',
+  orderOperate: '/billing/v1/orders',
+  membershipControl: '/billing/v1/membership-control',
+  checkout: '/billing/checkout',
+};
+
+export interface TaskReport {
+  uid: string;
+  status: string;
+  traceId: string;
+  requestFrom: string;
+  query?: string;
+  sessionId?: string;
+  interactionId?: string;
+}
+
+const PREMIUM_AGENT_ID = 'tamsel-premium';
+const TURN_POINTS = 6;
+const MEMBERSHIP_POINTS = 10_000;
+const DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
+
+/** Takes points for finished turns, and tells what the account has. One purse serves all accounts. */
+export function createBillingService(tickets: TicketOffice, control: CloudControl): CloudModule {
+  const records: object[] = [];
+  const questions = new Map<string, string>();
+
+  const change = (points: number, title: string, description?: string) => {
+    control.points += points;
+    const order = { bizId: `order-${records.length + 1}`, type: points < 0 ? 2 : 1, subType: '本地' };
+    const createTime = DATE.format(new Date());
+    records.unshift({ ...order, change: `${points < 0 ? '' : '+'}${points}`, bizTitle: title, bizDescription: description, createTime });
+  };
+
+  const takeReport = (request: IncomingMessage, body: Record<string, unknown>) => {
+    const { conversationStatus: status, query, sessionId, interactionId } = body as Record<string, string | undefined>;
+    const traceId = String(request.headers['x-quov-trace-id']);
+    const requestFrom = String(request.headers['x-request-from']);
+    const uid = String(request.headers['x-uid']);
+    control.taskReports.push({ uid, status: String(status), traceId, requestFrom, query, sessionId, interactionId });
+    if (status === 'NEW') {
+      const hasBalance = control.points > 0;
+      if (hasBalance) questions.set(traceId, query ?? '');
+      const data = { hasBalance, availableBalance: control.points, estimatedCost: TURN_POINTS, totalFrozenAmount: 0 };
+      return { code: '0', rspMsg: 'success', balance: hasBalance, data };
+    }
+    const question = questions.get(traceId);
+    const consumedPoints = status === 'FINISH' && question !== undefined ? TURN_POINTS : 0;
+    questions.delete(traceId);
+    if (consumedPoints > 0) change(-consumedPoints, '任务消耗', question);
+    return { code: '0', rspMsg: 'success', consumedPoints };
+  };
+
+  const describePrivileges = (agentId: unknown) => {
+    const { points, isMember } = control;
+    if (agentId === PREMIUM_AGENT_ID) {
+      const membership = { hasEverPaidTamselMember: true, skuGroupId: 'tamsel-pro', skuGroupName: '专业会员' };
+      const subscription = { skuGroupName: '专业会员', skuName: '连续包月', expireTime: '2030/1/31 23:59:59' };
+      return { tamselPremiumPrivilege: isMember ? { membership, aiPoints: { totalPoints: points }, subscription } : {} };
+    }
+    const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial' };
+    return { privilegeList: isMember ? [] : [{ ...trial, privilegeDetail: ['有效期至2030-12-31', `剩余点数：${points}`] }] };
+  };
+
+  return {
+    async handle(request, response) {
+      const { pathname } = requestUrl(request);
+      if (pathname === BILLING_PATHS.checkout) {
+        if (request.method === 'POST' && !control.isMember) {
+          control.isMember = true;
+          change(MEMBERSHIP_POINTS, '开通专业会员');
+        }
+        response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' });
+        response.end(checkoutPage(control.isMember));
+        return true;
+      }
+      if (!Object.values(BILLING_PATHS).includes(pathname)) return false;
+
+      const body = await readJson(request);
+      const credential = tickets.check(String(request.headers.businesscredential), 'credential');
+      if (!credential || findAccount(credential.sub)?.uid !== request.headers['x-uid']) {
+        sendJson(response, 401, { code: 'INVALID_CREDENTIAL', desc: 'The credential is not valid' });
+      } else if (pathname === BILLING_PATHS.taskStatus) {
+        sendJson(response, 200, takeReport(request, body));
+      } else if (pathname === BILLING_PATHS.privilegeQuery) {
+        sendJson(response, 200, { code: '0', data: describePrivileges(body.agentId) });
+      } else if (pathname === BILLING_PATHS.membershipControl) {
+        const contents = [{ itemValue: 'true' }];
+        sendJson(response, 200, { code: '0', pages: [{ columns: [{ contents }] }] });
+      } else {
+        const { pageNo, pageSize } = body.operateInfo as { pageNo: number; pageSize: number };
+        const page = records.slice((pageNo - 1) * pageSize, pageNo * pageSize);
+        const detail = { records: page, total: records.length, currentPage: pageNo, pageSize };
+        sendJson(response, 200, { code: '0', detail });
+      }
+      return true;
+    },
+  };
+}
+
+function checkoutPage(isMember: boolean): string {
+  const content = isMember
+    ? '<p>已开通专业会员，可以关闭此页面。</p>'
+    : '<form method="post"><button id="buy">支付并开通专业会员</button></form>';
+  return `<!doctype html><html lang="zh-CN"><title>会员收银台</title><h1>会员收银台</h1>${content}</html>`;
+}
