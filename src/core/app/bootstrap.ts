@@ -1,12 +1,20 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { SecureStore, createAccount, createAuthHandlers, sessionUid } from '#core/account';
+import {
+  SecureStore,
+  billingTraceId,
+  createAccount,
+  createAuthHandlers,
+  createBillingHandlers,
+  sessionUid,
+} from '#core/account';
 import {
   BUILD_FLAVOR,
   MultiUserMigration,
   Owner,
   type ServiceAddresses,
   createLogger,
+  directRoutes,
   formatError,
   mergeSystemCAIntoDefaultTrust,
   migrateBrandedDataDirectories,
@@ -30,7 +38,7 @@ import { claimInstance, createPlatform, openShell } from '#shell';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers } from './chat/handlers.ts';
-import { withoutBilling, withoutModeration } from './chat/turn-checks.ts';
+import { withoutModeration } from './chat/turn-checks.ts';
 import {
   createAppHandlers,
   createFilesHandlers,
@@ -104,11 +112,14 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
     store,
     log,
     services,
+    routes: directRoutes,
+    appVersion: version,
     accessZone: () => runtime.accessZone.getAccessZone(),
     showSignIn: shell.showSignIn,
     broadcast,
   });
   owner.add(() => account.dispose());
+  owner.add(() => account.billing.dispose());
 
   const runtime = await createRuntime({
     dataDir,
@@ -128,10 +139,12 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
     broadcast,
-    billing: withoutBilling,
+    billing: account.billing,
     moderation: withoutModeration,
-    setTrace: (conversationId: string, traceId: string) => runtime.modelProxy.setTraceId(conversationId, traceId),
-    clearTrace: (conversationId: string) => runtime.modelProxy.clearTraceId(conversationId),
+    setTrace: (conversationId: string, runId: string) =>
+      runtime.modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
+    clearTrace: (conversationId: string, runId?: string) =>
+      runtime.modelProxy.clearTraceId(conversationId, runId && billingTraceId(conversationId, runId)),
   };
   const registry = new FrameworkRegistry();
   const frameworks = new FrameworkService({
@@ -156,7 +169,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, ...runtime.areas, frameworks],
+    areas: [workspaces, ...runtime.areas, account.billing, frameworks],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 
@@ -165,6 +178,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
     runtime: { ensureRunning: () => runtime.service.ensureRunning(), clearLoginUid: () => runtime.loginUid.clear() },
     frameworks,
     locker: account.locker,
+    billing: account.billing,
   });
   account.auth.onStatusChange((status) => {
     void window.setLoginWindow(status.phase !== 'authenticated');
@@ -200,6 +214,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
         loginUid: runtime.loginUid,
         users,
       }),
+      billing: createBillingHandlers({ billing: account.billing, platform }),
       chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
       files: createFilesHandlers({ platform, prefs }),
       framework: createFrameworkHandlers(registry, frameworks),

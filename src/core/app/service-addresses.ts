@@ -8,6 +8,18 @@ export interface ZoneAddresses {
   businessCredential: string;
   gatewayToken: string;
   modelApi: string;
+  billing: BillingAddresses;
+}
+
+export interface BillingAddresses {
+  taskStatus: string;
+  privilegeQuery: string;
+  orderOperate: string;
+  membershipControl: string;
+  /** The page that sells memberships; ends in a query that more can be added to. */
+  checkout: string;
+  /** Whose records a premium member's points detail lists. */
+  mediaIds: string[];
 }
 
 /** "services.json" of the installation's resources. */

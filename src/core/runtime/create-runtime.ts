@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
-import { BUILD_FLAVOR, type Logger, type ServiceAddresses, type UserArea } from '#core/app';
+import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses } from '#core/app';
+import type { AccessZone } from '#shared/account';
 import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
@@ -27,7 +28,7 @@ export interface RuntimeDeps {
   platform: Platform;
   log: Logger;
   secrets: SecretStore;
-  zones: ServiceAddresses['zones'];
+  zones: Record<AccessZone, Pick<ZoneAddresses, 'modelApi'>>;
   account: AccountCredential;
   /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
   onConnectionNeeded(): void;

@@ -1,5 +1,6 @@
 import type { AppOperations, LogOperations, WindowOperations, WindowPushes } from './app.ts';
 import type { AuthOperations, AuthPushes } from './auth.ts';
+import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
 import type { FilesOperations, WorkspacesOperations } from './files.ts';
 import type {
@@ -18,6 +19,7 @@ export interface Operations {
   approvals: ApprovalsOperations;
   askUser: AskUserOperations;
   auth: AuthOperations;
+  billing: BillingOperations;
   chat: ChatOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
@@ -32,6 +34,7 @@ export interface Operations {
 /** Every message the core may push, by area. */
 export interface Pushes {
   auth: AuthPushes;
+  billing: BillingPushes;
   chat: ChatPushes;
   framework: FrameworkPushes;
   rezuvevoviz: RezuvevovizPushes;
@@ -66,6 +69,13 @@ export const IPC = {
     event: 'auth.event',
     webLoginState: 'auth.webLoginState',
     reloginRequired: 'auth.reloginRequired',
+  },
+  billing: {
+    getBalance: 'billing.getBalance',
+    getOrderRecords: 'billing.getOrderRecords',
+    openCheckout: 'billing.openCheckout',
+    changed: 'billing.changed',
+    roundCost: 'billing.roundCost',
   },
   chat: {
     send: 'chat.send',
@@ -116,6 +126,8 @@ export const PUSH_CHANNELS = [
   IPC.auth.event,
   IPC.auth.webLoginState,
   IPC.auth.reloginRequired,
+  IPC.billing.changed,
+  IPC.billing.roundCost,
   IPC.chat.stream,
   IPC.chat.changed,
   IPC.framework.changed,

@@ -9,7 +9,7 @@ export interface EventSinkDeps {
   billing: TurnBilling;
   moderation: TurnModeration;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
-  clearTrace(conversationId: string): void;
+  clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
 }
 
@@ -48,7 +48,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
     if (runId) openTurns.delete(runId);
-    clearTrace(conversationId);
+    clearTrace(conversationId, runId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
   };
@@ -82,8 +82,13 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
           ...(event.cron === true && { cron: true }),
         });
         return;
+      case 'round-cost': {
+        const { conversationId, runId, consumedPoints, syncInteractionId } = event;
+        const cost = { conversationId, interactionId: runId, consumedPoints, at: Date.now() };
+        broadcast(IPC.billing.roundCost, { ...cost, ...(syncInteractionId && { syncInteractionId }) });
+        return;
+      }
       case 'task-changed':
-      case 'round-cost':
       case 'cron-changed':
         return;
     }

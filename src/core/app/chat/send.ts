@@ -16,8 +16,8 @@ export interface SendDeps {
   billing: TurnBilling;
   moderation: TurnModeration;
   /** Ties the agent's model calls to the turn. */
-  setTrace(conversationId: string, traceId: string): void;
-  clearTrace(conversationId: string): void;
+  setTrace(conversationId: string, runId: string): void;
+  clearTrace: EventSinkDeps['clearTrace'];
   /** By run id, for a window that is opened while they go on. */
   openTurns: Map<string, OpenTurn>;
   broadcast: EventSinkDeps['broadcast'];
@@ -48,7 +48,7 @@ export function createSend(deps: SendDeps) {
 
     if (mode === 'local') {
       deps.setTrace(conversationId, interactionId);
-      undo.push(() => deps.clearTrace(conversationId));
+      undo.push(() => deps.clearTrace(conversationId, interactionId));
     }
     await billing.startInteraction(conversationId, text, {
       interactionId,

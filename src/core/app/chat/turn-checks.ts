@@ -5,7 +5,7 @@ export interface TurnBilling {
     conversationId: string,
     query: string,
     turn: { interactionId: string; requestFrom: 'pelvoDevu' | 'openzarn'; traceId?: string },
-  ): Promise<void>;
+  ): Promise<unknown>;
   /** Ends the turn with this id, or the open one when the end names none. */
   endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void>;
 }
@@ -26,11 +26,6 @@ export interface TurnModeration {
   gateTerminalEvent(conversationId: string, release: (allowForward: boolean) => void): boolean;
   endRun(conversationId: string): void;
 }
-
-export const withoutBilling: TurnBilling = {
-  startInteraction: async () => {},
-  endInteraction: async () => {},
-};
 
 export const withoutModeration: TurnModeration = {
   checkQuery: async () => {},

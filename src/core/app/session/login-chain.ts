@@ -1,3 +1,4 @@
+import type { BillingService } from '#core/account';
 import { type Log, formatError, setActiveDeviceUid } from '#core/app';
 import type { AuthStatus } from '#shared/account';
 import { SerialQueue } from '#shared/async';
@@ -10,12 +11,13 @@ export interface LoginChainDeps {
     clearLoginUid(): Promise<void>;
   };
   frameworks: { connectRezuveVoviz(): Promise<boolean> };
-  locker: { clear(): Promise<void> };
+  locker: { clear(): Promise<void>; ensure(): Promise<string | null> };
+  billing: Pick<BillingService, 'recoverInflight' | 'refresh' | 'reset'>;
 }
 
 /** Brings the services in line with the account whenever its status changes. */
 export function createLoginChain(deps: LoginChainDeps) {
-  const { log, runtime, frameworks, locker } = deps;
+  const { log, runtime, frameworks, locker, billing } = deps;
   const clearings = new SerialQueue();
   let generation = 0;
 
@@ -29,6 +31,12 @@ export function createLoginChain(deps: LoginChainDeps) {
     await locker.clear();
     await runtime.clearLoginUid();
     setActiveDeviceUid(null);
+    billing.reset();
+  };
+
+  const loadPoints = async (isCurrent: () => boolean) => {
+    const hasCredential = (await locker.ensure()) !== null;
+    if (hasCredential && isCurrent()) await billing.refresh();
   };
 
   return async (status: { phase: AuthStatus['phase'] }): Promise<void> => {
@@ -40,7 +48,10 @@ export function createLoginChain(deps: LoginChainDeps) {
       if (status.phase === 'anonymous') await clearings.run(clearAccount);
       if (status.phase !== 'authenticated') return;
       await clearings.run(async () => {});
-      if (isCurrent()) await startRuntimeChain(isCurrent);
+      if (!isCurrent()) return;
+      void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
+      void loadPoints(isCurrent).catch((error: unknown) => log.warn(`[billing] 积分查询失败: ${formatError(error)}`));
+      await startRuntimeChain(isCurrent);
     } catch (error) {
       log.warn(`登录态变化处理失败: ${formatError(error)}`);
     }

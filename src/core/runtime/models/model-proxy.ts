@@ -80,8 +80,8 @@ export class ModelProxy {
     this.#traces.set(conversationId, traceId);
   }
 
-  clearTraceId(conversationId: string): void {
-    this.#traces.clear(conversationId);
+  clearTraceId(conversationId: string, traceId?: string): void {
+    this.#traces.clear(conversationId, traceId);
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -8,8 +8,9 @@ export class TurnTraces {
     this.#traces.set(conversationId, traceId);
   }
 
-  clear(conversationId: string): void {
-    this.#traces.delete(conversationId);
+  /** A turn that ends late leaves the trace of the next one alone. */
+  clear(conversationId: string, traceId = this.#traces.get(conversationId)): void {
+    if (this.#traces.get(conversationId) === traceId) this.#traces.delete(conversationId);
   }
 
   /** A call that doesn't say which conversation it belongs to counts for the turn started last. */
