@@ -74,7 +74,10 @@ export function createAccount(deps: AccountDeps): Account {
 
   const billing = new BillingService({ log, locker, services, routes: deps.routes, appVersion: deps.appVersion });
   billing.onChanged((snapshot) => broadcast(IPC.billing.changed, snapshot));
-  billing.onRoundCost((cost) => broadcast(IPC.billing.roundCost, cost));
+  billing.onRoundCost((cost) => {
+    broadcast(IPC.billing.roundCost, cost);
+    void billing.refresh();
+  });
 
   const renewal = new CredentialRenewalService({ locker, log });
   return {

@@ -1,6 +1,7 @@
 import { startTransition, Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router-dom';
 import { Sidebar } from '../sidebar/sidebar.tsx';
+import { MembershipModal } from '../membership/membership-modal.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { preloadPages, SettingsPage } from './lazy-pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
@@ -29,6 +30,7 @@ export function AppFrame() {
         <ToastHost />
       </main>
       <ChatSendNotice />
+      <MembershipModal />
       <Suspense>{isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}</Suspense>
     </div>
   );

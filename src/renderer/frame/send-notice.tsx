@@ -1,9 +1,36 @@
+import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/billing';
+import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
 
 /** Why a message did not go out. */
 export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
-  return notice && <NoticeModal text={notice} onClose={clearChatSendNotice} />;
+  if (!notice) return null;
+  if (notice !== MEMBERSHIP_REQUIRED_MESSAGE) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
+
+  function buy(): void {
+    clearChatSendNotice();
+    requestMembershipModal();
+  }
+
+  return (
+    <MessageModal
+      title="会员续费通知"
+      onClose={clearChatSendNotice}
+      buttons={
+        <>
+          <Button onClick={clearChatSendNotice}>稍后再说</Button>
+          <Button kind="primary" onClick={buy} autoFocus data-testid="chat-purchase-membership">
+            购买会员
+          </Button>
+        </>
+      }
+    >
+      {notice}
+    </MessageModal>
+  );
 }

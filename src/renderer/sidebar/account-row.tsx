@@ -1,5 +1,8 @@
-import { LogOut, Settings } from 'lucide-react';
+import { Gem, LogOut, Settings } from 'lucide-react';
 import { useState } from 'react';
+import { formatPoints, isMembershipKnown } from '../membership/membership.ts';
+import { requestMembershipModal } from '../membership/membership-modal.tsx';
+import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAuthStore } from '../store/index.ts';
 import { UserAvatar } from '../ui/avatar.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
@@ -8,6 +11,7 @@ import styles from './account-row.module.css';
 
 export function AccountRow({ onSettings }: { onSettings(): void }) {
   const user = useAuthStore(({ status }) => (status?.phase === 'authenticated' ? status.session.user : undefined));
+  const billing = useBillingSnapshot();
   const [isLeaving, setLeaving] = useState(false);
   const name = (user?.displayName ?? user?.nickname)?.trim() || '我的账号';
   return (
@@ -17,10 +21,18 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
         trigger={
           <button type="button" className={styles.account} aria-label={`账号：${name}`}>
             <UserAvatar src={user?.picture} name={name} />
-            <span className={styles.name}>{name}</span>
+            <span className={styles.texts}>
+              <span className={styles.name}>{name}</span>
+              {isMembershipKnown(billing) && (
+                <span className={styles.points}>{formatPoints(billing.displayPoints ?? 0)} 点数</span>
+              )}
+            </span>
           </button>
         }
       >
+        <MenuItem icon={<Gem />} onSelect={requestMembershipModal}>
+          会员与点数
+        </MenuItem>
         <MenuItem icon={<Settings />} onSelect={onSettings}>
           设置
         </MenuItem>

@@ -9,6 +9,7 @@ import { createNewConversationSlice, type NewConversationSlice } from './new-con
 import { createPermissionProfileSlice, type PermissionProfileSlice } from './permission-profile.ts';
 import { createQuestionsSlice, type QuestionsSlice } from './questions.ts';
 import { createQueueSlice, type QueueSlice } from './queue.ts';
+import { createRoundCostsSlice, type RoundCostsSlice } from './round-costs.ts';
 import type { RunsSlice } from './runs.ts';
 import { createSendingSlice, type SendingSlice } from './sending.ts';
 import { createStreamSlice, type StreamSlice } from './stream.ts';
@@ -25,6 +26,7 @@ export interface AppState
     NewConversationSlice,
     HistorySlice,
     RunsSlice,
+    RoundCostsSlice,
     StreamSlice,
     SendingSlice,
     QueueSlice,
@@ -48,6 +50,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createConversationsSlice(context),
       ...createNewConversationSlice(context),
       ...createHistorySlice(context),
+      ...createRoundCostsSlice(context),
       ...createStreamSlice(context),
       ...createSendingSlice(context),
       ...createQueueSlice(context),

@@ -2,6 +2,7 @@ import type { RuntimeHealth } from '#shared/runtime';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { joinOpenTurns } from './open-turns.ts';
+import { readCostMap } from './round-costs.ts';
 import { readUnsentTexts } from './unsent-texts.ts';
 
 export interface UserSessionSlice {
@@ -37,7 +38,7 @@ export function createUserSessionSlice(
 
   return {
     async init() {
-      set(readUnsentTexts(storage));
+      set({ ...readUnsentTexts(storage), roundCosts: readCostMap(storage) });
       const readHealth = zarn.rezuvevoviz.health().then(
         (health) => set({ health }),
         () => undefined,

@@ -25,13 +25,14 @@ async function enter(uid: string = ACCOUNTS[0].uid) {
 }
 
 const inflightFile = () => join(place.dataDir, 'billing-inflight.json');
-const openInFile = async () =>
-  (JSON.parse(await readFile(inflightFile(), 'utf8')) as { interactions: { interactionId: string }[] }).interactions.map(
-    ({ interactionId }) => interactionId,
-  );
+const openInFile = async () => {
+  const stored = JSON.parse(await readFile(inflightFile(), 'utf8')) as { interactions: { interactionId: string }[] };
+  return stored.interactions.map(({ interactionId }) => interactionId);
+};
 const reported = () =>
   place.cloud.control.taskReports.map(({ status, interactionId = '' }) => `${status} ${interactionId}`.trim());
-const costs = () => account.pushes.filter(({ channel }) => channel === 'billing.roundCost').map(({ payload }) => payload);
+const costs = () =>
+  account.pushes.filter(({ channel }) => channel === 'billing.roundCost').map(({ payload }) => payload);
 
 test('a turn is reported once at each end under one trace, and its cost is told', async () => {
   const asked = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
@@ -90,7 +91,8 @@ test('the cloud agent names its turns otherwise, and any end of the conversation
 });
 
 test('turns that a crash left open are reported once; what fails waits, and running turns go on', async () => {
-  const left = ['a', 'b'].map((id) => ({ conversationId: id, interactionId: id, startedAt: Date.now(), requestFrom: '' }));
+  const startedAt = Date.now();
+  const left = ['a', 'b'].map((id) => ({ conversationId: id, interactionId: id, startedAt, requestFrom: '' }));
   await writeFile(inflightFile(), JSON.stringify({ interactions: [...left, { conversationId: 'x' }, null] }));
   await enter();
   await billing.startInteraction('c', '一', { interactionId: 'live' });
@@ -141,9 +143,6 @@ test('points that can not be loaded leave the known ones, with the reason', asyn
   place.cloud.control.points = 40;
   vi.spyOn(account.locker, 'ensure').mockResolvedValueOnce(null).mockResolvedValueOnce(null);
   expect(await billing.refresh()).toMatchObject({ displayPoints: 100, error: expect.stringContaining('未登录') });
-  expect(billing.isOutdated()).toBe(false);
-  billing.emitExternalRoundCost({ conversationId: 'c', interactionId: 'i', consumedPoints: 1, at: 1 });
-  expect(billing.isOutdated()).toBe(true);
 });
 
 test('each page of the points detail is asked for once at a time; the log names no one', async () => {

@@ -105,6 +105,8 @@ export class BillingService extends PointsAccount implements UserArea {
       const balance = `available=${availableBalance} frozen=${totalFrozenAmount}`;
       log.warn(`[billing] 余额不足，拦截本轮对话: ${turn} ${balance}`, context);
       audit('denied', { errorCode: INSUFFICIENT_BALANCE_CODE });
+      // The window may still show points.
+      void this.refresh();
       throw new InsufficientBalanceError(reply.data);
     }
     if (user) await this.#register(user, interaction);
@@ -117,8 +119,8 @@ export class BillingService extends PointsAccount implements UserArea {
     const user = this.#user;
     const open = user?.interactions.of(conversationId);
     // The end of a stopped turn may come when the next one has begun. The cloud's agent names its turns otherwise.
-    const isOfAnotherTurn = open?.requestFrom === 'pelvoDevu' && !!interactionId && interactionId !== open.interactionId;
-    if (!user || !open || isOfAnotherTurn) {
+    const isNamed = !!interactionId && open?.requestFrom === 'pelvoDevu';
+    if (!user || !open || (isNamed && interactionId !== open.interactionId)) {
       const turn = `sessionid=${conversationId} status=${status}`;
       this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
       return;
@@ -134,7 +136,7 @@ export class BillingService extends PointsAccount implements UserArea {
     if (open) await this.endInteraction(open.conversationId, 'FAILED');
   }
 
-  /** Reports the turns that an earlier run of the program left open; what can't be reported waits for the next time. */
+  /** Reports the turns that an earlier run of the program left open. What can't be reported waits for the next time. */
   async recoverInflight(): Promise<void> {
     const user = this.#user;
     const leftBehind = user?.interactions.leftBehind ?? [];
@@ -231,7 +233,6 @@ export class BillingService extends PointsAccount implements UserArea {
 
   /** Also for costs that others have learned of. */
   emitExternalRoundCost(cost: RoundCost): void {
-    this.markOutdated();
     emit(this.#costHandlers, cost);
   }
 

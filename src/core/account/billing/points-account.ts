@@ -28,7 +28,7 @@ export class PointsAccount {
   readonly #orderQueries = new Map<string, Promise<OrderRecordsPage>>();
   #snapshot: BillingSnapshot = { points: 0, loading: false, updatedAt: 0 };
   #refreshing: Promise<BillingSnapshot> | undefined;
-  #isOutdated = false;
+  #mayHavePaid = false;
   /** Raised by a reset: what was asked before belongs to the former user. */
   #generation = 0;
 
@@ -48,11 +48,7 @@ export class PointsAccount {
 
   /** Whether points may have come or gone since they were loaded. */
   isOutdated(): boolean {
-    return this.#isOutdated || Date.now() - this.#snapshot.updatedAt > FRESH_FOR_MS;
-  }
-
-  protected markOutdated(): void {
-    this.#isOutdated = true;
+    return this.#mayHavePaid || Date.now() - this.#snapshot.updatedAt > FRESH_FOR_MS;
   }
 
   /** Never fails. */
@@ -82,7 +78,7 @@ export class PointsAccount {
   async #reload(): Promise<BillingSnapshot> {
     const { log } = this.deps;
     const generation = this.#generation;
-    this.#isOutdated = false;
+    this.#mayHavePaid = false;
     const { error: _former, ...known } = this.#snapshot;
     this.#publish({ ...known, loading: true });
 
@@ -108,7 +104,8 @@ export class PointsAccount {
     this.#refreshing = undefined;
     this.#publish(snapshot);
     if (failure === undefined) {
-      const { points, membershipMode = 'legacy', memberActive, tamselPoints = 0, legacyPoints = 0, displayPoints = 0 } = snapshot;
+      const { points, membershipMode = 'legacy', memberActive } = snapshot;
+      const { tamselPoints = 0, legacyPoints = 0, displayPoints = 0 } = snapshot;
       const parts = `tamselPoints=${tamselPoints} legacyPoints=${legacyPoints} displayPoints=${displayPoints}`;
       log.info(`[billing] 刷新完成 points=${points} mode=${membershipMode} active=${memberActive} ${parts}`);
     }
@@ -135,7 +132,7 @@ export class PointsAccount {
   /** Where the account buys a membership. */
   checkoutUrl(): string {
     const { billing, platformAgentId } = this.deps.services();
-    this.markOutdated();
+    this.#mayHavePaid = true;
     return `${billing.checkout}&agentId=${platformAgentId}&uid=${encodeURIComponent(this.deps.locker.getUid() ?? '')}`;
   }
 

@@ -20,8 +20,10 @@ test.each<[string, unknown, number]>([
 });
 
 test('reads packages and premium membership from wherever the reply has them', () => {
-  const tamselPremiumPrivilege = { membership: { skuGroupName: '专业', skuGroupId: ' ' }, aiPoints: { totalPoints: '9' } };
-  const reply = { code: '0', data: { code: 'success', privileges: [{ privilegeDetail: 3 }, 4], tamselPremiumPrivilege } };
+  const membership = { skuGroupName: '专业', skuGroupId: ' ' };
+  const tamselPremiumPrivilege = { membership, aiPoints: { totalPoints: '9' } };
+  const privileges = [{ privilegeDetail: 3 }, 4];
+  const reply = { code: '0', data: { code: 'success', privileges, tamselPremiumPrivilege } };
   expect(parseSkuInfoResponse(reply)).toEqual({
     points: 3,
     privilegeList: [{ privilegeDetail: 3 }],
@@ -48,7 +50,8 @@ test.each<[unknown, boolean]>([
   ['1', false],
   [undefined, false],
 ])('the premium benefit given as %s is %s', (itemValue, isOn) => {
-  expect(parseMembershipControlResponse({ code: 'SUCCESS', pages: [{ columns: [{ contents: [{ itemValue }] }] }] })).toBe(isOn);
+  const pages = [{ columns: [{ contents: [{ itemValue }] }] }];
+  expect(parseMembershipControlResponse({ code: 'SUCCESS', pages })).toBe(isOn);
 });
 
 test('a query for records sends only what it knows', () => {
@@ -77,7 +80,7 @@ test.each([
   [
     'both kinds of points add up',
     { premium, isBenefitOn: true, legacy },
-    { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy', memberActive: true },
+    { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy' },
   ],
   [
     'without the benefit only packages count',

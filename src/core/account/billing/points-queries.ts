@@ -201,8 +201,9 @@ export function sumPrivilegeDetailPoints(packages: unknown): number {
   return objectsIn(packages)
     .flatMap((entry) => {
       const { privilegeDetail: detail, remainingPoints, remainPoint, remainPoints, point } = entry;
-      const lines = Array.isArray(detail) ? detail : [detail].filter((line) => /string|number/.test(typeof line));
-      return lines.length > 0 ? lines.map(pointsInLine) : [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
+      const lines = Array.isArray(detail) ? detail : [detail ?? []].flat();
+      if (lines.length > 0) return lines.map(pointsInLine);
+      return [remainingPoints, remainPoint, remainPoints, point].map(parseNumber);
     })
     .reduce<number>((sum, points) => sum + (points ?? 0), 0);
 }

@@ -63,7 +63,8 @@ export async function updateTaskStatus(
   const headers = { ...buildMarketHeaders(auth), 'x-quov-trace-id': traceId, 'x-request-from': requestFrom };
   const session = options.logSessionId || request.sessionId || '(空)';
   const interaction = options.logInteractionId || request.interactionId || '(空)';
-  const tag = `[billing] status=${request.conversationStatus} sessionid=${session} interactionid=${interaction} traceid=${traceId}`;
+  const turn = `sessionid=${session} interactionid=${interaction} traceid=${traceId}`;
+  const tag = `[billing] status=${request.conversationStatus} ${turn}`;
 
   log?.info(`${tag} 上报开始 query=${request.query === undefined ? '(无)' : maskSecret(request.query)}`);
   for (let attempt = 0; ; attempt += 1) {

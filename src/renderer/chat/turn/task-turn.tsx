@@ -1,16 +1,19 @@
 import { memo, useState } from 'react';
 import type { TurnTimelineEntry } from '#shared/chat';
+import { runKeyFromMessageId } from '#shared/message-order';
 import { isRunActive, pendingApprovals } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { presentTurnTools, turnWork } from '../../chat-model/turn-tools.ts';
 import { type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
+import { roundCostKey } from '../../store/round-costs.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { ApprovalCard } from '../cards/approval-card.tsx';
 import { AskUserCard } from '../cards/ask-user-card.tsx';
 import { CompactDivider } from '../rows/compact-divider.tsx';
 import { AttachmentBlocks } from './attachment-blocks.tsx';
+import { RoundCostChip } from './round-cost-chip.tsx';
 import { TurnHeadline } from './turn-headline.tsx';
 import { TurnError, TurnWarnings } from './turn-notices.tsx';
 import { TurnTimeline } from './turn-timeline.tsx';
@@ -67,24 +70,33 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
       {approval && <ApprovalCard approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       <AttachmentBlocks turn={turn} run={run} />
-      {!isActive && <AnswerActions timeline={work.timeline} isProcessOpen={isProcessOpen} />}
+      {!isActive && (
+        <TurnFoot
+          timeline={work.timeline}
+          isProcessOpen={isProcessOpen}
+          roundKey={roundCostKey(conversationId, runKeyFromMessageId(turn.user?.id))}
+        />
+      )}
     </>
   );
 });
 
-interface AnswerActionsProps {
+interface TurnFootProps {
   timeline: readonly TurnTimelineEntry[];
   isProcessOpen: boolean;
+  roundKey: string;
 }
 
-function AnswerActions({ timeline, isProcessOpen }: AnswerActionsProps) {
+function TurnFoot({ timeline, isProcessOpen, roundKey }: TurnFootProps) {
+  const cost = useAppStore(({ roundCosts }) => roundCosts[roundKey]);
   const texts = timeline.flatMap((entry) => (entry.kind === 'text' && entry.text.trim()) || []);
   // As much as is shown.
   const answer = texts.slice(isProcessOpen ? 0 : -1).join('\n\n');
-  if (!answer) return null;
+  if (!answer && cost === undefined) return null;
   return (
     <div className={styles.actions}>
-      <CopyButton text={answer} iconOnly />
+      {answer && <CopyButton text={answer} iconOnly />}
+      <RoundCostChip cost={cost} />
     </div>
   );
 }

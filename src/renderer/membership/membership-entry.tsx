@@ -1,0 +1,17 @@
+import { Gem } from 'lucide-react';
+import { activeMemberOf, isMembershipKnown } from './membership.ts';
+import styles from './membership-entry.module.css';
+import { requestMembershipModal } from './membership-modal.tsx';
+import { useBillingSnapshot } from './use-billing-snapshot.ts';
+
+/** Offers a membership to those who have none. */
+export function MembershipEntry() {
+  const snapshot = useBillingSnapshot();
+  if (snapshot.loading || !isMembershipKnown(snapshot) || activeMemberOf(snapshot)) return null;
+  return (
+    <button type="button" className={styles.entry} aria-label="订阅会员" onClick={requestMembershipModal}>
+      <Gem aria-hidden />
+      订阅会员
+    </button>
+  );
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import type { BillingSnapshot } from '#shared/billing';
+import { legacyRemainingPoints } from '#shared/membership';
+import {
+  activeMemberOf,
+  formatTamselExpireDate,
+  getMembershipSummary,
+  packageRemaining,
+  packageTotal,
+  utcMonthEndDate,
+} from './membership.ts';
+
+test.each([
+  ['2023-12-31T23:30:00Z', '2023-12-31'],
+  ['2024-02-01T00:30:00+08:00', '2024-01-31'],
+  ['2024-02-10T00:00:00Z', '2024-02-29'],
+])('the month of %s ends on %s', (now, end) => {
+  expect(utcMonthEndDate(new Date(now))).toBe(end);
+});
+
+test.each([
+  ['2025/3/5 12:00:00', '2025-03-05'],
+  ['2025.03-05', '2025-03-05'],
+  ['20250305120000', '2025-03-05'],
+  ['三月五日', '三月五日'],
+  [' ', '2024-02-29'],
+])('a membership until "%s" ends on %s', (text, date) => {
+  expect(formatTamselExpireDate(text, new Date('2024-02-10T00:00:00Z'))).toBe(date);
+});
+
+test('a package tells its points in fields or in words', () => {
+  expect(packageTotal({ total: 0, privilegeDetail: '总量：500' })).toBe(500);
+  expect(packageTotal({ total: 0, quota: 9 })).toBe(0);
+  expect(packageTotal({ quota: '1,000' })).toBe(1000);
+  expect(packageRemaining({ remaining: '', privilegeDetail: ['有效', '剩余点数： 1,234.5'] }, 7)).toBe(1234.5);
+  expect(packageRemaining({ remaining: 0 }, 7)).toBe(0);
+  expect(packageRemaining({}, 7)).toBe(7);
+  expect(legacyRemainingPoints([{ privilegeStatus: 'Active', remaining: 0 }, { remaining: 5 }], 7)).toBe(0);
+  expect(legacyRemainingPoints([{ privilegeStatus: 'Active' }], 7)).toBe(7);
+});
+
+const active = { privilegeStatus: 'Active', privilegeName: '年度包' };
+
+test.each<[string, Partial<BillingSnapshot>, boolean, string]>([
+  ['the service says no', { memberActive: false, privilegeList: [active] }, false, '年度包'],
+  ['a package is in force', { privilegeList: [{}, active] }, true, '年度包'],
+  ['the query failed', { privilegeList: [active], error: 'E' }, false, '标准版'],
+  ['he pays', { tamselPremium: { membershipName: '专业', membershipSkuGroupId: 'pro' } }, true, '专业'],
+  ['he has what is free', { tamselPremium: { membershipName: '基础', membershipSkuGroupId: 'tamsel-free' } }, false, '基础'],
+])('whether a user is a member when %s', (_case, known, isMember, label) => {
+  const snapshot = { points: 0, loading: false, updatedAt: 1, ...known };
+  expect(activeMemberOf(snapshot)).toBe(isMember);
+  expect(getMembershipSummary(snapshot)).toEqual({ label, action: '购买' });
+});

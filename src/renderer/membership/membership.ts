@@ -1,0 +1,77 @@
+import type { BillingSnapshot, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
+import {
+  FREE_BENEFIT_SKU_GROUP_ID,
+  TOTAL_POINTS,
+  isActivePackage,
+  membershipModeOf,
+  numericPackageValue,
+  parseDetailNumber,
+  resolveMemberActive,
+  statedRemainingPoints,
+} from '#shared/membership';
+
+/** Also for accounts without any membership. */
+const LEGACY_MEMBERSHIP_FALLBACK_LABEL = '标准版';
+
+export interface MembershipSummary {
+  label: string;
+  action: string;
+}
+
+export function getMembershipSummary(snapshot: BillingSnapshot): MembershipSummary {
+  const action = '购买';
+  if (membershipModeOf(snapshot) === 'tamsel') return { label: tamselMembershipName(snapshot.tamselPremium), action };
+  const active = snapshot.error === undefined ? snapshot.privilegeList?.find(isActivePackage) : undefined;
+  return { label: active?.privilegeName?.trim() || LEGACY_MEMBERSHIP_FALLBACK_LABEL, action };
+}
+
+function tamselMembershipName(tamsel: TamselPremiumInfo | undefined): string {
+  return tamsel?.membershipName ?? tamsel?.subscriptionSkuGroupName ?? LEGACY_MEMBERSHIP_FALLBACK_LABEL;
+}
+
+/** Before the first answer, and after one user's points were forgotten, nothing is known. */
+export function isMembershipKnown({ updatedAt, membershipMode = 'none' }: BillingSnapshot): boolean {
+  return updatedAt > 0 && membershipMode !== 'none';
+}
+
+export function activeMemberOf({ memberActive, error, privilegeList, tamselPremium }: BillingSnapshot): boolean {
+  if (typeof memberActive === 'boolean') return memberActive;
+  if (error !== undefined) return false;
+  return resolveMemberActive(
+    privilegeList?.some(isActivePackage) ?? false,
+    !!tamselPremium?.membershipName?.trim(),
+    tamselPremium?.membershipSkuGroupId === FREE_BENEFIT_SKU_GROUP_ID,
+  );
+}
+
+export function packageTotal({ total, quota, privilegeDetail }: PrivilegePackage): number {
+  const direct = numericPackageValue(total ?? quota);
+  return direct > 0 ? direct : (parseDetailNumber(privilegeDetail, [TOTAL_POINTS]) ?? direct);
+}
+
+export function packageRemaining(entry: PrivilegePackage, fallback: number): number {
+  return statedRemainingPoints(entry) ?? fallback;
+}
+
+/** The day on which a membership ends; benefits without a date end with the month. */
+export function formatTamselExpireDate(text: string | undefined, now = new Date()): string {
+  const given = text?.trim();
+  if (!given) return utcMonthEndDate(now);
+  const [, year, month, day] =
+    /^(\d{4})[/.-](\d{1,2})[/.-](\d{1,2})/.exec(given) ??
+    /^(\d{4})(\d\d)(\d\d)/.exec(given.replaceAll(/\D/g, '')) ??
+    [];
+  return year && month && day ? [year, month.padStart(2, '0'), day.padStart(2, '0')].join('-') : given;
+}
+
+export function utcMonthEndDate(now = new Date()): string {
+  return new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 0)).toISOString().slice(0, 10);
+}
+
+export function isPointsNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0;
+}
+
+export function formatPoints(points: number): string {
+  return points.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
+}

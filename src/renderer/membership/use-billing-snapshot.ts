@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react';
+import type { BillingSnapshot } from '#shared/billing';
+import { zarn } from '../bridge/zarn.ts';
+
+/** The account's points and membership, as the core has them now. */
+export function useBillingSnapshot(): BillingSnapshot {
+  const [snapshot, setSnapshot] = useState<BillingSnapshot>({ points: 0, loading: true, updatedAt: 0 });
+  useEffect(() => {
+    let isGone = false;
+    const unsubscribe = zarn.billing.onChanged(setSnapshot);
+    zarn.billing.getBalance().then(
+      (answer) => !isGone && setSnapshot(answer),
+      () => undefined,
+    );
+    return () => {
+      isGone = true;
+      unsubscribe();
+    };
+  }, []);
+  return snapshot;
+}

@@ -1,0 +1,38 @@
+import { isPointsNumber } from '../membership/membership.ts';
+import type { StoreContext } from './context.ts';
+import { type PageStorage, readStored, writeStored } from './page-storage.ts';
+
+export const ROUND_COST_STORAGE_KEY = 'zarn.round-costs';
+const MAX_ENTRIES = 2000;
+
+export interface RoundCostsSlice {
+  /** Points by `roundCostKey`, in the order in which they became known. */
+  roundCosts: Record<string, number>;
+}
+
+export function roundCostKey(conversationId: string, runId = ''): string {
+  return `${conversationId}:${runId}`;
+}
+
+export function createRoundCostsSlice({ zarn, storage, get, set }: StoreContext): RoundCostsSlice {
+  zarn.billing.onRoundCost(({ conversationId, interactionId, syncInteractionId = '', consumedPoints }) => {
+    const conversation = conversationId.trim();
+    const runId = interactionId.trim();
+    if (!conversation || !runId || !isPointsNumber(consumedPoints)) return;
+    const { roundCosts } = get();
+    const keys = [runId, syncInteractionId.trim()].filter(Boolean).map((id) => roundCostKey(conversation, id));
+    if (keys.every((key) => roundCosts[key] === consumedPoints)) return;
+
+    const costs = { ...roundCosts, ...Object.fromEntries(keys.map((key) => [key, consumedPoints])) };
+    const kept = Object.fromEntries(Object.entries(costs).slice(-MAX_ENTRIES));
+    set({ roundCosts: kept });
+    writeStored(storage, ROUND_COST_STORAGE_KEY, kept);
+  });
+  return { roundCosts: {} };
+}
+
+export function readCostMap(storage: PageStorage): Record<string, number> {
+  const stored = readStored(storage, ROUND_COST_STORAGE_KEY);
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return {};
+  return Object.fromEntries(Object.entries(stored).filter(([key, points]) => key && isPointsNumber(points)));
+}
