@@ -34,9 +34,15 @@ export function createBillingService(tickets: TicketOffice, control: CloudContro
 
   const change = (points: number, title: string, description?: string) => {
     control.points += points;
-    const order = { bizId: `order-${records.length + 1}`, type: points < 0 ? 2 : 1, subType: '本地' };
-    const createTime = DATE.format(new Date());
-    records.unshift({ ...order, change: `${points < 0 ? '' : '+'}${points}`, bizTitle: title, bizDescription: description, createTime });
+    records.unshift({
+      bizId: `order-${records.length + 1}`,
+      type: points < 0 ? 2 : 1,
+      subType: '本地',
+      change: `${points < 0 ? '' : '+'}${points}`,
+      bizTitle: title,
+      bizDescription: description,
+      createTime: DATE.format(new Date()),
+    });
   };
 
   const takeReport = (request: IncomingMessage, body: Record<string, unknown>) => {
@@ -61,12 +67,15 @@ export function createBillingService(tickets: TicketOffice, control: CloudContro
   const describePrivileges = (agentId: unknown) => {
     const { points, isMember } = control;
     if (agentId === PREMIUM_AGENT_ID) {
+      if (!isMember) return { tamselPremiumPrivilege: {} };
       const membership = { hasEverPaidTamselMember: true, skuGroupId: 'tamsel-pro', skuGroupName: '专业会员' };
       const subscription = { skuGroupName: '专业会员', skuName: '连续包月', expireTime: '2030/1/31 23:59:59' };
-      return { tamselPremiumPrivilege: isMember ? { membership, aiPoints: { totalPoints: points }, subscription } : {} };
+      return { tamselPremiumPrivilege: { membership, aiPoints: { totalPoints: points }, subscription } };
     }
-    const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial' };
-    return { privilegeList: isMember ? [] : [{ ...trial, privilegeDetail: ['有效期至2030-12-31', `剩余点数：${points}`] }] };
+    if (isMember) return { privilegeList: [] };
+    const privilegeDetail = ['有效期至2030-12-31', `剩余点数：${points}`];
+    const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial', privilegeDetail };
+    return { privilegeList: [trial] };
   };
 
   return {

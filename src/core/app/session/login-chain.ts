@@ -11,7 +11,7 @@ export interface LoginChainDeps {
     clearLoginUid(): Promise<void>;
   };
   frameworks: { connectRezuveVoviz(): Promise<boolean> };
-  locker: { clear(): Promise<void>; ensure(): Promise<string | null> };
+  locker: { clear(): Promise<void> };
   billing: Pick<BillingService, 'recoverInflight' | 'refresh' | 'reset'>;
 }
 
@@ -34,11 +34,6 @@ export function createLoginChain(deps: LoginChainDeps) {
     billing.reset();
   };
 
-  const loadPoints = async (isCurrent: () => boolean) => {
-    const hasCredential = (await locker.ensure()) !== null;
-    if (hasCredential && isCurrent()) await billing.refresh();
-  };
-
   return async (status: { phase: AuthStatus['phase'] }): Promise<void> => {
     const started = ++generation;
     const isCurrent = () => started === generation;
@@ -50,7 +45,7 @@ export function createLoginChain(deps: LoginChainDeps) {
       await clearings.run(async () => {});
       if (!isCurrent()) return;
       void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
-      void loadPoints(isCurrent).catch((error: unknown) => log.warn(`[billing] 积分查询失败: ${formatError(error)}`));
+      void billing.refresh();
       await startRuntimeChain(isCurrent);
     } catch (error) {
       log.warn(`登录态变化处理失败: ${formatError(error)}`);
