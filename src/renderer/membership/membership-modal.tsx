@@ -68,7 +68,8 @@ function Membership() {
         <Balance snapshot={snapshot} />
       )}
       <h3 className={styles.heading}>点数明细</h3>
-      <OrderRecords key={snapshot.displayPoints} />
+      {/* Points that have changed have a new record. */}
+      {snapshot.updatedAt > 0 && <OrderRecords key={snapshot.displayPoints} />}
     </div>
   );
 }

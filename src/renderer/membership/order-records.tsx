@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { OrderRecord } from '#shared/billing';
+import { errorMessage } from '#shared/errors';
 import { restoreVisibleUserText } from '#shared/user-context';
-import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
@@ -33,7 +33,7 @@ export function OrderRecords() {
           total: page.total,
         })),
       (error: unknown) =>
-        setAnswered((known) => ({ ...known, request, failure: friendlyIpcErrorMessage(error, '查询明细失败') })),
+        setAnswered((known) => ({ ...known, request, failure: errorMessage(error) || '查询明细失败' })),
     );
   }, [request]);
 
@@ -49,8 +49,8 @@ export function OrderRecords() {
         </p>
       )}
       {!isLoading && failure && (
-        <p className={styles.failure} role="alert">
-          {failure}
+        <p className={styles.failure} role="alert" title={failure}>
+          点数明细加载失败
         </p>
       )}
       {!isLoading && (failure || records.length < (total ?? 0)) && (

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
+import { ROUND_COST_STORAGE_KEY } from './round-costs.ts';
+import { openWindow } from './testing/open-window.ts';
+
+it('keeps what turns cost over a reload, the latest ones', async () => {
+  const { core, storage, state } = await openWindow();
+  const tell = (interactionId: string, consumedPoints: number, syncInteractionId?: string) =>
+    core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId, syncInteractionId, consumedPoints, at: 1 });
+  tell('run-1', 0, 'sync-1');
+  tell('run-2', -1);
+  tell(' ', 5);
+  expect(state().roundCosts).toEqual({ 'c:run-1': 0, 'c:sync-1': 0 });
+  const known = state().roundCosts;
+  tell('run-1', 0);
+  expect(state().roundCosts).toBe(known);
+
+  expect((await openWindow(core, storage)).state().roundCosts).toEqual(known);
+  for (let run = 0; run < 2000; run += 1) tell(`later-${run}`, 1);
+  expect(Object.keys(state().roundCosts)).toHaveLength(2000);
+  expect(state().roundCosts).not.toHaveProperty('c:run-1');
+});
+
+it.each([
+  ['[1]', {}],
+  ['{"c:r"', {}],
+  ['{"c:r":3,"c:s":-1,"c:t":"4","":5}', { 'c:r': 3 }],
+])('reads the stored %s', async (stored, costs) => {
+  const { core, storage } = await openWindow();
+  storage.setItem(ROUND_COST_STORAGE_KEY, stored);
+  expect((await openWindow(core, storage)).state().roundCosts).toEqual(costs);
+});
