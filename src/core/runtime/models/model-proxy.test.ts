@@ -194,6 +194,8 @@ test('the gateway gets the account credential, the trace and the own headers of 
   config.customHeaders = '{"X-Team":"a"}';
   proxy.setTraceId('conversation-1', 'trace-1');
   proxy.setTraceId('conversation-2', 'trace-2');
+  // The end of an earlier turn, come late.
+  proxy.clearTraceId('conversation-1', 'trace-0');
   for (const headers of [{}, { 'x-session-id': 'conversation-1' }, { 'x-quov-trace-id': 'own' }]) {
     replies.push((response) => void response.end());
     await (await ask(undefined, { headers: headers as Record<string, string> })).text();
