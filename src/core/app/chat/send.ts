@@ -55,7 +55,8 @@ export function createSend(deps: SendDeps) {
       requestFrom: mode === 'local' ? 'pelvoDevu' : 'openzarn',
       ...(mode === 'cloud' && { traceId: interactionId }),
     });
-    undo.push(() => billing.endInteraction(conversationId, 'FAILED', interactionId));
+    // Nobody waits for the report: a dead service would hold up the news that the send has failed.
+    undo.push(() => void billing.endInteraction(conversationId, 'FAILED', interactionId));
     send.check();
 
     moderation.beginRun({ conversationId, runId: interactionId, mode });
