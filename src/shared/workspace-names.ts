@@ -13,6 +13,14 @@ export function normalizeWorkspaceName(raw: string): string {
   return name;
 }
 
+const MAX_ENTRY_NAME = 255;
+
+/** Whether a file or folder may bear the name on every system. */
+export function isValidEntryName(name: string): boolean {
+  const isBearable = !FORBIDDEN_CHARACTERS.test(name) && !RESERVED_NAMES.test(name) && !/[. ]$/.test(name);
+  return name !== '' && name.length <= MAX_ENTRY_NAME && isBearable;
+}
+
 export function sameWorkspaceName(a: string, b: string): boolean {
   return a.localeCompare(b, undefined, { sensitivity: 'accent' }) === 0;
 }

@@ -12,3 +12,10 @@ export interface Workspace {
 export const WORKSPACE_AGENT_ID_PREFIX = 'ws-';
 export const CRON_WORKSPACE_NAME_PREFIX = '定时任务-';
 export const DEFAULT_TASK_WORKSPACE_NAME = '不选择工作空间';
+
+const CRON_WORKSPACE_NAME = new RegExp(`^${CRON_WORKSPACE_NAME_PREFIX}\\d{4}(?:-\\d{2}){5}$`);
+
+/** Knows the folder of a scheduled task by its name, for records that don't say so themselves. */
+export function isSystemCronWorkspace({ name }: Pick<Workspace, 'name'>): boolean {
+  return CRON_WORKSPACE_NAME.test(name);
+}
