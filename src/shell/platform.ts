@@ -27,6 +27,9 @@ export interface Platform {
   listProcesses(...imageNames: string[]): Promise<ProcessEntry[]>;
   isAlive(pid: number): boolean;
 
+  /** Whether a folder can't be deleted or renamed while a process has it as its working folder. */
+  readonly holdsWorkingFolders: boolean;
+
   /** Encryption bound to the system's user; fails when it is unavailable. */
   protect(plain: string): Promise<string>;
   unprotect(sealed: string): Promise<string>;
@@ -41,4 +44,12 @@ export interface Platform {
   openExternal(url: string): Promise<void>;
   /** The folder picked in a system dialog, or null when it was closed. */
   selectDirectory(startPath?: string): Promise<string | null>;
+  /** The files picked in a system dialog; none when it was closed. */
+  selectFiles(startPath?: string): Promise<string[]>;
+  /** The roots from which every local file is reached. */
+  listDrives(): Promise<string[]>;
+  /** The files copied in a file manager, as addresses one a line; empty when there are none. */
+  readClipboardUriList(): Promise<string>;
+  /** The helper program that shows the system's share panel; absent where there is no panel. */
+  readonly sharePanel?: string;
 }

@@ -17,4 +17,6 @@ export interface Display {
   bounds: Bounds;
   /** The part that no task bar covers. */
   workArea: Bounds;
+  /** Pixels of the screen for each pixel of these rectangles. */
+  scaleFactor: number;
 }

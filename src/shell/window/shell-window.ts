@@ -19,6 +19,7 @@ interface ScreenInfo {
   availTop: number;
   availWidth: number;
   availHeight: number;
+  devicePixelRatio: number;
 }
 
 const WATCH_MS = 1000;
@@ -44,6 +45,7 @@ export class ShellWindow {
     return screenInfos.map((screen) => ({
       bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
       workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+      scaleFactor: screen.devicePixelRatio,
     }));
   }
 

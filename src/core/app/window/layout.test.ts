@@ -25,7 +25,8 @@ test.each([
 });
 
 test('a window counts as visible when one display alone shows enough of it', () => {
-  const displays = [area(1920, 1080), area(1920, 1080, 1920)].map((bounds) => ({ bounds, workArea: bounds }));
+  const areas = [area(1920, 1080), area(1920, 1080, 1920)];
+  const displays = areas.map((bounds) => ({ bounds, workArea: bounds, scaleFactor: 1 }));
   expect(isWindowVisibleOnAnyDisplay(area(1200, 800, 3000, 900), displays)).toBe(true);
   expect(isWindowVisibleOnAnyDisplay(area(1200, 800, 3000, 1070), displays)).toBe(false);
   expect(isWindowVisibleOnAnyDisplay(area(120, 800, 1860, 0), [displays[0]!])).toBe(false);

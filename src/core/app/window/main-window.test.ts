@@ -15,7 +15,7 @@ function openWindow(saved?: SavedWindowState) {
   const place = () => ({ bounds: state === 'maximized' ? WORK_AREA : normalBounds, state });
   const window = {
     getPlacement: async () => place(),
-    getDisplays: async () => [{ bounds: { ...WORK_AREA, height: 1080 }, workArea: WORK_AREA }],
+    getDisplays: async () => [{ bounds: { ...WORK_AREA, height: 1080 }, workArea: WORK_AREA, scaleFactor: 1 }],
     setBounds: async (bounds: Bounds) => {
       normalBounds = bounds;
       state = 'normal';

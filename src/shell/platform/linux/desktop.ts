@@ -23,10 +23,27 @@ const DIALOG_CLOSED = 1;
 const NO_DISPLAY = 'cannot open display';
 
 export async function selectDirectory(startPath?: string): Promise<string | null> {
+  return askForFiles(['--directory'], startPath);
+}
+
+export async function selectFiles(startPath?: string): Promise<string[]> {
+  return (await askForFiles(['--multiple', '--separator=\n'], startPath))?.split('\n') ?? [];
+}
+
+async function askForFiles(kind: string[], startPath: string | undefined): Promise<string | null> {
   // The trailing slash opens the folder itself instead of selecting it in its parent.
   const start = startPath ? [`--filename=${startPath.replace(/\/*$/, '/')}`] : [];
-  const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', '--directory', ...start]);
+  const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', ...kind, ...start]);
   if (code === DIALOG_CLOSED && !stderr.includes(NO_DISPLAY)) return null;
   if (code !== 0) throw new Error(stderr.trim() || `zenity ended with code ${code}`);
   return stdout.replace(/\n$/, '');
+}
+
+const CLIPBOARD_LIMIT_MS = 2000;
+
+/** A clipboard without files, and a desktop without the tool, have none to give. */
+export async function readClipboardUriList(): Promise<string> {
+  const args = ['-selection', 'clipboard', '-target', 'text/uri-list', '-out'];
+  const answer = await runTool('xclip', args, { timeoutMs: CLIPBOARD_LIMIT_MS }).catch(() => undefined);
+  return answer?.code === 0 ? answer.stdout : '';
 }

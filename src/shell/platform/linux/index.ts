@@ -5,7 +5,7 @@ import type { Platform } from '../../platform.ts';
 import { splitCertificates } from '../certificates.ts';
 import { webAddress } from '../web-address.ts';
 import { findFolders, socketPath } from './folders.ts';
-import { openWithDesktop, selectDirectory } from './desktop.ts';
+import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { seal, storedOnce, unseal } from './sealing.ts';
 
@@ -30,6 +30,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     killTree,
     listProcesses,
     isAlive,
+    holdsWorkingFolders: false,
 
     protect: async (plain) => seal(folders.keys, plain),
     unprotect: async (sealed) => unseal(folders.keys, sealed),
@@ -43,6 +44,9 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     openPath: openWithDesktop,
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory,
+    selectFiles,
+    listDrives: async () => ['/'],
+    readClipboardUriList,
   };
 }
 

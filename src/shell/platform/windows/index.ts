@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import type { Platform } from '../../platform.ts';
@@ -8,7 +9,15 @@ import { webAddress } from '../web-address.ts';
 import { powershellArgs } from './powershell.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
-import { CERTIFICATES_SCRIPT, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+import {
+  CERTIFICATES_SCRIPT,
+  CLIPBOARD_FILES_SCRIPT,
+  fileDialogScript,
+  folderDialogScript,
+  openPathScript,
+  SEAL_SCRIPT,
+  UNSEAL_SCRIPT,
+} from './scripts.ts';
 
 const LIMIT_MS = 20_000;
 // The user may take as long as he likes.
@@ -28,6 +37,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     killTree,
     listProcesses,
     isAlive,
+    holdsWorkingFolders: true,
 
     protect: (plain) => runScript(SEAL_SCRIPT, { input: Buffer.from(plain).toString('base64') }),
     unprotect: async (sealed) => Buffer.from(await runScript(UNSEAL_SCRIPT, { input: sealed }), 'base64').toString(),
@@ -46,11 +56,22 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
     selectDirectory: async (startPath) =>
       (await runScript(folderDialogScript(startPath), { timeoutMs: WITHOUT_LIMIT })) || null,
+    selectFiles: async (startPath) =>
+      (await runScript(fileDialogScript(startPath), { timeoutMs: WITHOUT_LIMIT })).split(/\r?\n/).filter(Boolean),
+    listDrives,
+    readClipboardUriList: () => runScript(CLIPBOARD_FILES_SCRIPT),
+    sharePanel: 'share-panel.exe',
   };
 }
 
 async function runScript(script: string, options: { input?: string; timeoutMs?: number } = {}): Promise<string> {
   return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: LIMIT_MS, ...options })).trim();
+}
+
+async function listDrives(): Promise<string[]> {
+  const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`);
+  const isFolder = await Promise.all(roots.map((root) => stat(root).then((found) => found.isDirectory(), () => false)));
+  return roots.filter((_, index) => isFolder[index]);
 }
 
 /** Often moved into the folder of a cloud drive. */

@@ -24,13 +24,27 @@ export function openPathScript(path: string): string {
 
 /** Prints the picked folder, or nothing when the dialog was closed. */
 export function folderDialogScript(startPath = ''): string {
+  return dialogScript('FolderBrowserDialog', [`$dialog.SelectedPath=${psLiteral(startPath)}`], '$dialog.SelectedPath');
+}
+
+/** Prints the picked files, one a line. */
+export function fileDialogScript(startPath = ''): string {
+  const settings = ['$dialog.Multiselect=$true', `$dialog.InitialDirectory=${psLiteral(startPath)}`];
+  return dialogScript('OpenFileDialog', settings, '$dialog.FileNames');
+}
+
+function dialogScript(kind: string, settings: string[], answer: string): string {
   return [
     "$ErrorActionPreference='Stop'",
     'Add-Type -AssemblyName System.Windows.Forms',
-    '$dialog=New-Object System.Windows.Forms.FolderBrowserDialog',
-    `$dialog.SelectedPath=${psLiteral(startPath)}`,
+    `$dialog=New-Object System.Windows.Forms.${kind}`,
+    ...settings,
     // Without an owner in front the dialog opens behind the window that asked for it.
     '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true}',
-    "if($dialog.ShowDialog($owner) -eq 'OK'){$dialog.SelectedPath}",
+    `if($dialog.ShowDialog($owner) -eq 'OK'){${answer}}`,
   ].join('; ');
 }
+
+/** Prints the address of each file that was copied in the file manager. */
+export const CLIPBOARD_FILES_SCRIPT =
+  'Get-Clipboard -Format FileDropList | ForEach-Object { ([Uri]$_.FullName).AbsoluteUri }';

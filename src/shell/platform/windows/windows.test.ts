@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import { psLiteral } from './powershell.ts';
 import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
-import { folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
 
 test('no quote of a path ends its PowerShell text', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
   const path = 'C:\\Users\\O’Brien; Remove-Item x';
-  for (const script of [openPathScript(path), folderDialogScript(path)]) {
+  for (const script of [openPathScript(path), folderDialogScript(path), fileDialogScript(path)]) {
     expect(script).toContain(`'C:\\Users\\O’’Brien; Remove-Item x'`);
   }
 });
