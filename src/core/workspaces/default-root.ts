@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type Log, formatError, writeFileAtomic } from '#core/app';
 import { errorMessage } from '#shared/errors';
@@ -8,6 +9,8 @@ import type { FolderRules } from './paths.ts';
 const WORKSPACE_ROOT_FOLDER = 'PelvoDevu工作空间';
 const PREFERRED_FALLBACK_DRIVE = 'D';
 const ENSURE_TIMEOUT_MS = 3000;
+const UNSAFE_ROOT_ERROR =
+  '默认工作空间存储路径不能设置为用户主目录或磁盘根目录，请选择一个专门的子目录（如 文档\\PelvoDevu工作空间）';
 
 /** A slow or unreachable disk costs at most the limit; a folder that can't be written counts as a failure. */
 async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
@@ -55,6 +58,17 @@ export class DefaultRoot {
     this.#current = this.#resolve();
   }
 
+  /** Remembers the user's choice once its folder is there; an empty one means the built-in place. */
+  async configure(path: string): Promise<void> {
+    const { folders } = this.#deps;
+    const chosen = path.trim() && folders.path.resolve(path.trim());
+    if (chosen && (folders.same(chosen, homedir()) || folders.isRoot(chosen))) throw new Error(UNSAFE_ROOT_ERROR);
+    const configFile = this.#configFile;
+    await mkdirBounded(chosen || this.#builtIn, ENSURE_TIMEOUT_MS);
+    await writeFileAtomic(configFile, JSON.stringify(chosen));
+    this.#current = this.#resolve();
+  }
+
   /** Makes the root, falling back to another place when the preferred one can't be used. */
   async ensure(): Promise<string> {
     let failure: unknown;
@@ -89,7 +103,11 @@ export class DefaultRoot {
 
   #resolve(): string {
     const configured = this.#configured();
-    return configured ? this.#deps.folders.path.resolve(configured) : join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
+    return configured ? this.#deps.folders.path.resolve(configured) : this.#builtIn;
+  }
+
+  get #builtIn(): string {
+    return join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
   }
 
   #configured(): string {

@@ -1,1 +1,11 @@
+export { parseClipboardFilePaths } from './browse/clipboard-paths.ts';
+export { FileWatchService } from './browse/file-watch.ts';
+export { LocalDisk } from './browse/local-disk.ts';
+export { listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';
+export { searchWorkspaceFiles } from './browse/search.ts';
+export { ShareService } from './browse/share.ts';
+export { listWorkspaceDirectory } from './browse/workspace-directory.ts';
+export { FolderGuard } from './guard/folder-guard.ts';
+export { WorkspaceRunLocks } from './guard/run-locks.ts';
+export { FolderRules } from './paths.ts';
 export { WorkspaceService } from './workspace-service.ts';

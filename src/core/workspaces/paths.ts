@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { PlatformPath } from 'node:path';
-import { WORKSPACE_AGENT_ID_PREFIX } from '#shared/workspace';
+import { CRON_WORKSPACE_NAME_PREFIX, WORKSPACE_AGENT_ID_PREFIX } from '#shared/workspace';
 
 /** Folders compared as the system compares them. */
 export class FolderRules {
@@ -32,6 +32,13 @@ export class FolderRules {
     return resolved === this.path.parse(resolved).root;
   }
 
+  /** A root counts with everything below it. The root of a drive never counts. */
+  isPathUnderRoots(target: string, roots: string[]): boolean {
+    return roots.some(
+      (root) => root.trim() !== '' && !this.isRoot(root) && (this.same(target, root) || this.isInside(target, root)),
+    );
+  }
+
   workspaceId(folder: string): string {
     return WORKSPACE_AGENT_ID_PREFIX + createHash('sha256').update(this.key(folder)).digest('hex').slice(0, 16);
   }
@@ -46,10 +53,16 @@ export function windowsToRuntimeHost(folder: string): string {
 
 /** YYYYMMDDHHmmss in local time. */
 export function formatTaskFolder(time: number): string {
-  const date = new Date(time);
-  const two = (value: number) => String(value).padStart(2, '0');
-  return (
-    String(date.getFullYear()) +
-    [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join('')
-  );
+  return localTimeParts(time).join('');
+}
+
+export function formatCronWorkspaceName(createdAt: number): string {
+  return CRON_WORKSPACE_NAME_PREFIX + localTimeParts(createdAt).join('-');
+}
+
+/** From the year to the second; of now when the time is none. */
+function localTimeParts(time: number): string[] {
+  const date = Number.isNaN(new Date(time).getTime()) ? new Date() : new Date(time);
+  const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()];
+  return [String(date.getFullYear()), ...parts.map((part) => String(part).padStart(2, '0'))];
 }

@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Platform } from '#shell';
@@ -25,6 +25,7 @@ beforeEach(async () => {
     platform: { path: posix, documentsDir: join(home, 'Documents') } as Platform,
     log,
     dataDir: join(home, 'data'),
+    guard: { lock: async () => false, unlock: async () => {} },
   });
 });
 
@@ -92,4 +93,34 @@ test('folders compare as their system compares them', () => {
   expect(windows.isInside('C:\\Rooted', 'C:\\Root')).toBe(false);
   expect(new FolderRules(posix).same('/Data', '/data')).toBe(false);
   expect(windowsToRuntimeHost('D:\\工作\\一')).toBe('/mnt/d/工作/一');
+});
+
+test('a scheduled task keeps one folder, and two conversations in the cloud never share one', async () => {
+  const createdAt = new Date(2024, 0, 2, 3, 4, 5).getTime();
+  const [first, second] = await Promise.all([1, 2].map(() => workspaces.ensureCronWorkspace(createdAt)));
+  expect(first).toMatchObject({ name: '定时任务-2024-01-02-03-04-05', kind: 'cron', origin: 'app-created' });
+  expect(second).toEqual(first);
+  await rm(first!.hostPath, { recursive: true });
+  await workspaces.ensureCronWorkspace(createdAt);
+  expect(await exists(first!.hostPath)).toBe(true);
+
+  const keys = ['a', 'b', ' a '];
+  const [one, other, again] = await Promise.all(keys.map((key) => workspaces.ensureCloudDefaultTaskDir(key)));
+  expect(one).toMatch(/\/\d{14}$/);
+  expect(other).not.toBe(one);
+  expect(again).toBe(one);
+  await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');
+});
+
+test('the place for task folders moves only where folders can be made', async () => {
+  const chosen = join(home, '成果');
+  await workspaces.setDefaultTaskRoot(` ${chosen} `);
+  expect((await workspaces.createDefaultTaskWorkspace()).hostPath.startsWith(chosen)).toBe(true);
+  await writeFile(join(home, 'file'), '');
+  for (const refused of ['/', homedir(), join(home, 'file')]) {
+    await expect(workspaces.setDefaultTaskRoot(refused)).rejects.toThrow();
+  }
+  expect(workspaces.getDefaultRoot()).toBe(chosen);
+  await workspaces.setDefaultTaskRoot('');
+  expect(workspaces.getDefaultRoot()).toBe(root());
 });

@@ -5,10 +5,12 @@ import { join } from 'node:path';
 import { type Log, type UserArea, type UserScope, formatError, readTextFile, setAside, writeFileAtomic } from '#core/app';
 import type { Platform } from '#shell';
 import { SerialQueue, delay } from '#shared/async';
-import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
+import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace, isSystemCronWorkspace } from '#shared/workspace';
 import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/workspace-names';
 import { DefaultRoot } from './default-root.ts';
-import { FolderRules, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
+import { CloudFolders } from './cloud-folders.ts';
+import type { FolderGuard } from './guard/folder-guard.ts';
+import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
 
 const REMOVE_ANSWER_MS = 3000;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
@@ -19,6 +21,7 @@ export interface WorkspaceServiceDeps {
   platform: Platform;
   log: Log;
   dataDir: string;
+  guard: Pick<FolderGuard, 'lock' | 'unlock'>;
 }
 
 function isMissing(error: unknown): boolean {
@@ -33,6 +36,13 @@ function isWorkspaceRecord(value: unknown): value is Workspace {
     (record.kind === undefined || KINDS.includes(record.kind as string)) &&
     (record.origin === undefined || ORIGINS.includes(record.origin as string))
   );
+}
+
+/** Completes a record of an earlier version. */
+function hydrateWorkspaceRecord(record: Workspace): Workspace {
+  const kind = record.kind ?? (isSystemCronWorkspace(record) ? 'cron' : undefined);
+  const origin = record.origin ?? (kind === 'cron' || kind === 'default' ? 'app-created' : 'user-registered');
+  return { ...record, ...(kind && { kind }), origin };
 }
 
 /** The folders in which the agent may work, kept in "workspaces.json" of the signed-in user. */
@@ -70,25 +80,44 @@ export class WorkspaceService implements UserArea {
     return this.#load(this.#baseDir);
   }
 
+  getDefaultRoot(): string {
+    return this.#defaultRoot.path;
+  }
+
+  setDefaultTaskRoot(path: string): Promise<void> {
+    return this.#changes.run(() => this.#defaultRoot.configure(path));
+  }
+
+  /** Folders beside the workspaces whose files may be shown and uploaded. */
+  previewExtraRoots(): string[] {
+    return [this.#defaultRoot.path];
+  }
+
   create(rawName: string, hostPath?: string): Promise<Workspace> {
     const baseDir = this.#baseDir;
-    return this.#changes.run(async () => {
-      const name = normalizeWorkspaceName(rawName);
-      const known = await this.#load(baseDir);
-      if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
+    return this.#changes.run(() => this.#create(baseDir, rawName, { hostPath }));
+  }
 
-      const chosen = hostPath?.trim();
-      const folder = chosen
-        ? this.#folders.path.resolve(chosen)
-        : this.#folders.path.join(await this.#defaultRoot.ensure(), name);
-      const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
-      if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
-        throw new Error('该文件夹已是工作空间');
-      }
+  async #create(
+    baseDir: string,
+    rawName: string,
+    { hostPath, kind }: { hostPath?: string; kind?: Workspace['kind'] },
+  ): Promise<Workspace> {
+    const name = normalizeWorkspaceName(rawName);
+    const known = await this.#load(baseDir);
+    if (known.some((workspace) => sameWorkspaceName(workspace.name, name))) throw new Error('已存在同名工作空间');
 
-      const id = this.#folders.workspaceId(folder);
-      return this.#register(baseDir, { id, name, hostPath: folder, runtimePath: folder, origin });
-    });
+    const chosen = hostPath?.trim();
+    const folder = chosen
+      ? this.#folders.path.resolve(chosen)
+      : this.#folders.path.join(await this.#defaultRoot.ensure(), name);
+    const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
+    if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
+      throw new Error('该文件夹已是工作空间');
+    }
+
+    const id = this.#folders.workspaceId(folder);
+    return this.#register(baseDir, { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) });
   }
 
   /** A folder of its own for a task that was started without a workspace. */
@@ -106,6 +135,29 @@ export class WorkspaceService implements UserArea {
         origin: 'app-created',
       });
     });
+  }
+
+  /** The folder of a scheduled task, which nobody may take away while the application runs. */
+  ensureCronWorkspace(createdAt: number): Promise<Workspace> {
+    const baseDir = this.#baseDir;
+    return this.#changes.run(async () => {
+      const name = formatCronWorkspaceName(createdAt);
+      const folder = this.#folders.path.join(await this.#defaultRoot.ensure(), name);
+      const known = await this.#load(baseDir);
+      const workspace =
+        known.find((item) => sameWorkspaceName(item.name, name)) ??
+        known.find((item) => this.#folders.same(item.hostPath, folder)) ??
+        (await this.#create(baseDir, name, { kind: 'cron' }));
+      await mkdir(workspace.hostPath, { recursive: true });
+      await this.#deps.guard.lock(workspace.hostPath);
+      return workspace;
+    });
+  }
+
+  /** The folder of a conversation in the cloud that came without one; always the same for a conversation. */
+  ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
+    const cloudFolders = new CloudFolders(this.#baseDir, this.#folders);
+    return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => this.#defaultRoot.ensure()));
   }
 
   async pathExists(id: string): Promise<boolean> {
@@ -142,6 +194,7 @@ export class WorkspaceService implements UserArea {
       return workspace;
     });
     if (!removed) return;
+    await this.#deps.guard.unlock(removed.hostPath, { force: true });
     if (removed.origin !== 'app-created') {
       this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
       return;
@@ -199,10 +252,7 @@ export class WorkspaceService implements UserArea {
       throw new Error(`工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`);
     }
     if (!Array.isArray(stored)) return [];
-    return stored.filter(isWorkspaceRecord).map((record) => ({
-      ...record,
-      origin: record.origin ?? (record.kind === 'cron' || record.kind === 'default' ? 'app-created' : 'user-registered'),
-    }));
+    return stored.filter(isWorkspaceRecord).map(hydrateWorkspaceRecord);
   }
 
   async #save(baseDir: string, workspaces: Workspace[]): Promise<void> {
@@ -234,6 +284,7 @@ export class WorkspaceService implements UserArea {
     }
     try {
       if (!(await this.#isFolder(folder))) return;
+      await this.#deps.guard.unlock(folder, { force: true });
       // Out of the way first: a workspace of the same name made meanwhile keeps its files.
       const doomed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
       await rename(folder, doomed);

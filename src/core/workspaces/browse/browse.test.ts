@@ -1,0 +1,169 @@
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix, win32 } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FolderRules } from '../paths.ts';
+import { parseClipboardFilePaths } from './clipboard-paths.ts';
+import { FileWatchService } from './file-watch.ts';
+import { LocalDisk } from './local-disk.ts';
+import { listCloudSandboxArtifacts } from './sandbox-artifacts.ts';
+import { searchWorkspaceFiles } from './search.ts';
+import { ShareService, anchorFor, pickShareablePaths } from './share.ts';
+import { listWorkspaceDirectory } from './workspace-directory.ts';
+
+const folders = new FolderRules(posix);
+let home: string;
+let root: string;
+
+const put = async (path: string, text = 'x') => {
+  await mkdir(join(root, path, '..'), { recursive: true });
+  await writeFile(join(root, path), text);
+};
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'browse-'));
+  root = join(home, 'workspace');
+  await mkdir(root);
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+test('a folder is listed in pages, folders first and numbers in their order', async () => {
+  for (const name of ['报告10.txt', '报告9.txt', 'b/x', 'a/x', '.env', '~$draft.docx', 'node_modules/x']) await put(name);
+  const first = await listWorkspaceDirectory(folders, root, '.', { limit: 3 });
+  expect(first).toMatchObject({ ok: true, nextOffset: 3, truncated: true });
+  const rest = await listWorkspaceDirectory(folders, root, '/', { offset: 3.7, limit: 9999 });
+  const names = [first, rest].flatMap((page) => (page.ok ? page.entries.map(({ relativePath }) => relativePath) : []));
+  expect(names).toEqual(['a', 'b', '报告9.txt', '报告10.txt']);
+  expect(rest).toMatchObject({ entries: [{ size: 1, modifiedAt: expect.stringMatching(/Z$/) }] });
+  expect(await listWorkspaceDirectory(folders, root, 'a\\')).toEqual({ ok: false, error: '路径无效' });
+});
+
+const ASTRAY = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];
+test.each(ASTRAY)('%j leads nowhere', async (path) => {
+  expect(await listWorkspaceDirectory(folders, root, path)).toEqual({ ok: false, error: '路径无效' });
+});
+
+test('links out of the workspace are neither listed nor entered nor searched', async () => {
+  await mkdir(join(home, 'private'));
+  await writeFile(join(home, 'private', 'key.txt'), 'secret');
+  await symlink(join(home, 'private'), join(root, 'out'));
+  await symlink(join(home, 'private', 'key.txt'), join(root, 'key.txt'));
+  expect(await listWorkspaceDirectory(folders, root, '')).toEqual({ ok: true, entries: [] });
+  expect(await listWorkspaceDirectory(folders, root, 'out')).toEqual({ ok: false, error: '路径无效' });
+  expect(await searchWorkspaceFiles(folders, root, 'key')).toEqual({ ok: true, entries: [] });
+});
+
+test('a folder that is missing or closed says so', async () => {
+  expect(await listWorkspaceDirectory(folders, root, 'gone')).toEqual({ ok: false, error: '文件或文件夹不存在' });
+  await mkdir(join(root, 'closed'));
+  await chmod(join(root, 'closed'), 0);
+  const isAllPowerful = process.getuid?.() === 0;
+  if (!isAllPowerful) {
+    expect(await listWorkspaceDirectory(folders, root, 'closed')).toEqual({ ok: false, error: '没有权限访问' });
+  }
+});
+
+test('a search shows the likeliest files first, and without words the latest', async () => {
+  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
+  for (const name of names) await put(name);
+  const search = async (query: string, limit?: number) => {
+    const answer = await searchWorkspaceFiles(folders, root, query, { limit });
+    return answer.ok ? [answer.entries.map(({ relativePath }) => relativePath), answer.truncated] : answer;
+  };
+  expect(await search(' REP ')).toEqual([
+    ['Report.docx', 'deep/report.docx', '.report-notes', 'myreport.docx'],
+    undefined,
+  ]);
+  expect(await search('rep', 1)).toEqual([['Report.docx'], true]);
+  await utimes(join(root, 'other.txt'), new Date(), new Date(Date.now() + 60_000));
+  expect(await search('', 1)).toEqual([['other.txt'], undefined]);
+});
+
+test('the local disk is browsed and its entries renamed', async () => {
+  const disk = new LocalDisk({ path: posix, listDrives: async () => ['/'] });
+  await put('a.txt');
+  await put('b.txt');
+  await symlink(home, join(root, 'up'));
+  const listed = await disk.listLocalDirectory(root);
+  expect(listed.ok && listed.entries.map(({ name, kind }) => [name, kind])).toEqual([
+    ['up', 'directory'],
+    ['a.txt', 'file'],
+    ['b.txt', 'file'],
+  ]);
+  const path = join(root, 'a.txt');
+  expect(await disk.renameLocalEntry(path, 'b.txt')).toEqual({ ok: false, error: '同名文件已存在' });
+  expect(await disk.renameLocalEntry(path, '../c.txt')).toMatchObject({ error: expect.stringContaining('名称') });
+  expect(await disk.renameLocalEntry(path, ' c.txt ')).toEqual({ ok: true, path: join(root, 'c.txt') });
+  expect(await disk.renameLocalEntry(path, 'd.txt')).toEqual({ ok: false, error: '文件或文件夹不存在' });
+  expect(await disk.listLocalDirectory('//server/share')).toEqual({ ok: false, error: '路径无效' });
+});
+
+test('an open file is told of each change, also when it is replaced, and once when it goes', async () => {
+  const changed: string[] = [];
+  const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
+  const service = new FileWatchService({ folders, log, onChanged: (path) => changed.push(path) });
+  await put('a.txt');
+  await put('b.txt');
+  const path = join(root, 'a.txt');
+  service.watchPaths([path, ' ', 3, root]);
+  expect(service.size).toBe(2);
+  await put('b.txt', 'other');
+  for (const round of [1, 2]) {
+    await put('new', String(round));
+    await rename(join(root, 'new'), path);
+    await vi.waitFor(() => expect(changed).toEqual(Array(round).fill(path)));
+  }
+  await rm(path);
+  await vi.waitFor(() => expect(changed).toHaveLength(3));
+  service.watchPaths([]);
+  expect(service.size).toBe(0);
+});
+
+test('paths on the clipboard', () => {
+  const list = '# copied\r\nfile:///a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///a/%E4%B8%80.txt\nnot a url';
+  expect(parseClipboardFilePaths(list)).toEqual(['/a/一.txt']);
+});
+
+test('what runs in the cloud have left is found in their own folders alone', async () => {
+  await put('pelvodevu-sandbox-1/out/report.docx');
+  await put('pelvodevu-sandbox-1/run.log');
+  await put('private/report.docx');
+  const found = await listCloudSandboxArtifacts([join(home, 'missing'), root, root]);
+  expect(found).toEqual([{ name: 'report.docx', path: join(root, 'pelvodevu-sandbox-1/out/report.docx') }]);
+});
+
+test('files are shared where the system has a panel for it', async () => {
+  const screen = { x: 0, y: 0, width: 1000, height: 800 };
+  const second = { x: 1000, y: 0, width: 1000, height: 800 };
+  const displays = [screen, second].map((bounds, index) => ({ bounds, workArea: bounds, scaleFactor: 1 + index }));
+  const placement = { bounds: { x: 1100, y: 100, width: 400, height: 300 }, state: 'normal' as const };
+  expect(anchorFor(placement, displays)).toEqual({ x: 2598, y: 498, width: 4, height: 4 });
+  expect(pickShareablePaths(['https://a/b', 'a.txt', ' C:\\a.txt', 'C:\\a.txt', '\\\\nas\\b.txt', 1])).toEqual([
+    'C:\\a.txt',
+    '\\\\nas\\b.txt',
+  ]);
+
+  await put('panel', `#!/bin/sh\nprintf '%s|' "$ZARN_SHARE_ANCHOR_SIZE" "$@" > ${home}/shown\nsleep 60\n`);
+  await chmod(join(root, 'panel'), 0o755);
+  const window = { getPlacement: async () => placement, getDisplays: async () => displays };
+  const share = new ShareService({ platform: { sharePanel: 'panel' }, resourcesDir: root, window });
+  expect(await share.shareArtifact('报告\n', ['C:\\a.txt'])).toEqual({ ok: true });
+  await vi.waitFor(async () =>
+    expect(await readFile(join(home, 'shown'), 'utf8')).toBe('4x4|--x|2598|--y|498|--title|报告|--|C:\\a.txt|'),
+  );
+  share.dispose();
+  const without = new ShareService({ platform: {}, resourcesDir: root, window });
+  expect(await without.shareArtifact('x', ['C:\\a.txt'])).toEqual({ ok: false, error: '系统分享仅支持 Windows' });
+});
+
+test('a root admits itself and what lies below it, wherever the dots lead', () => {
+  const windows = new FolderRules(win32);
+  const cases: [string, string[], boolean][] = [
+    ['C:\\Work\\a.txt', ['c:/work/'], true],
+    ['C:\\Work', ['C:\\Work'], true],
+    ['C:\\Workshop\\a.txt', ['C:\\Work'], false],
+    ['C:\\Work\\..\\Private\\a.txt', ['C:\\Work'], false],
+    ['C:\\a.txt', ['C:\\', ' '], false],
+  ];
+  for (const [target, roots, expected] of cases) expect(windows.isPathUnderRoots(target, roots)).toBe(expected);
+});

@@ -1,0 +1,15 @@
+import { fileURLToPath } from 'node:url';
+
+/** The local files of a list of addresses, as file managers put it on the clipboard. */
+export function parseClipboardFilePaths(uriList: string): string[] {
+  const paths = uriList.split(/\r?\n/).flatMap((line) => {
+    const address = line.trim();
+    if (!address || address.startsWith('#')) return [];
+    try {
+      return [fileURLToPath(address)];
+    } catch {
+      return [];
+    }
+  });
+  return [...new Set(paths)];
+}

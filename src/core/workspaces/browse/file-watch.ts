@@ -1,0 +1,89 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { Log } from '#core/app';
+import { errorMessage } from '#shared/errors';
+import type { FolderRules } from '../paths.ts';
+
+export interface FileWatchDeps {
+  folders: FolderRules;
+  log: Log;
+  onChanged(path: string): void;
+}
+
+interface Watch {
+  watcher: FSWatcher;
+  timer?: NodeJS.Timeout;
+}
+
+const MAX_WATCHED_PATHS = 64;
+const CHANGE_DEBOUNCE_MS = 200;
+
+/** Tells when a file that the user has open changes on disk. */
+export class FileWatchService {
+  readonly #deps: FileWatchDeps;
+  readonly #watches = new Map<string, Watch>();
+  #hasStarted = false;
+
+  constructor(deps: FileWatchDeps) {
+    this.#deps = deps;
+  }
+
+  get size(): number {
+    return this.#watches.size;
+  }
+
+  /** Always the whole list: what is no longer on it is forgotten. */
+  watchPaths(paths: unknown[]): void {
+    const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
+    const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
+    for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#forget(path);
+    for (const path of wanted) if (!this.#watches.has(path)) this.#start(path);
+  }
+
+  dispose(): void {
+    for (const path of this.#watches.keys()) this.#forget(path);
+  }
+
+  /** The folder is watched: most programs save by putting a new file in the old one's place. */
+  #start(path: string): void {
+    const { folders, log } = this.#deps;
+    try {
+      const folder = folders.path.dirname(path);
+      const key = folders.key(path);
+      const watcher = watch(folder, { persistent: false }, (_event, name) => {
+        if (!name || folders.key(folders.path.join(folder, name)) === key) this.#noteChange(path);
+      });
+      watcher.on('error', (error) => {
+        log.warn(`[file-watch] watcher 异常（移除）: ${path}: ${errorMessage(error)}`);
+        this.#forget(path);
+      });
+      this.#watches.set(path, { watcher });
+    } catch (error) {
+      log.warn(`[file-watch] watch 失败: ${path}: ${errorMessage(error)}`);
+      return;
+    }
+    if (!this.#hasStarted) log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
+    this.#hasStarted = true;
+  }
+
+  #noteChange(path: string): void {
+    const entry = this.#watches.get(path);
+    if (!entry) return;
+    clearTimeout(entry.timer);
+    entry.timer = setTimeout(() => void this.#report(path, entry), CHANGE_DEBOUNCE_MS);
+    entry.timer.unref();
+  }
+
+  async #report(path: string, entry: Watch): Promise<void> {
+    const found = await stat(path).catch(() => undefined);
+    const isWatched = this.#watches.get(path) === entry;
+    if (isWatched && (!found || found.isFile())) this.#deps.onChanged(path);
+  }
+
+  #forget(path: string): void {
+    const entry = this.#watches.get(path);
+    this.#watches.delete(path);
+    clearTimeout(entry?.timer);
+    entry?.watcher.close();
+  }
+}

@@ -1,0 +1,110 @@
+import { type Dirent, lstat } from 'node:fs';
+import { readdir, realpath } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import type { FileSearchResult, FoundFile } from '#shared/files';
+import type { FolderRules } from '../paths.ts';
+import { clampLimit, fileFacts, friendlyError } from './folder-page.ts';
+import { FirstInOrder, compareNames } from './order.ts';
+import { SKIP_DIR_NAMES } from './workspace-directory.ts';
+
+const DEFAULT_SEARCH_LIMIT = 100;
+const MAX_SEARCH_SCAN_ENTRIES = 500_000;
+/** Each recent file must be asked for its time, which costs ten times as much as its name. */
+const MAX_RECENT_SCAN_ENTRIES = 10_000;
+const MAX_SEARCH_DEPTH = 24;
+/** More at once gain nothing: the system reads with a few threads. */
+const FOLDERS_AT_ONCE = 32;
+
+interface Hit {
+  name: string;
+  /** From the root, with "/" behind each segment. */
+  folder: string;
+  depth: number;
+}
+
+/** Files whose name contains the query, the likeliest first; without a query the latest files. */
+export async function searchWorkspaceFiles(
+  folders: FolderRules,
+  root: string,
+  query: string,
+  options: { limit?: number } = {},
+): Promise<FileSearchResult> {
+  const limit = clampLimit(options.limit, DEFAULT_SEARCH_LIMIT);
+  const wanted = query.trim().toLowerCase();
+  const toFound = ({ name, folder }: Hit): FoundFile => ({
+    name,
+    relativePath: folder + name,
+    path: folders.path.join(root, folder, name),
+  });
+  try {
+    const realRoot = (await realpath(root)) + folders.path.sep;
+    return wanted ? await findNamed(realRoot, wanted, limit, toFound) : await findLatest(realRoot, limit, toFound);
+  } catch (error) {
+    return { ok: false, error: friendlyError(error) };
+  }
+}
+
+type ToFound = (hit: Hit) => FoundFile;
+
+async function findNamed(root: string, wanted: string, limit: number, toFound: ToFound): Promise<FileSearchResult> {
+  const begins = ({ name }: Hit) => Number(name.toLowerCase().startsWith(wanted));
+  const best = new FirstInOrder<Hit>(
+    limit,
+    (a, b) =>
+      begins(b) - begins(a) || a.depth - b.depth || compareNames(a.folder, b.folder) || compareNames(a.name, b.name),
+  );
+  const isWhole = await scan(root, MAX_SEARCH_SCAN_ENTRIES, (hit) => {
+    if (hit.name.toLowerCase().includes(wanted)) best.add(hit);
+  });
+  const entries = best.take().map(toFound);
+  return isWhole && !best.hasMore ? { ok: true, entries } : { ok: true, entries, truncated: true };
+}
+
+const readStats = promisify(lstat);
+
+async function findLatest(root: string, limit: number, toFound: ToFound): Promise<FileSearchResult> {
+  const hits: Hit[] = [];
+  const isWhole = await scan(root, MAX_RECENT_SCAN_ENTRIES, (hit) => hits.push(hit));
+  const timeOf = ({ folder, name }: Hit) =>
+    readStats(root + folder + name).then(
+      ({ mtimeMs }) => mtimeMs || 0,
+      () => 0,
+    );
+  const times = await Promise.all(hits.map(timeOf));
+  const latest = new FirstInOrder<{ hit: Hit; time: number }>(limit, (a, b) => b.time - a.time);
+  hits.forEach((hit, index) => latest.add({ hit, time: times[index]! }));
+  const entries = await Promise.all(
+    latest.take().map(async ({ hit }) => ({ ...toFound(hit), ...(await fileFacts(root + hit.folder + hit.name)) })),
+  );
+  return isWhole ? { ok: true, entries } : { ok: true, entries, truncated: true };
+}
+
+/**
+ * Visits the files breadth first; false when there were too many to see them all. Links are never followed, so
+ * nothing outside the root is reached.
+ */
+async function scan(root: string, maxEntries: number, visit: (hit: Hit) => void): Promise<boolean> {
+  let seen = 0;
+  let level = [''];
+  for (let depth = 0; depth < MAX_SEARCH_DEPTH && level.length > 0; depth += 1) {
+    const next: string[] = [];
+    for (let start = 0; start < level.length; start += FOLDERS_AT_ONCE) {
+      const batch = level.slice(start, start + FOLDERS_AT_ONCE);
+      // A folder that can't be read hides no other.
+      const read = (folder: string) => readdir(root + folder, { withFileTypes: true }).catch((): Dirent[] => []);
+      for (const [index, entries] of (await Promise.all(batch.map(read))).entries()) {
+        const folder = batch[index]!;
+        for (const entry of entries) {
+          const { name } = entry;
+          if (entry.isSymbolicLink() || SKIP_DIR_NAMES.has(name)) continue;
+          seen += 1;
+          if (seen > maxEntries) return false;
+          if (entry.isFile()) visit({ name, folder, depth });
+          else if (entry.isDirectory()) next.push(`${folder}${name}/`);
+        }
+      }
+    }
+    level = next.sort(compareNames);
+  }
+  return true;
+}

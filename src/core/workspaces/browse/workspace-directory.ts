@@ -1,0 +1,61 @@
+import { realpath } from 'node:fs/promises';
+import type { DirectoryListing, PageOptions } from '#shared/files';
+import type { FolderRules } from '../paths.ts';
+import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
+
+/** Folders of tools, which hold nothing that a user would look for. */
+export const SKIP_DIR_NAMES = new Set([
+  'node_modules',
+  '__pycache__',
+  'venv',
+  '.venv',
+  '.git',
+  '.hg',
+  '.svn',
+  '.idea',
+  '.vs',
+  '$RECYCLE.BIN',
+  'System Volume Information',
+]);
+
+const REFUSED = { ok: false, error: '路径无效' } as const;
+
+/** "" is the root; undefined is a path that leads elsewhere. */
+export function normalizeRelativePath(raw: unknown): string | undefined {
+  if (typeof raw !== 'string' || raw.includes('\0')) return undefined;
+  const path = raw.trim();
+  if (['', '.', '/'].includes(path)) return '';
+  if (/^(?:[\\/]|[a-z]:[\\/])/i.test(path)) return undefined;
+  const segments = path.split(/[\\/]+/);
+  return segments.some((segment) => ['', '.', '..'].includes(segment)) ? undefined : segments.join('/');
+}
+
+/** One page of a folder of the workspace, without what is hidden and without links. */
+export async function listWorkspaceDirectory(
+  folders: FolderRules,
+  root: string,
+  relativePath: unknown,
+  page: PageOptions = {},
+): Promise<DirectoryListing> {
+  const path = normalizeRelativePath(relativePath);
+  if (path === undefined) return REFUSED;
+  try {
+    const [realRoot, folder] = await Promise.all([realpath(root), realpath(folders.path.join(root, path))]);
+    // A link on the way may lead out of the workspace.
+    if (!folders.same(folder, realRoot) && !folders.isInside(folder, realRoot)) return REFUSED;
+
+    return await pageOf(folder, page, {
+      isShown: (entry) =>
+        (entry.isDirectory() || entry.isFile()) && !/^(?:\.|~\$)/.test(entry.name) && !SKIP_DIR_NAMES.has(entry.name),
+      kindOf: async (entry) => (entry.isDirectory() ? 'directory' : 'file'),
+      async describe({ name, kind }) {
+        const entry = { name, relativePath: path ? `${path}/${name}` : name, kind };
+        if (kind === 'directory') return entry;
+        const facts = await fileFacts(folders.path.join(folder, name));
+        return facts && { ...entry, ...facts };
+      },
+    });
+  } catch (error) {
+    return { ok: false, error: friendlyError(error) };
+  }
+}

@@ -1,0 +1,56 @@
+import { lstat, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readJsonFile, writeFileAtomic } from '#core/app';
+import { errorCode } from '#shared/errors';
+import { type FolderRules, formatTaskFolder } from './paths.ts';
+
+const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';
+const MAX_CANDIDATES = 60;
+
+/** Which folder belongs to which conversation in the cloud. */
+export class CloudFolders {
+  readonly #file: string;
+  readonly #folders: FolderRules;
+
+  constructor(registryDir: string, folders: FolderRules) {
+    this.#file = join(registryDir, CLOUD_DEFAULT_WORKSPACE_MAP_FILE);
+    this.#folders = folders;
+  }
+
+  async ensure(conversationKey: string, ensureRoot: () => Promise<string>): Promise<string> {
+    const key = conversationKey.trim();
+    if (!key) throw new Error('缺少云端会话标识');
+    const map = await this.#read();
+    const known = map.get(key);
+    const folder = known ?? (await this.#findFree(await ensureRoot(), [...map.values()]));
+    await mkdir(folder, { recursive: true });
+    if (!known) await writeFileAtomic(this.#file, JSON.stringify(Object.fromEntries(map.set(key, folder)), null, 2));
+    return folder;
+  }
+
+  /** Named after the time; a name that is taken gives way to the next second. */
+  async #findFree(root: string, taken: string[]): Promise<string> {
+    const now = Date.now();
+    for (let second = 0; second < MAX_CANDIDATES; second += 1) {
+      const folder = this.#folders.path.join(root, formatTaskFolder(now + second * 1000));
+      if (taken.some((other) => this.#folders.same(other, folder))) continue;
+      try {
+        await lstat(folder);
+      } catch (error) {
+        if (errorCode(error) === 'ENOENT') return folder;
+        throw error;
+      }
+    }
+    throw new Error('云端默认目录分配失败：时间戳目录均被占用');
+  }
+
+  async #read(): Promise<Map<string, string>> {
+    return (await readJsonFile(this.#file, parseFolders)) ?? new Map();
+  }
+}
+
+function parseFolders(stored: unknown): Map<string, string> | undefined {
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return undefined;
+  const entries = Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string');
+  return new Map(entries.map(([key, path]) => [key, path.trim()] as const).filter(([, path]) => path !== ''));
+}

@@ -1,0 +1,103 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { stat } from 'node:fs/promises';
+import { waitForExit } from '#core/app';
+import type { Platform } from '#shell';
+import { FolderRules } from '../paths.ts';
+
+export interface FolderGuardDeps {
+  platform: Pick<Platform, 'path' | 'holdsWorkingFolders' | 'killTree'>;
+  /** The Node program that the holders run. */
+  node: string;
+}
+
+interface Holder {
+  refs: number;
+  /** Undefined when it could not start. */
+  started: Promise<ChildProcess | undefined>;
+  isLive: boolean;
+}
+
+const UNLOCK_GRACE_MS = 2000;
+/** Ends with the core, whose end of the pipe closes even when it is killed. */
+export const HOLDER_SCRIPT = "/* pelvodevu-folder-guard */ process.stdin.on('end', () => process.exit()).resume()";
+
+/**
+ * Keeps folders in use from being deleted or renamed: Windows refuses both while a process has the folder
+ * as its working folder, so a small one is started in each.
+ */
+export class FolderGuard {
+  readonly #deps: FolderGuardDeps;
+  readonly #folders: FolderRules;
+  readonly #holders = new Map<string, Holder>();
+
+  constructor(deps: FolderGuardDeps) {
+    this.#deps = deps;
+    this.#folders = new FolderRules(deps.platform.path);
+  }
+
+  /** Counts: each lock needs its unlock. False when the folder can't be held. */
+  async lock(dir: string): Promise<boolean> {
+    if (!this.#deps.platform.holdsWorkingFolders || !dir.trim()) return false;
+    const key = this.#key(dir);
+    const holder = this.#holders.get(key) ?? this.#start(key, dir.trim());
+    holder.refs += 1;
+    return (await holder.started) !== undefined && holder.isLive;
+  }
+
+  async unlock(dir: string, options: { force?: boolean } = {}): Promise<void> {
+    const key = this.#key(dir);
+    const holder = this.#holders.get(key);
+    if (!holder) return;
+    holder.refs = options.force ? 0 : holder.refs - 1;
+    if (holder.refs > 0) return;
+    this.#holders.delete(key);
+    const child = await holder.started;
+    if (!child?.pid || !holder.isLive) return;
+    const exited = waitForExit(child, UNLOCK_GRACE_MS);
+    void this.#deps.platform.killTree(child.pid);
+    await exited;
+  }
+
+  isLocked(dir: string): boolean {
+    return this.#holders.get(this.#key(dir))?.isLive ?? false;
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all([...this.#holders.keys()].map((dir) => this.unlock(dir, { force: true })));
+  }
+
+  #key(dir: string): string {
+    return this.#folders.key(dir.trim());
+  }
+
+  #start(key: string, dir: string): Holder {
+    const holder: Holder = { refs: 0, started: Promise.resolve(undefined), isLive: false };
+    const drop = () => {
+      holder.isLive = false;
+      if (this.#holders.get(key) === holder) this.#holders.delete(key);
+    };
+    holder.started = this.#spawn(this.#folders.path.resolve(dir)).then(
+      (child) => {
+        holder.isLive = child.exitCode === null;
+        child.once('exit', drop);
+        return child;
+      },
+      () => void drop(),
+    );
+    this.#holders.set(key, holder);
+    return holder;
+  }
+
+  async #spawn(cwd: string): Promise<ChildProcess> {
+    if (!(await stat(cwd)).isDirectory()) throw new Error(`${cwd} is no folder`);
+    const child = spawn(this.#deps.node, ['-e', HOLDER_SCRIPT], {
+      cwd,
+      stdio: ['pipe', 'ignore', 'ignore'],
+      windowsHide: true,
+    });
+    child.stdin.on('error', () => undefined);
+    await once(child, 'spawn');
+    return child;
+  }
+}
