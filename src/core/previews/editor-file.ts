@@ -1,0 +1,71 @@
+import { readFile, realpath, stat } from 'node:fs/promises';
+import { writeFileAtomic } from '#core/app';
+import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files';
+import { errorCode } from '#shared/errors';
+import { MAX_BINARY_PREVIEW_BYTES } from '#shared/preview-kinds';
+import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
+import { resolveWorkspaceFilePath } from './resolve-path.ts';
+
+/** The whole file, and the time of change by which a later save finds out whether it is still the same. */
+export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
+  return readInScope(scope, filePath, async (path): Promise<EditorFileReadResult> => {
+    const refusal = await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
+    if (refusal) return refusal;
+    // Before the content: a change in between must count as one.
+    const { mtimeMs } = await stat(path);
+    return { ok: true, content: (await readFile(path)).toString('base64'), mtimeMs };
+  });
+}
+
+/** Replaces the file in one step, and leaves it alone when anything speaks against it. */
+export async function writeWorkspaceEditorFile(
+  scope: FileScope,
+  filePath: string,
+  { base64, expectedMtimeMs, backup }: EditorFileWriteRequest,
+): Promise<EditorFileWriteResult> {
+  if (!base64) return { ok: false, error: '写入内容为空' };
+  const path = await findTarget(scope, filePath);
+  if (!path) return { ok: false, error: '路径越界或无效' };
+  await scope.admit(path);
+  if (Math.floor((base64.length * 3) / 4) > MAX_BINARY_PREVIEW_BYTES) return { ok: false, error: '内容过大' };
+
+  try {
+    const current = await stat(path).catch(() => undefined);
+    if (current && !current.isFile()) return { ok: false, error: '路径越界或无效' };
+    if (typeof expectedMtimeMs === 'number') {
+      if (!current) return { ok: false, conflict: true, error: '文件已不存在，保存被拒绝' };
+      if (current.mtimeMs !== expectedMtimeMs) {
+        return { ok: false, conflict: true, error: '文件已被外部修改，保存被拒绝' };
+      }
+    }
+    const backupPath = backup && current ? await keepBackup(path) : undefined;
+    await writeFileAtomic(path, Buffer.from(base64, 'base64'), { mode: current?.mode });
+    return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
+  } catch (error) {
+    const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '');
+    if (isBusy) return { ok: false, error: '文件正在被本地 PowerPoint/WPS 占用，请先关闭本地文件后再保存' };
+    return { ok: false, error: '写入失败' };
+  }
+}
+
+/** A file that can't be kept doesn't stop the save. */
+async function keepBackup(path: string): Promise<string | undefined> {
+  const backupPath = `${path}.bak`;
+  try {
+    await writeFileAtomic(backupPath, await readFile(path));
+    return backupPath;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Where the bytes really go: a link is written through, but never out of the roots. */
+async function findTarget(scope: FileScope, filePath: string): Promise<string | undefined> {
+  const { folders, hostPath, extraRoots } = scope;
+  const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
+  if (!path) return undefined;
+  const existing = await realpath(path).catch(() => undefined);
+  const folder = existing ?? (await realpath(folders.path.dirname(path)).catch(() => undefined));
+  if (!folder || !(await isReallyInside(scope, folder))) return undefined;
+  return existing ?? folders.path.join(folder, folders.path.basename(path));
+}

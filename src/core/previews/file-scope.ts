@@ -1,0 +1,61 @@
+import { realpath, stat } from 'node:fs/promises';
+import type { FolderRules } from '#core/workspaces';
+import { findWorkspaceFileByBasename, resolveWorkspaceFilePath } from './resolve-path.ts';
+
+/** Where a file may lie, and which ones may be touched at all. */
+export interface FileScope {
+  folders: FolderRules;
+  hostPath: string;
+  extraRoots?: string[];
+  /** Searched by name when the path leads nowhere; the extra roots when absent. */
+  searchRoots?: string[];
+  /** Fails for a file that must not be opened. */
+  admit(path: string): Promise<void>;
+}
+
+export interface Refusal {
+  ok: false;
+  error: string;
+}
+
+export const READ_FAILED = '读取失败';
+export const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
+
+/** Opens the file where its path says, or else the one of the same name. */
+export async function readInScope<R extends { ok: true }>(
+  scope: FileScope,
+  filePath: string,
+  read: (path: string) => Promise<R | Refusal>,
+): Promise<R | Refusal> {
+  const { folders, hostPath, extraRoots = [], searchRoots = extraRoots } = scope;
+  const attempt = async (path: string): Promise<R | Refusal> => {
+    const real = await realpath(path).catch(() => undefined);
+    if (!real) return { ok: false, error: READ_FAILED };
+    if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
+    await scope.admit(path);
+    if (real !== path) await scope.admit(real);
+    return read(real).catch(() => ({ ok: false, error: READ_FAILED }));
+  };
+
+  const resolved = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
+  const answer = resolved && (await attempt(resolved));
+  if (answer && (answer.ok || answer.error !== READ_FAILED)) return answer;
+  const found = await findWorkspaceFileByBasename(folders, filePath, [hostPath, ...searchRoots]);
+  if (found && found !== resolved) return attempt(found);
+  return { ok: false, error: resolved ? READ_FAILED : '无法打开该文件' };
+}
+
+/** Links may lead out of a folder that the path seems to lie in. */
+export async function isReallyInside(scope: FileScope, real: string): Promise<boolean> {
+  const { folders, hostPath, extraRoots = [] } = scope;
+  const roots = await Promise.all([hostPath, ...extraRoots].map((root) => realpath(root).catch(() => '')));
+  return folders.isPathUnderRoots(real, roots);
+}
+
+/** Undefined when the file may be read whole. */
+export async function refuseUnreadable(path: string, maxBytes: number): Promise<Refusal | undefined> {
+  const found = await stat(path);
+  // Devices and pipes would never end.
+  if (!found.isFile()) return { ok: false, error: '不是文件' };
+  return found.size > maxBytes ? { ok: false, error: '文件过大' } : undefined;
+}

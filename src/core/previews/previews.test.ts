@@ -1,0 +1,109 @@
+import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix, win32 } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { FolderRules } from '#core/workspaces';
+import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
+import type { FileScope } from './file-scope.ts';
+import { readWorkspacePreview } from './read-preview.ts';
+import { resolveWorkspaceFilePath } from './resolve-path.ts';
+
+const PNG = Buffer.from('89504e470d0a1a0a0000', 'hex');
+const HEIC = Buffer.from('\0\0\0\x18ftypheic\0\0\0\0mif1heic', 'latin1');
+
+let home: string;
+let scope: FileScope;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'previews-'));
+  await mkdir(join(home, 'work/sub'), { recursive: true });
+  scope = { folders: new FolderRules(posix), hostPath: join(home, 'work'), admit: async () => {} };
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+const put = (name: string, content: string | Buffer) => writeFile(join(home, 'work', name), content);
+const failure = (error: string) => ({ ok: false, error: expect.stringContaining(error) });
+const image = (mime: string, content?: Buffer) => {
+  const shown = { ok: true, kind: 'image', mime };
+  return content ? { ...shown, content: content.toString('base64') } : shown;
+};
+
+test.each<[string, string | Buffer, object]>([
+  ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
+  ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],
+  ['program', Buffer.from([1, 0, 0, 2]), failure('二进制文件')],
+  ['a.png', PNG, image('image/png', PNG)],
+  ['a.png', '', image('image/png', Buffer.alloc(0))],
+  ['photo.jpg', PNG, image('image/png')],
+  ['photo.jpg', HEIC, failure('HEIF/HEIC')],
+  ['photo.jpg', '<svg/>', failure('扩展名与实际内容不一致')],
+  ['photo.jpg', 'words', failure('可能已损坏')],
+  ['a.svg', '<!-- x --><svg>&nbsp;</svg>', image('image/svg+xml', Buffer.from('<!-- x --><svg>&#160;</svg>'))],
+  ['a.svg', '<!---->'.repeat(500), failure('有效的 SVG')],
+  ['a.svg', 'words', failure('有效的 SVG')],
+  ['a.pdf', '%PDF', { ok: true, kind: 'pdf', mime: 'application/pdf', content: 'JVBERg==' }],
+])('%s is shown by what it holds', async (name, content, expected) => {
+  await put(name, content);
+  expect(await readWorkspacePreview(scope, name)).toMatchObject(expected);
+});
+
+test('a file is found by its name when the path is wrong, but never outside', async () => {
+  await put('sub/plan.md', 'plan');
+  await writeFile(join(home, 'secret.md'), 'secret');
+  await symlink(join(home, 'secret.md'), join(home, 'work/link.md'));
+  const read = (path: string) => readWorkspacePreview(scope, path);
+  expect(await read('"/home/agent/plan.md"')).toMatchObject({ content: 'plan' });
+  expect(await read('sub')).toEqual(failure('不是文件'));
+  expect(await read('link.md')).toEqual(failure('工作空间之外'));
+  for (const path of ['../secret.md', join(home, 'secret.md'), 'https://example.com/x.md']) {
+    expect(await read(path)).toEqual(failure('无法打开该文件'));
+  }
+  // What may not be opened is not opened by its name either.
+  const admit = async (path: string) => {
+    if (path.includes('plan')) throw new Error('rejected');
+  };
+  await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md')).rejects.toThrow('rejected');
+});
+
+test('an editor saves over the version that it has read and no other', async () => {
+  await put('a.docx', 'one');
+  const read = await readWorkspaceEditorFile(scope, 'a.docx');
+  if (!read.ok) throw new Error(read.error);
+  const save = (text: string, more: object) =>
+    writeWorkspaceEditorFile(scope, 'a.docx', { base64: Buffer.from(text).toString('base64'), ...more });
+  const file = join(home, 'work/a.docx');
+  const saved = await save('two', { expectedMtimeMs: read.mtimeMs, backup: true });
+  expect(saved).toEqual({ ok: true, mtimeMs: (await stat(file)).mtimeMs, backupPath: `${file}.bak` });
+  expect(await save('three', { expectedMtimeMs: read.mtimeMs })).toMatchObject({ conflict: true, ...failure('外部修改') });
+  expect([await readFile(file, 'utf8'), await readFile(`${file}.bak`, 'utf8')]).toEqual(['two', 'one']);
+  await rm(file);
+  expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
+  expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
+});
+
+test('nothing is written through a link that leads out', async () => {
+  const outside = join(home, 'outside.txt');
+  await writeFile(outside, 'mine');
+  await symlink(outside, join(home, 'work/link.txt'));
+  await symlink(home, join(home, 'work/up'));
+  await put('a.txt', 'one');
+  await symlink(outside, join(home, 'work/a.txt.bak'));
+  for (const path of ['link.txt', 'up/outside.txt', 'up/new.txt', '../outside.txt']) {
+    expect(await writeWorkspaceEditorFile(scope, path, { base64: 'eA==' })).toEqual(failure('路径越界或无效'));
+  }
+  await writeWorkspaceEditorFile(scope, 'a.txt', { base64: 'eA==', backup: true });
+  expect(await readFile(outside, 'utf8')).toBe('mine');
+});
+
+test.each([
+  ['C:\\ws\\a.txt', 'C:\\ws\\a.txt'],
+  ['/a.txt', 'C:\\ws\\a.txt'],
+  ['sub\\..\\a.txt', undefined],
+  ['\\\\server\\share\\a.txt', undefined],
+  ['/mnt/d/proj/x.md', 'D:\\proj\\x.md'],
+  ['/mnt/e/x.md', 'C:\\ws\\mnt\\e\\x.md'],
+  ['file:///C:/ws/%E4%B8%80.txt', 'C:\\ws\\一.txt'],
+  ['C:\\other\\a.txt', undefined],
+])('on Windows %s leads to %s', (text, expected) => {
+  expect(resolveWorkspaceFilePath(new FolderRules(win32), 'C:\\ws', text, ['D:\\proj'])).toBe(expected);
+});

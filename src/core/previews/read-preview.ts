@@ -1,0 +1,58 @@
+import { readFile } from 'node:fs/promises';
+import type { FilePreviewResult } from '#shared/files';
+import {
+  MAX_BINARY_PREVIEW_BYTES,
+  MAX_IMAGE_PREVIEW_BYTES,
+  MAX_MEDIA_PREVIEW_BYTES,
+  MAX_TEXT_PREVIEW_BYTES,
+  type PreviewKind,
+  previewKindOf,
+} from '#shared/preview-kinds';
+import { type FileScope, readInScope, refuseUnreadable } from './file-scope.ts';
+import { sanitizeSvgXml, sniffImageFormat } from './images.ts';
+import { decodeTextPreview } from './text.ts';
+
+const LIMITS: Record<PreviewKind, number> = {
+  text: MAX_TEXT_PREVIEW_BYTES,
+  image: MAX_IMAGE_PREVIEW_BYTES,
+  media: MAX_MEDIA_PREVIEW_BYTES,
+  pdf: MAX_BINARY_PREVIEW_BYTES,
+  binary: MAX_BINARY_PREVIEW_BYTES,
+};
+
+/** A file as the window shows it. Office documents go there as they are. */
+export async function readWorkspacePreview(scope: FileScope, filePath: string): Promise<FilePreviewResult> {
+  const { kind, mime } = previewKindOf(filePath);
+  return readInScope(scope, filePath, async (path): Promise<FilePreviewResult> => {
+    const refusal = await refuseUnreadable(path, LIMITS[kind]);
+    if (refusal) return refusal;
+    const bytes = await readFile(path);
+    if (kind === 'text') {
+      const content = decodeTextPreview(bytes);
+      return content === undefined ? { ok: false, error: '二进制文件' } : { ok: true, kind, content };
+    }
+    if (kind === 'image') return imagePreview(bytes, mime);
+    return { ok: true, kind, content: bytes.toString('base64'), mime };
+  });
+}
+
+/** The content decides what a picture is, not its name. */
+function imagePreview(bytes: Buffer, expected: string | undefined): FilePreviewResult {
+  const { format, mime } = sniffImageFormat(bytes);
+  if (expected === 'image/svg+xml') {
+    if (format !== 'svg') return { ok: false, error: '文件内容不是有效的 SVG' };
+    const content = Buffer.from(sanitizeSvgXml(bytes.toString('utf8'))).toString('base64');
+    return { ok: true, kind: 'image', content, mime };
+  }
+  if (bytes.length === 0) return { ok: true, kind: 'image', content: '', mime: expected };
+  switch (format) {
+    case 'heif':
+      return { ok: false, error: '图片实际格式为 HEIF/HEIC，暂不支持预览' };
+    case 'svg':
+      return { ok: false, error: '文件内容不是有效的图片格式（扩展名与实际内容不一致）' };
+    case 'unknown':
+      return { ok: false, error: '文件内容不是有效的图片格式（可能已损坏或被重命名为图片扩展名）' };
+    default:
+      return { ok: true, kind: 'image', content: bytes.toString('base64'), mime };
+  }
+}

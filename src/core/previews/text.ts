@@ -1,0 +1,21 @@
+const SAMPLE_BYTES = 4096;
+
+/** Undefined when the bytes are no text. */
+export function decodeTextPreview(bytes: Buffer): string | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  if (looksLikeUtf16Le(bytes)) return bytes.toString('utf16le');
+  return bytes.includes(0) ? undefined : bytes.toString('utf8');
+}
+
+/** Most letters of most texts have a zero as their second byte, and none has one as its first. */
+function looksLikeUtf16Le(bytes: Buffer): boolean {
+  const sample = bytes.subarray(0, SAMPLE_BYTES);
+  if (bytes.length % 2 !== 0 || sample.length < 4) return false;
+  let high = 0;
+  for (let index = 0; index + 1 < sample.length; index += 2) {
+    if (sample[index] === 0) return false;
+    if (sample[index + 1] === 0) high += 1;
+  }
+  return high > sample.length / 4;
+}
