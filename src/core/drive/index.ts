@@ -1,0 +1,1 @@
+export { type QuarnUploadDeps, uploadFileToQuarn } from './quarn-upload.ts';

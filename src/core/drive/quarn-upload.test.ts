@@ -1,0 +1,64 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { once } from 'node:events';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { directRoutes } from '#core/app';
+import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
+import { jsonRequest } from './upload-requests.ts';
+
+let dir: string;
+let file: string;
+beforeAll(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'upload-'));
+  file = join(dir, 'a.txt');
+  await writeFile(file, 'x'.repeat(1_048_576));
+});
+afterAll(() => rm(dir, { recursive: true, force: true }));
+
+test('a file of exactly the limit passes, one byte more does not', async () => {
+  const { size, sha256Hex } = await hashFile(file, 1_048_576);
+  expect([size, sha256Hex]).toEqual([1_048_576, expect.stringMatching(/^[\da-f]{64}$/)]);
+  await expect(hashFile(file, 1_048_575)).rejects.toThrow('文件超过 0MB 上限');
+});
+
+test.each([
+  [{}, { ZARN_QUARN_NEED_PREVIEW: ' OFF ', ZARN_QUARN_URL_EXPIRE_SECONDS: '3600.9' }, false, 3600],
+  [{}, { ZARN_QUARN_NEED_PREVIEW: 'no', ZARN_QUARN_URL_EXPIRE_SECONDS: '-1' }, true, 7 * 24 * 3600],
+  [{ needPreview: true, expireTimeSeconds: 120.5 }, { ZARN_QUARN_NEED_PREVIEW: '0' }, true, 120],
+  [{ expireTimeSeconds: 0 }, { ZARN_QUARN_URL_EXPIRE_SECONDS: '60' }, true, 60],
+])('how long addresses live: %j %j', (options, env, needPreview, expireTimeSeconds) => {
+  expect(resolveQuarnUrlExpireOptions(options, env)).toEqual({ needPreview, expireTimeSeconds });
+});
+
+test('an answer may be no JSON, but neither late nor endless', async () => {
+  const server = createServer((request, response) => {
+    if (request.url === '/page') response.end('<html>');
+    if (request.url === '/endless') response.end(Buffer.alloc(2 * 1024 * 1024));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ask = (path: string, ms: number) => jsonRequest(origin + path, 'POST', {}, {}, {}, Date.now() + ms);
+  expect(await ask('/page', 5000)).toMatchObject({ status: 200, bodyPreview: '<html>', data: undefined });
+  await expect(ask('/endless', 5000)).rejects.toThrow('响应体过大');
+  await expect(ask('/silent', 50)).rejects.toThrow('上传超时');
+  await expect(ask('/page', 0)).rejects.toThrow('上传超时');
+  server.closeAllConnections();
+  server.close();
+});
+
+test('a failure is told in words, and another way is tried once', async () => {
+  const said: string[] = [];
+  const log = { info() {}, error() {}, writeAudit() {}, warn: (text: string) => void said.push(text) };
+  const deps = {
+    account: { ensure: async () => 'credential', getUid: () => 'uid', getDeviceId: async () => 'device' },
+    routes: { ...directRoutes, requestWithProxyFallback: <T>(_: string, run: () => Promise<T>) => run().catch(run) },
+    uploadBase: () => 'http://127.0.0.1:1/quarn',
+    log,
+  };
+  expect(await uploadFileToQuarn(file, deps)).toEqual({ ok: false, error: '网络连接失败，请检查网络后重试' });
+  expect(said[0]).toMatch(/^\[quarn-upload\] 直连失败（.*），改经系统代理重试$/);
+  expect(await uploadFileToQuarn(dir, deps)).toEqual({ ok: false, error: '文件不存在或无法读取' });
+});

@@ -1,0 +1,135 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { type Log, type NetworkRoutes, formatError } from '#core/app';
+import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/skills';
+import { errorCode, errorMessage } from '#shared/errors';
+import type { CloudUploadResult } from '#shared/files';
+import { type AgentOptions, type UploadAnswer, jsonRequest, streamPut } from './upload-requests.ts';
+
+export interface QuarnUploadDeps {
+  account: MarketAccount;
+  routes: NetworkRoutes;
+  /** The address under which the upload service answers now. */
+  uploadBase(): string;
+  log: Log;
+}
+
+export interface UrlExpireOptions {
+  /** Whether the service is asked for a preview of the file. */
+  needPreview?: boolean;
+  /** Lifetime of the addresses that the service hands out. */
+  expireTimeSeconds?: number;
+}
+
+const MAX_UPLOAD_BYTES = 500 * 1024 * 1024;
+/** For the digest and all requests together. */
+const UPLOAD_BUDGET_MS = 10 * 60_000;
+const QUARN_URL_EXPIRE_SECONDS_DEFAULT = 7 * 24 * 3600;
+
+/** Puts a local file into the cloud's object store; every failure is answered with a text for the user. */
+export async function uploadFileToQuarn(
+  localPath: string,
+  deps: QuarnUploadDeps,
+  options: UrlExpireOptions = {},
+): Promise<CloudUploadResult> {
+  try {
+    return { ok: true, ...(await upload(localPath, deps, options)) };
+  } catch (error) {
+    deps.log.warn(`[quarn-upload] 上传失败: ${formatError(error)}`);
+    const isNetworkError = /^E[A-Z_]+$/.test(errorCode(error) ?? '');
+    return { ok: false, error: isNetworkError ? '网络连接失败，请检查网络后重试' : errorMessage(error) };
+  }
+}
+
+async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpireOptions) {
+  const deadline = Date.now() + UPLOAD_BUDGET_MS;
+  const name = basename(localPath);
+  // A pipe or a device would never end.
+  if (!(await stat(localPath).then((found) => found.isFile(), () => false))) throw new Error('文件不存在或无法读取');
+  const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
+    throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
+  });
+  const headers = await callWithMarketAuth(deps.account, async (auth) => buildMarketHeaders(auth));
+  const base = deps.uploadBase().replace(/\/+$/, '');
+
+  const ask = async (step: string, body: object) => {
+    const url = `${base}/${step}`;
+    const post = (agent: AgentOptions) => jsonRequest(url, 'POST', body, headers, agent, deadline);
+    const answer = await withUploadFallbacks(post, url, deps);
+    requireSuccess(step, answer, deps.log);
+    return Object(answer.data) as Record<string, unknown>;
+  };
+
+  const target = await ask('init', { name, size, sha256: sha256Hex, ...resolveQuarnUrlExpireOptions(options) });
+  const { uploadUrl, fileId } = target;
+  if (typeof uploadUrl !== 'string' || !/^https?:/i.test(uploadUrl) || typeof fileId !== 'string') {
+    throw new Error('上传服务的答复无效');
+  }
+  const method = typeof target.method === 'string' ? target.method : 'PUT';
+  // The store has its own rights: the account's credential stays with the service.
+  const putHeaders = { ...textFields(target.headers), 'content-length': String(size) };
+  const put = (agent: AgentOptions) => streamPut(uploadUrl, localPath, method, putHeaders, agent, deadline);
+  requireSuccess('put', await withUploadFallbacks(put, uploadUrl, deps), deps.log);
+
+  const { fileUrl, mimeType } = await ask('complete', { fileId });
+  if (typeof fileUrl !== 'string' || !fileUrl) throw new Error('上传服务的答复无效');
+  return { fileId, fileUrl, name, ...(typeof mimeType === 'string' && { mimeType }) };
+}
+
+export function resolveQuarnUrlExpireOptions(
+  { needPreview, expireTimeSeconds }: UrlExpireOptions,
+  env: NodeJS.ProcessEnv = process.env,
+): Required<UrlExpireOptions> {
+  const isOff = ['0', 'false', 'off'].includes((env.ZARN_QUARN_NEED_PREVIEW ?? '').trim().toLowerCase());
+  const seconds = [expireTimeSeconds, Number(env.ZARN_QUARN_URL_EXPIRE_SECONDS)].find(
+    (value) => Number.isFinite(value) && value! > 0,
+  );
+  return {
+    needPreview: needPreview ?? !isOff,
+    expireTimeSeconds: Math.floor(seconds ?? QUARN_URL_EXPIRE_SECONDS_DEFAULT),
+  };
+}
+
+/** Stops reading as soon as the file proves larger than the limit. */
+export async function hashFile(path: string, maxBytes: number): Promise<{ sha256Hex: string; size: number }> {
+  const hash = createHash('sha256');
+  let size = 0;
+  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > maxBytes) throw new Error(`文件超过 ${Math.floor(maxBytes / 1_048_576)}MB 上限`);
+    hash.update(chunk);
+  }
+  return { sha256Hex: hash.digest('hex'), size };
+}
+
+/** The routes know when another way is worth a try; the log tells that it was taken. */
+function withUploadFallbacks<T>(
+  request: (options: AgentOptions) => Promise<T>,
+  url: string,
+  { routes, log }: Pick<QuarnUploadDeps, 'routes' | 'log'>,
+): Promise<T> {
+  let failure: unknown;
+  return routes.requestWithProxyFallback(url, async (agent) => {
+    if (failure) log.warn(`[quarn-upload] 直连失败（${errorMessage(failure)}），改经系统代理重试`);
+    try {
+      return await request({ agent });
+    } catch (error) {
+      failure = error;
+      throw error;
+    }
+  });
+}
+
+function requireSuccess(step: string, answer: UploadAnswer, log: Log): void {
+  const { status, reason, contentType, requestId, bodyPreview, elapsedMs } = answer;
+  if (status >= 200 && status < 300) return;
+  const details = `type=${contentType} requestId=${requestId} ${elapsedMs}ms ${bodyPreview}`;
+  log.warn(`[quarn-upload] ${step} 被拒绝: ${status} ${reason} ${details}`);
+  throw new Error(status === 401 ? '登录已过期，请重新登录后再上传' : `上传失败（${status}），请稍后重试`);
+}
+
+function textFields(value: unknown): Record<string, string> {
+  return Object.fromEntries(Object.entries(Object(value) as object).filter(([, text]) => typeof text === 'string'));
+}

@@ -1,0 +1,127 @@
+import { createReadStream } from 'node:fs';
+import { type Agent, type ClientRequest, type IncomingMessage, request as httpRequest } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { tlsOptions } from '#core/app';
+
+export interface AgentOptions {
+  /** Of the route to take; straight when absent. */
+  agent?: Agent;
+}
+
+export interface UploadAnswer {
+  /** 0 when the server gave none. */
+  status: number;
+  reason: string;
+  contentType: string;
+  requestId: string;
+  /** The start of the body, for the log. */
+  bodyPreview: string;
+  elapsedMs: number;
+}
+
+const MAX_RESPONSE_BYTES = 1024 * 1024;
+const LOG_BODY_PREVIEW_MAX = 500;
+const PUT_BODY_PREVIEW_MAX = 500;
+
+/** Sends a value as JSON; an answer that is no JSON has no data and is no failure. */
+export async function jsonRequest(
+  url: string,
+  method: string,
+  body: unknown,
+  headers: Record<string, string>,
+  options: AgentOptions,
+  deadline: number,
+): Promise<UploadAnswer & { data?: unknown }> {
+  const bytes = Buffer.from(JSON.stringify(body));
+  const sent = { 'content-type': 'application/json', ...headers, 'content-length': String(bytes.length) };
+  return withinDeadline(deadline, async (signal) => {
+    const { response, describe } = await exchange(url, { method, headers: sent, signal, ...options }, (request) =>
+      pipeline(Readable.from([bytes]), request),
+    );
+    const chunks: Buffer[] = [];
+    let size = 0;
+    for await (const chunk of response as AsyncIterable<Buffer>) {
+      size += chunk.length;
+      if (size > MAX_RESPONSE_BYTES) throw new Error('响应体过大');
+      chunks.push(chunk);
+    }
+    const text = Buffer.concat(chunks).toString('utf8');
+    return { ...describe(text.slice(0, LOG_BODY_PREVIEW_MAX)), data: parseJson(text) };
+  });
+}
+
+/** Sends a file without holding it in memory. */
+export async function streamPut(
+  url: string,
+  localPath: string,
+  method: string,
+  headers: Record<string, string>,
+  options: AgentOptions,
+  deadline: number,
+): Promise<UploadAnswer> {
+  return withinDeadline(deadline, async (signal) => {
+    const { response, describe } = await exchange(url, { method, headers, signal, ...options }, (request) =>
+      pipeline(createReadStream(localPath), request),
+    );
+    let preview = '';
+    for await (const chunk of response as AsyncIterable<Buffer>) {
+      preview += chunk.toString('latin1', 0, PUT_BODY_PREVIEW_MAX - preview.length);
+    }
+    return describe(Buffer.from(preview, 'latin1').toString('utf8'));
+  });
+}
+
+async function withinDeadline<T>(deadline: number, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const timeLeft = deadline - Date.now();
+  if (timeLeft <= 0) throw new Error('上传超时');
+  const signal = AbortSignal.timeout(timeLeft);
+  try {
+    return await run(signal);
+  } catch (error) {
+    if (signal.aborted) throw new Error('上传超时', { cause: error });
+    throw error;
+  }
+}
+
+interface RequestOptions extends AgentOptions {
+  method: string;
+  headers: Record<string, string>;
+  signal: AbortSignal;
+}
+
+async function exchange(url: string, options: RequestOptions, send: (request: ClientRequest) => Promise<void>) {
+  const startedAt = Date.now();
+  const request = /^https:/i.test(url) ? httpsRequest(url, { ...options, ...tlsOptions() }) : httpRequest(url, options);
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    let answered = false;
+    request.on('response', (message) => {
+      answered = true;
+      resolve(message);
+    });
+    request.on('error', reject);
+    // A server may refuse and answer before it has read everything.
+    send(request).catch((error: unknown) => {
+      if (!answered) request.destroy(error as Error);
+    });
+  });
+  const header = (name: string) => String(response.headers[name] ?? '');
+  const describe = (bodyPreview: string): UploadAnswer => ({
+    status: response.statusCode ?? 0,
+    reason: response.statusMessage ?? '',
+    contentType: header('content-type'),
+    requestId: header('x-request-id'),
+    bodyPreview,
+    elapsedMs: Date.now() - startedAt,
+  });
+  return { response, describe };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
