@@ -1,0 +1,38 @@
+import { realpath } from 'node:fs/promises';
+import type { FolderRules } from '#core/workspaces';
+
+/** Merely to look at a network share sends the user's login there. */
+export function isNetworkPath(path: string): boolean {
+  return /^[\\/]{2}/.test(path);
+}
+
+/** Which files may leave this computer: those in the user's folders, and those that he chose himself. */
+export class UploadAdmissions {
+  readonly #folders: FolderRules;
+  readonly #uploadAllowedRoots: () => Promise<string[]>;
+  readonly #admittedUploadPaths = new Set<string>();
+
+  constructor(folders: FolderRules, uploadAllowedRoots: () => Promise<string[]>) {
+    this.#folders = folders;
+    this.#uploadAllowedRoots = uploadAllowedRoots;
+  }
+
+  admitPaths(paths: unknown): void {
+    for (const path of Array.isArray(paths) ? paths : []) {
+      if (typeof path === 'string' && path.trim()) this.#admittedUploadPaths.add(this.#folders.key(path.trim()));
+    }
+  }
+
+  clear(): void {
+    this.#admittedUploadPaths.clear();
+  }
+
+  async isAllowed(path: string): Promise<boolean> {
+    if (this.#admittedUploadPaths.has(this.#folders.key(path))) return true;
+    // A link in a folder of the user's may lead to any file of the computer.
+    const real = await realpath(path).catch(() => undefined);
+    if (!real) return false;
+    const roots = (await this.#uploadAllowedRoots()).filter((root) => root.trim());
+    return this.#folders.isPathUnderRoots(real, await Promise.all(roots.map((root) => realpath(root).catch(() => ''))));
+  }
+}

@@ -1,0 +1,18 @@
+export interface CheckedFile {
+  name: string;
+  mimeType?: string;
+  url: string;
+  localPath?: string;
+  source: 'user';
+}
+
+/** Which files may be shown and sent. */
+export interface FileSafety {
+  isRejectedFilePath(path: string): boolean | Promise<boolean>;
+  checkFile(file: CheckedFile): Promise<'accept' | 'reject'>;
+}
+
+export const withoutFileSafety: FileSafety = {
+  isRejectedFilePath: () => false,
+  checkFile: async () => 'accept',
+};

@@ -1,0 +1,108 @@
+import type { Log } from '#core/app';
+import { FolderRules, type WorkspaceService, listWorkspaceDirectory, searchWorkspaceFiles } from '#core/workspaces';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import type { FolderOwner } from '#shared/bridge/files';
+import { errorMessage } from '#shared/errors';
+import type { Platform } from '#shell';
+import { auditOperation } from '../bridge/audit-operation.ts';
+
+/** Conversations and scheduled jobs that lose their workspace. */
+export interface WorkspaceRemovalHandoff {
+  workspaceId: string;
+  sessionIds: string[];
+  jobIds: string[];
+}
+
+/** What scheduled tasks have tied to a workspace. */
+export interface WorkspaceTies {
+  detachWorkspaceForRemoval(workspaceId: string): WorkspaceRemovalHandoff;
+  cleanupWorkspaceRemoval(handoff: WorkspaceRemovalHandoff): Promise<void>;
+}
+
+export const withoutScheduledTasks: WorkspaceTies = {
+  detachWorkspaceForRemoval: (workspaceId) => ({ workspaceId, sessionIds: [], jobIds: [] }),
+  cleanupWorkspaceRemoval: async () => {},
+};
+
+export interface WorkspaceHandlersDeps {
+  platform: Pick<Platform, 'path'>;
+  workspaces: WorkspaceService;
+  ties: WorkspaceTies;
+  resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
+  log: Log;
+}
+
+const UNBOUND = { ok: false, error: '当前任务未绑定本地工作空间' } as const;
+const INVALID = { ok: false, error: '参数无效' } as const;
+const READ_FAILED = { ok: false, error: '读取目录失败' } as const;
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandlers<'workspaces'> {
+  const { workspaces, resolveConversationProjectDir, log } = deps;
+  const folders = new FolderRules(deps.platform.path);
+
+  const resolveWorkspaceToolsRoot = async ({ workspaceId, conversationId }: FolderOwner) => {
+    const known = workspaceId?.trim() ? await workspaces.list().catch(() => []) : [];
+    const hostPath = known.find(({ id }) => id === workspaceId?.trim())?.hostPath;
+    return hostPath || (conversationId?.trim() ? await resolveConversationProjectDir(conversationId) : undefined);
+  };
+
+  /** Runs on the folder that the request names. */
+  const inFolder = async <R>(request: FolderOwner, isValid: boolean, run: (root: string) => Promise<R>) => {
+    const { workspaceId, conversationId } = Object(request) as FolderOwner;
+    if (!isValid || !(isText(workspaceId) || isText(conversationId))) return INVALID;
+    try {
+      const root = await resolveWorkspaceToolsRoot({ workspaceId, conversationId });
+      return root ? await run(root) : UNBOUND;
+    } catch (error) {
+      log.warn(`[workspace] 读取目录失败: ${errorMessage(error)}`);
+      return READ_FAILED;
+    }
+  };
+
+  return {
+    list: () => workspaces.list(),
+    create: (name, hostPath) =>
+      auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)),
+    createDefault: () => workspaces.createDefaultTaskWorkspace(),
+    remove: (id) => removeWorkspace(deps, id),
+    pathExists: (id) => workspaces.pathExists(id),
+    ensureHostDir: (id) => workspaces.ensureHostDir(id),
+    setDefaultRoot: (path) => workspaces.setDefaultTaskRoot(path),
+    listDirectory: (request) =>
+      inFolder(request, isText(request?.relativePath), (root) =>
+        listWorkspaceDirectory(folders, root, request.relativePath, request),
+      ),
+    searchFiles: (request) =>
+      inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),
+    async resolveConversationDirectory(conversationId) {
+      const hostPath = await resolveConversationProjectDir(conversationId);
+      if (!hostPath) return { ok: true };
+      const workspace = (await workspaces.list()).find((item) => folders.same(item.hostPath, hostPath));
+      return { ok: true, hostPath, workspaceId: workspace?.id };
+    },
+  };
+}
+
+async function removeWorkspace({ workspaces, ties, log }: WorkspaceHandlersDeps, rawId: unknown): Promise<void> {
+  const id = isText(rawId) ? rawId.trim() : '';
+  if (!id) throw new Error('工作空间 id 无效');
+  const startedAt = performance.now();
+  const operation = { event: 'workspace.remove', target: { type: 'workspace', id } };
+  await auditOperation(log, operation, () => workspaces.remove(id));
+  const registryMs = Math.round(performance.now() - startedAt);
+
+  try {
+    const handoff = ties.detachWorkspaceForRemoval(id);
+    log.info(
+      `[workspace-remove] registry removed id=${id} registryMs=${registryMs} ` +
+        `sessions=${handoff.sessionIds.length} jobs=${handoff.jobIds.length}`,
+    );
+    // The conversations of removed tasks go in the background.
+    ties.cleanupWorkspaceRemoval(handoff).catch((error: unknown) => {
+      log.warn(`[workspace-remove] 后台清理失败 id=${id}: ${errorMessage(error)}`);
+    });
+  } catch (error) {
+    log.warn(`[workspace-remove] detach 失败 id=${id}: ${errorMessage(error)}`);
+  }
+}
