@@ -1,5 +1,5 @@
 import { mkdir, readFile } from 'node:fs/promises';
-import type { BridgeHandlers, PushChannel, PushPayload } from '#shared/bridge/contract';
+import type { BridgeHandlers, HeldFile, PushChannel, PushPayload } from '#shared/bridge/contract';
 import { ZarnError, errorMessage } from '#shared/errors';
 import { findBrowser } from './browser/find-browser.ts';
 import { startBrowser } from './browser/start-browser.ts';
@@ -9,6 +9,7 @@ import { BridgeServer, type TrackCall } from './server/bridge-server.ts';
 import { startPageServer } from './server/page-server.ts';
 import type { Bounds } from './window/bounds.ts';
 import { prepareMainPage } from './window/main-page.ts';
+import { localPathOf, readClipboardImage } from './window/page-contents.ts';
 import { Pages } from './window/pages.ts';
 import { ShellWindow } from './window/shell-window.ts';
 import { showSignIn } from './window/sign-in.ts';
@@ -34,6 +35,10 @@ export interface Shell {
   serve(handlers: BridgeHandlers, track: TrackCall): void;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   readonly window: ShellWindow;
+  /** Where a file that the page holds lies on this computer; empty when it lies nowhere. */
+  localPathOf(file: HeldFile): Promise<string>;
+  /** The picture on the clipboard as PNG. */
+  readClipboardImage(): Promise<Buffer | undefined>;
   /** The callback address that the authorisation page led to, or null when it was closed before. */
   showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
   /** Settles when the user has closed the window; fails when it could not be shown. */
@@ -88,6 +93,8 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     serve: (handlers, track) => bridge.serve(handlers, track),
     broadcast: (channel, payload) => bridge.broadcast(channel, payload),
     window,
+    localPathOf: (file) => localPathOf(pages.main, file),
+    readClipboardImage: () => readClipboardImage(pages.main),
     showSignIn: (url, callback, signal) => showSignIn({ pages, window }, { url, callback, signal }),
     closed,
     async dispose() {

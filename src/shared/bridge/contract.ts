@@ -2,7 +2,13 @@ import type { AppOperations, LogOperations, WindowOperations, WindowPushes } fro
 import type { AuthOperations, AuthPushes } from './auth.ts';
 import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
-import type { FilesOperations, WorkspacesOperations } from './files.ts';
+import type {
+  DockOperations,
+  DockPushes,
+  FilesOperations,
+  LocalFsOperations,
+  WorkspacesOperations,
+} from './files.ts';
 import type {
   FrameworkOperations,
   FrameworkPushes,
@@ -21,8 +27,10 @@ export interface Operations {
   auth: AuthOperations;
   billing: BillingOperations;
   chat: ChatOperations;
+  dock: DockOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
+  localFs: LocalFsOperations;
   log: LogOperations;
   models: ModelsOperations;
   rezuvevoviz: RezuvevovizOperations;
@@ -36,6 +44,7 @@ export interface Pushes {
   auth: AuthPushes;
   billing: BillingPushes;
   chat: ChatPushes;
+  dock: DockPushes;
   framework: FrameworkPushes;
   rezuvevoviz: RezuvevovizPushes;
   setup: SetupPushes;
@@ -91,8 +100,27 @@ export const IPC = {
     stream: 'chat.stream',
     changed: 'chat.changed',
   },
-  files: { selectDirectory: 'files.selectDirectory', openPath: 'files.openPath' },
+  dock: { watchFiles: 'dock.watchFiles', fileChanged: 'dock.fileChanged' },
+  files: {
+    selectDirectory: 'files.selectDirectory',
+    select: 'files.select',
+    openPath: 'files.openPath',
+    stat: 'files.stat',
+    pathForDrop: 'files.pathForDrop',
+    admitPaths: 'files.admitPaths',
+    readClipboardFiles: 'files.readClipboardFiles',
+    saveClipboardImage: 'files.saveClipboardImage',
+    deletePastedImage: 'files.deletePastedImage',
+    readPreview: 'files.readPreview',
+    readEditorFile: 'files.readEditorFile',
+    writeEditorFile: 'files.writeEditorFile',
+    uploadCloud: 'files.uploadCloud',
+    riskCheck: 'files.riskCheck',
+    listConversationArtifacts: 'files.listConversationArtifacts',
+    share: 'files.share',
+  },
   framework: { list: 'framework.list', switch: 'framework.switch', changed: 'framework.changed' },
+  localFs: { listDrives: 'localFs.listDrives', listDirectory: 'localFs.listDirectory', rename: 'localFs.rename' },
   log: { write: 'log.write' },
   models: { list: 'models.list', getDefault: 'models.getDefault', setCatalog: 'models.setCatalog' },
   rezuvevoviz: {
@@ -118,6 +146,10 @@ export const IPC = {
     remove: 'workspaces.remove',
     pathExists: 'workspaces.pathExists',
     ensureHostDir: 'workspaces.ensureHostDir',
+    setDefaultRoot: 'workspaces.setDefaultRoot',
+    listDirectory: 'workspaces.listDirectory',
+    searchFiles: 'workspaces.searchFiles',
+    resolveConversationDirectory: 'workspaces.resolveConversationDirectory',
   },
 } as const satisfies ChannelTable;
 
@@ -130,6 +162,7 @@ export const PUSH_CHANNELS = [
   IPC.billing.roundCost,
   IPC.chat.stream,
   IPC.chat.changed,
+  IPC.dock.fileChanged,
   IPC.framework.changed,
   IPC.rezuvevoviz.healthChanged,
   IPC.setup.progress,
@@ -144,10 +177,16 @@ export type PushPayload<C extends PushChannel> = C extends `${infer A extends ke
   ? Pushes[A][K & keyof Pushes[A]]
   : never;
 
+/** A file can't leave the page: the core is told under which number the page holds it. */
+export interface HeldFile {
+  heldFile: number;
+}
+type Received<P> = { [I in keyof P]: P[I] extends File ? HeldFile : P[I] };
+
 /** The core's side of one area: each operation may also answer at once. */
 export type AreaHandlers<A extends Area> = {
   [K in keyof Operations[A]]: Operations[A][K] extends (...args: infer P) => Promise<infer R>
-    ? (...args: P) => R | Promise<R>
+    ? (...args: Received<P>) => R | Promise<R>
     : never;
 };
 

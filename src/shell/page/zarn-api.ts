@@ -1,5 +1,6 @@
 import { IPC, PUSH_CHANNELS, type ZarnApi } from '#shared/bridge/contract';
 import type { BridgeClient } from './bridge-client.ts';
+import { callHoldingFiles } from './held-files.ts';
 
 type Listener = (payload: unknown) => void;
 
@@ -8,7 +9,8 @@ export function createZarnApi(client: Pick<BridgeClient, 'call' | 'subscribe'>):
   const pushes = new Set<string>(PUSH_CHANNELS);
   const areas = Object.entries(IPC).map(([area, channels]) => {
     const members = Object.entries(channels).map(([name, channel]) => {
-      if (!pushes.has(channel)) return [name, (...args: unknown[]) => client.call(channel, args)];
+      const call = (...args: unknown[]) => callHoldingFiles(args, (sent) => client.call(channel, sent));
+      if (!pushes.has(channel)) return [name, call];
       const subscription = `on${name.charAt(0).toUpperCase()}${name.slice(1)}`;
       return [subscription, (listener: Listener) => client.subscribe(channel, listener)];
     });

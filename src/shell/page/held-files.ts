@@ -1,0 +1,26 @@
+import type { HeldFile } from '#shared/bridge/contract';
+import { HELD_FILES } from '../page-origin.ts';
+
+const held = new Map<number, File>();
+let lastNumber = 0;
+
+/** Keeps the files among the arguments in the page, where the shell finds them until the call has been answered. */
+export async function callHoldingFiles<T>(args: unknown[], call: (args: unknown[]) => Promise<T>): Promise<T> {
+  const numbers: number[] = [];
+  const sent = args.map((arg) => {
+    if (!(arg instanceof File)) return arg;
+    held.set((lastNumber += 1), arg);
+    numbers.push(lastNumber);
+    return { heldFile: lastNumber } satisfies HeldFile;
+  });
+  try {
+    return await call(sent);
+  } finally {
+    for (const number of numbers) held.delete(number);
+  }
+}
+
+/** For the shell, which can only look at what the page's own scripts could see. */
+export function showHeldFiles(): void {
+  Object.defineProperty(window, HELD_FILES, { value: held });
+}

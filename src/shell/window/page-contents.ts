@@ -1,0 +1,46 @@
+import type { HeldFile } from '#shared/bridge/contract';
+import { HELD_FILES, PAGE_ORIGIN } from '../page-origin.ts';
+import type { Page } from './pages.ts';
+
+interface Evaluated {
+  result: { objectId?: string; value?: unknown };
+}
+
+export async function localPathOf(page: Promise<Page>, { heldFile }: HeldFile): Promise<string> {
+  const { session } = await page;
+  const expression = `${HELD_FILES}.get(${Number(heldFile)})`;
+  const { objectId } = (await session.send<Evaluated>('Runtime.evaluate', { expression })).result;
+  if (!objectId) return '';
+  try {
+    return (await session.send<{ path: string }>('DOM.getFileInfo', { objectId })).path;
+  } finally {
+    session.send('Runtime.releaseObject', { objectId }).catch(() => undefined);
+  }
+}
+
+/** The page draws the picture anew, so that what arrives is a whole PNG whatever was copied. */
+const READ_IMAGE = `(async () => {
+  const items = await navigator.clipboard.read();
+  const offers = items.flatMap((item) => item.types.map((type) => ({ item, type })));
+  const offer = offers.find(({ type }) => type === 'image/png') ?? offers.find(({ type }) => type.startsWith('image/'));
+  if (!offer) return '';
+  const picture = await createImageBitmap(await offer.item.getType(offer.type));
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  canvas.getContext('2d').drawImage(picture, 0, 0);
+  const reader = new FileReader();
+  reader.readAsDataURL(await canvas.convertToBlob({ type: 'image/png' }));
+  await new Promise((resolve) => (reader.onloadend = resolve));
+  return reader.result.slice(reader.result.indexOf(',') + 1);
+})().catch(() => '')`;
+
+export async function readClipboardImage(page: Promise<Page>): Promise<Buffer | undefined> {
+  const { session } = await page;
+  const permission = { name: 'clipboard-read' };
+  await session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
+  const { result } = await session.send<Evaluated>('Runtime.evaluate', {
+    expression: READ_IMAGE,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  return typeof result.value === 'string' && result.value ? Buffer.from(result.value, 'base64') : undefined;
+}
