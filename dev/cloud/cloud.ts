@@ -11,6 +11,7 @@ import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
 import { type CloudModule, sendJson } from './http.ts';
 import { createModelApi } from './model-api.ts';
 import { openTicketOffice } from './tickets.ts';
+import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 
 export interface Cloud {
   services: ReturnType<typeof addressesOn>;
@@ -34,6 +35,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createCredentialService(tickets, control),
     createBillingService(tickets, control),
     createModelApi(),
+    createUploadService(tickets),
   ]);
 
   // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
@@ -104,6 +106,7 @@ function addressesOn(port: number) {
       checkout: `http://127.0.0.1:${port}${BILLING_PATHS.checkout}?startmode=cashierpage`,
       mediaIds: ['pelvodevu'],
     },
+    fileUpload: api + UPLOAD_PATHS.base,
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

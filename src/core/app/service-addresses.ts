@@ -8,6 +8,7 @@ export interface ZoneAddresses {
   businessCredential: string;
   gatewayToken: string;
   modelApi: string;
+  fileUpload: string;
   billing: BillingAddresses;
 }
 

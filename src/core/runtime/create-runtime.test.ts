@@ -7,7 +7,7 @@ import { createPlatform } from '#shell';
 import { type Runtime, createRuntime } from './create-runtime.ts';
 import { layOutTestAgent, readTestRuns } from './process/test-agent.ts';
 
-const zone = { authorize: '', token: '', tokenInfo: '', businessCredential: '', gatewayToken: '' };
+const zone = { authorize: '', token: '', tokenInfo: '', businessCredential: '', gatewayToken: '', fileUpload: '' };
 const zones = {
   prod: { ...zone, modelApi: 'https://models.test/v1' },
   green: { ...zone, modelApi: 'https://green.test/v1' },
