@@ -29,8 +29,16 @@ import {
   RezuveVovizFramework,
   createE2aFrameSink,
 } from '#core/frameworks';
+import { uploadFileToQuarn } from '#core/drive';
 import { createRuntime } from '#core/runtime';
-import { WorkspaceService } from '#core/workspaces';
+import {
+  FileWatchService,
+  FolderGuard,
+  FolderRules,
+  ShareService,
+  WorkspaceRunLocks,
+  WorkspaceService,
+} from '#core/workspaces';
 import { AGENT_SESSIONS_DIR } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
@@ -41,14 +49,15 @@ import { createChatHandlers } from './chat/handlers.ts';
 import { withoutModeration } from './chat/turn-checks.ts';
 import {
   createAppHandlers,
-  createFilesHandlers,
   createFrameworkHandlers,
   createLogHandlers,
-  createWorkspaceHandlers,
 } from './handlers.ts';
 import { createLoginChain } from './session/login-chain.ts';
 import { quitWithin } from './session/quit.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
+import { withoutFileSafety } from './user-files/file-safety.ts';
+import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
+import { createWorkspaceHandlers, withoutScheduledTasks } from './user-files/workspace-handlers.ts';
 import { MainWindow } from './window/main-window.ts';
 import { UiPrefs } from './window/ui-prefs.ts';
 
@@ -135,8 +144,11 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   owner.add(() => reapOwnedChildren({ platform, log, ownFolders: [dataDir] }));
   owner.add(() => runtime.dispose());
 
-  const workspaces = new WorkspaceService({ platform, log, dataDir });
+  const guard = new FolderGuard({ platform, node: process.execPath });
+  owner.add(() => guard.dispose());
+  const workspaces = new WorkspaceService({ platform, log, dataDir, guard });
   const turns = {
+    runLocks: new WorkspaceRunLocks(guard, log),
     openTurns: new Map<string, OpenTurn>(),
     broadcast,
     billing: account.billing,
@@ -166,10 +178,37 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   owner.add(() => frameworks.disconnect());
   registry.onActiveChange(() => broadcast(IPC.framework.changed, registry.list()));
 
+  const resolveConversationProjectDir = (id: string) => frameworks.resolveConversationProjectDir(id);
+  const share = new ShareService({ platform, resourcesDir, window: shell.window });
+  owner.add(() => share.dispose());
+  const files = new UserFiles({
+    platform,
+    prefs,
+    log,
+    safety: withoutFileSafety,
+    workspaces,
+    share,
+    resolveConversationProjectDir,
+    upload: (path) =>
+      uploadFileToQuarn(path, {
+        account: account.locker,
+        routes: directRoutes,
+        uploadBase: () => services.zones[runtime.accessZone.getAccessZone()].fileUpload,
+        log,
+      }),
+    shell,
+  });
+  const fileWatch = new FileWatchService({
+    folders: new FolderRules(platform.path),
+    log,
+    onChanged: (path) => broadcast(IPC.dock.fileChanged, { path }),
+  });
+  owner.add(() => fileWatch.dispose());
+
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, ...runtime.areas, account.billing, frameworks],
+    areas: [workspaces, files, ...runtime.areas, account.billing, frameworks],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 
@@ -216,11 +255,19 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
       }),
       billing: createBillingHandlers({ billing: account.billing, platform }),
       chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
-      files: createFilesHandlers({ platform, prefs }),
+      dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
+      files: files.createHandlers(),
       framework: createFrameworkHandlers(registry, frameworks),
+      localFs: createLocalFsHandlers(platform),
       log: createLogHandlers(log),
       window: window.handlers,
-      workspaces: createWorkspaceHandlers({ workspaces, log }),
+      workspaces: createWorkspaceHandlers({
+        platform,
+        workspaces,
+        ties: withoutScheduledTasks,
+        resolveConversationProjectDir,
+        log,
+      }),
       ...runtime.handlers,
     },
     (channel, run) => breadcrumbs.settleTracked(channel, run),

@@ -1,12 +1,9 @@
-import type { Log, Logger } from '#core/app';
+import type { Logger } from '#core/app';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
-import type { WorkspaceService } from '#core/workspaces';
 import type { AccessZone } from '#shared/account';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
-import { auditOperation } from './bridge/audit-operation.ts';
-import type { UiPrefs } from './window/ui-prefs.ts';
 
 export interface AppHandlersDeps {
   version: string;
@@ -41,40 +38,6 @@ export function createLogHandlers(log: Logger): AreaHandlers<'log'> {
       const write = level === 'error' ? log.error : level === 'warn' ? log.warn : log.info;
       write.call(log, `[renderer] ${String(text).slice(0, MAX_LINE)}`);
     },
-  };
-}
-
-export interface WorkspaceHandlersDeps {
-  workspaces: WorkspaceService;
-  log: Log;
-}
-
-export function createWorkspaceHandlers({ workspaces, log }: WorkspaceHandlersDeps): AreaHandlers<'workspaces'> {
-  return {
-    list: () => workspaces.list(),
-    create: (name, hostPath) =>
-      auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)),
-    createDefault: () => workspaces.createDefaultTaskWorkspace(),
-    remove: (id) =>
-      auditOperation(log, { event: 'workspace.remove', target: { type: 'workspace', id } }, () => workspaces.remove(id)),
-    pathExists: (id) => workspaces.pathExists(id),
-    ensureHostDir: (id) => workspaces.ensureHostDir(id),
-  };
-}
-
-export interface FilesHandlersDeps {
-  platform: Platform;
-  prefs: UiPrefs;
-}
-
-export function createFilesHandlers({ platform, prefs }: FilesHandlersDeps): AreaHandlers<'files'> {
-  return {
-    async selectDirectory(startPath) {
-      const picked = await platform.selectDirectory(startPath ?? (await prefs.getLastDirectory()));
-      if (picked) await prefs.setLastDirectory(picked);
-      return picked;
-    },
-    openPath: (path) => platform.openPath(path),
   };
 }
 

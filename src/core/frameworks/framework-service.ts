@@ -101,6 +101,11 @@ export class FrameworkService implements UserArea {
     return this.active();
   }
 
+  /** The host folder that a conversation works in. */
+  async resolveConversationProjectDir(conversationId: string): Promise<string | undefined> {
+    return this.conversationFramework(conversationId).chat.resolveConversationProjectDir(conversationId);
+  }
+
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
     if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');

@@ -1,4 +1,5 @@
 import type { Log } from '#core/app';
+import type { WorkspaceRunLocks } from '#core/workspaces';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
 import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
@@ -11,6 +12,7 @@ export interface EventSinkDeps {
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
+  runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
 }
 
 const AUDIT_BY_END = {
@@ -43,11 +45,14 @@ export function extractToolModerationText(event: EventOf<'tool'>): string {
 
 /** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, billing, moderation, broadcast, clearTrace, openTurns } = deps;
+  const { log, billing, moderation, broadcast, clearTrace, openTurns, runLocks } = deps;
 
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
-    if (runId) openTurns.delete(runId);
+    if (runId) {
+      openTurns.delete(runId);
+      runLocks.releaseWorkspaceRunLock(runId);
+    }
     clearTrace(conversationId, runId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });

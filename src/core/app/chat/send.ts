@@ -1,6 +1,6 @@
 import type { Log } from '#core/app';
 import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
-import type { WorkspaceService } from '#core/workspaces';
+import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat';
 import { errorCode, errorMessage } from '#shared/errors';
@@ -18,6 +18,8 @@ export interface SendDeps {
   /** Ties the agent's model calls to the turn. */
   setTrace(conversationId: string, runId: string): void;
   clearTrace: EventSinkDeps['clearTrace'];
+  /** Keep the folder of a running turn where it is. */
+  runLocks: WorkspaceRunLocks;
   /** By run id, for a window that is opened while they go on. */
   openTurns: Map<string, OpenTurn>;
   broadcast: EventSinkDeps['broadcast'];
@@ -61,6 +63,11 @@ export function createSend(deps: SendDeps) {
 
     moderation.beginRun({ conversationId, runId: interactionId, mode });
     undo.push(() => moderation.endRun(conversationId));
+
+    if (mode === 'local' && projectDir && (await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir))) {
+      undo.push(() => deps.runLocks.releaseWorkspaceRunLock(interactionId));
+      send.check();
+    }
 
     send.dispatched = true;
     const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
-import type { WorkspaceService } from '#core/workspaces';
+import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
 import type { ChatSendOptions, OpenTurn } from '#shared/chat';
 import { createEventSink } from './event-sink.ts';
 import { createChatHandlers } from './handlers.ts';
@@ -23,6 +23,11 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     },
   } as unknown as AgentFramework;
   const log = { info() {}, warn() {}, error() {}, writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`) };
+  const held: string[] = [];
+  const guard = {
+    lock: async (folder: string) => held.push(folder) > 0,
+    unlock: async (folder: string) => void held.splice(held.indexOf(folder), 1),
+  };
   const turns = {
     openTurns: new Map<string, OpenTurn>(),
     broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
@@ -31,6 +36,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     moderation,
     setTrace: () => void steps.push('traced'),
     clearTrace: () => void steps.push('trace gone'),
+    runLocks: new WorkspaceRunLocks(guard, log),
   };
   const chat = createChatHandlers({
     ...turns,
@@ -39,7 +45,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     sends: new PendingChatSends(),
   });
   const sink = createEventSink(turns);
-  return { steps, shown, framework, chat, sink };
+  return { steps, shown, held, framework, chat, sink };
 }
 
 test('a send that the agent refuses gives back what it took', async () => {
@@ -68,6 +74,19 @@ test('a window that is opened while turns go on learns of them, and how they end
   await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
   expect(openIds()).toEqual([]);
   expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
+});
+
+test('a turn holds its folder until it ends, one that was refused no longer', async () => {
+  const { held, framework, chat, sink } = setUp();
+  await chat.send('c', '你好', options);
+  expect(held).toEqual(['/work']);
+  const [turn] = chat.listOpenTurns() as OpenTurn[];
+  sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
+  expect(held).toEqual([]);
+
+  framework.chat.send = () => Promise.reject(new Error('没有空位'));
+  await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
+  expect(held).toEqual([]);
 });
 
 test('a stop reaches the agent also while the send is on its way to it', async () => {
