@@ -11,7 +11,7 @@ export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts'
 export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
-export { httpRequest, type HttpOptions, type HttpResponse } from './network/http.ts';
+export { httpRequest, openRequest, type HttpOptions, type HttpResponse } from './network/http.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
 export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
 export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';

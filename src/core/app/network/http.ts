@@ -26,7 +26,7 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
   const timeout = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
   const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
   try {
-    const response = await send(new URL(url), options, signal);
+    const response = await openRequest(new URL(url), { ...options, signal });
     return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
   } catch (error) {
     signal.throwIfAborted();
@@ -34,8 +34,9 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
   }
 }
 
-function send(url: URL, options: HttpOptions, signal: AbortSignal): Promise<IncomingMessage> {
-  const { method = 'GET', headers, body, agent } = options;
+/** The answer as soon as it begins. Whoever asks has to read it, or to destroy it. */
+export function openRequest(url: URL, options: Omit<HttpOptions, 'timeoutMs'>): Promise<IncomingMessage> {
+  const { method = 'GET', headers, body, agent, signal } = options;
   return new Promise((resolve, reject) => {
     const request =
       url.protocol === 'https:'
