@@ -1,5 +1,6 @@
 export type { Platform, ProcessEntry } from './platform.ts';
 export { createPlatform } from './platform/create.ts';
+export { type InstallerLaunch, parseInstallerLaunchDiagnostic } from './platform/installer.ts';
 export { type Instance, claimInstance } from './instance.ts';
 export { type Shell, type ShellOptions, openShell } from './open-shell.ts';
 export type { Bounds, Display, WindowPlacement, WindowState } from './window/bounds.ts';

@@ -1,4 +1,5 @@
 import type { PlatformPath } from 'node:path';
+import type { InstallerLaunch } from './platform/installer.ts';
 
 export interface ProcessEntry {
   pid: number;
@@ -39,6 +40,9 @@ export interface Platform {
   machineId(): Promise<string>;
   /** The certificates that the system trusts, in PEM. */
   systemCertificates(): Promise<string[]>;
+
+  /** Ends when the installer has started; it goes on by itself, with the rights that it needs. */
+  launchInstaller(launch: InstallerLaunch): Promise<void>;
 
   openPath(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;

@@ -6,6 +6,7 @@ import { splitCertificates } from '../certificates.ts';
 import { webAddress } from '../web-address.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
+import { launchInstaller } from './installer.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { seal, storedOnce, unseal } from './sealing.ts';
 
@@ -41,6 +42,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     systemCertificates: async () =>
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
 
+    launchInstaller,
     openPath: openWithDesktop,
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory,

@@ -6,6 +6,7 @@ import { pemCertificate } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
 import { toolOutput } from '../run-tool.ts';
 import { webAddress } from '../web-address.ts';
+import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
@@ -51,6 +52,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     systemCertificates: async () =>
       (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
 
+    launchInstaller,
     openPath: async (path) => void (await runScript(openPathScript(path))),
     openExternal: async (url) =>
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { buildElevatedInstallerScript, elevationArgs } from './installer.ts';
 import { psLiteral } from './powershell.ts';
 import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
@@ -43,4 +44,13 @@ test('registry values', () => {
   expect(value).toBe('%USERPROFILE%\\My Documents');
   expect(expandVariables(value!, { USERPROFILE: 'C:\\Users\\a' })).toBe('C:\\Users\\a\\My Documents');
   expect(parseRegistryValue(output, 'Other')).toBeUndefined();
+});
+
+test('an installer is started with administrator rights and told its folder as one argument', () => {
+  const script = buildElevatedInstallerScript('C:\\Users\\O’Brien\\Setup 1.exe', ['/UPDATE', '/INSTDIR=D:\\My Apps\\']);
+  expect(script).toContain("$start.FileName='C:\\Users\\O’’Brien\\Setup 1.exe'");
+  // A single backslash before the closing quote would take it into the argument.
+  expect(script).toContain(`$start.Arguments='"/UPDATE" "/INSTDIR=D:\\My Apps\\\\"'`);
+  expect(script).toContain("$start.Verb='runas'");
+  expect(Buffer.from(elevationArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
 });

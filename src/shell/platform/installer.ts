@@ -1,0 +1,50 @@
+import type { InstallKind } from '#shared/updates';
+
+export interface InstallerLaunch {
+  /** A verified installer. */
+  path: string;
+  /** The folder of the installation that it replaces. */
+  installDir: string;
+  kind: InstallKind;
+}
+
+/** What our installers are told. */
+export function installerSpawnArgs({ installDir, kind }: Pick<InstallerLaunch, 'installDir' | 'kind'>): string[] {
+  return ['/UPDATE', `/KIND=${kind}`, `/INSTDIR=${installDir}`];
+}
+
+/** Why the system didn't start an installer. */
+export interface InstallerLaunchDiagnostic {
+  /** The system's own error code. */
+  code: number;
+  exceptionType: string;
+  message: string;
+  attempts: number;
+  details: string;
+}
+
+export const LAUNCH_ERROR_MARKER = 'INSTALL_LAUNCH_ERROR:';
+
+/** Finds the line in which the launch script, or the failure made of it, tells what went wrong. */
+export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDiagnostic | undefined {
+  const [, rest = ''] = text.split(LAUNCH_ERROR_MARKER);
+  const line = rest.split(/[\r\n]/, 1)[0]!.trim();
+  const told = /^\d+$/.test(line) ? { code: Number(line) } : parseObject(line);
+  if (!Number.isInteger(told.code)) return undefined;
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+  return {
+    code: told.code as number,
+    exceptionType: textOf(told.exceptionType),
+    message: textOf(told.message),
+    attempts: Number.isInteger(told.attempts) ? (told.attempts as number) : 1,
+    details: textOf(told.details),
+  };
+}
+
+function parseObject(text: string): Record<string, unknown> {
+  try {
+    return Object(JSON.parse(text)) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,59 @@
+import {
+  type InstallerLaunch,
+  installerSpawnArgs,
+  LAUNCH_ERROR_MARKER,
+  parseInstallerLaunchDiagnostic,
+} from '../installer.ts';
+import { runTool } from '../run-tool.ts';
+import { psLiteral } from './powershell.ts';
+
+/** Starts an installer with administrator rights; it goes on by itself. The user is asked first, for as long as he likes. */
+export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
+  const script = buildElevatedInstallerScript(launch.path, installerSpawnArgs(launch));
+  const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', elevationArgs(script));
+  if (exitCode === 0) return;
+  const diagnostic = parseInstallerLaunchDiagnostic(stdout);
+  const said = diagnostic
+    ? LAUNCH_ERROR_MARKER + JSON.stringify(diagnostic)
+    : stderr.trim() || stdout.trim() || `powershell exited ${exitCode}`;
+  const { path: filePath, installDir, kind } = launch;
+  throw new Error(`${said}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
+}
+
+export function elevationArgs(script: string): string[] {
+  const encoded = Buffer.from(script, 'utf16le').toString('base64');
+  return ['-NoProfile', '-STA', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
+}
+
+/** A virus scanner may hold the new file for a moment: those failures (32 and 33) are tried again. */
+export function buildElevatedInstallerScript(path: string, args: string[]): string {
+  return `
+$ErrorActionPreference='Stop'
+$ProgressPreference='SilentlyContinue'
+[Console]::OutputEncoding=[Text.Encoding]::UTF8
+for($attempt=1;;$attempt++){
+  try{
+    $start=New-Object Diagnostics.ProcessStartInfo
+    $start.FileName=${psLiteral(path)}
+    $start.Arguments=${psLiteral(args.map(quoteArgument).join(' '))}
+    $start.UseShellExecute=$true
+    $start.Verb='runas'
+    [void][Diagnostics.Process]::Start($start)
+    exit 0
+  }catch{
+    $failure=$_.Exception
+    while($failure.InnerException){$failure=$failure.InnerException}
+    $code=$failure.HResult -band 0xFFFF
+    if($failure -is [ComponentModel.Win32Exception]){$code=$failure.NativeErrorCode}
+    if($attempt -lt 5 -and (32,33 -contains $code)){Start-Sleep -Milliseconds 500;continue}
+    $told=@{code=$code;exceptionType=$failure.GetType().FullName;message=$failure.Message;attempts=$attempt;details=$_.FullyQualifiedErrorId}
+    [Console]::WriteLine('${LAUNCH_ERROR_MARKER}'+(ConvertTo-Json -Compress $told))
+    exit 1
+  }
+}`.trim();
+}
+
+/** As programs on Windows take their command line apart. */
+function quoteArgument(argument: string): string {
+  return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
+}
