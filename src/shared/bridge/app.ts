@@ -1,4 +1,5 @@
 import type { AccessZone } from '../account.ts';
+import type { UpdateState } from '../updates.ts';
 
 export type Result<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
 
@@ -8,6 +9,18 @@ export interface AppOperations {
   setAccessZone(zone: AccessZone): Promise<Result>;
   openExternal(url: string): Promise<void>;
   quit(): Promise<void>;
+  getUpdateState(): Promise<UpdateState>;
+  /** Answers when the check has ended, whatever its outcome. */
+  checkUpdate(): Promise<UpdateState>;
+  /** Downloads the newer release's installer. */
+  installUpdate(): Promise<Result>;
+  /** Starts the installer, which ends the application. */
+  applyUpdate(): Promise<Result>;
+  dismissUpdate(): Promise<UpdateState>;
+}
+
+export interface AppPushes {
+  updateChanged: UpdateState;
 }
 
 export interface LogOperations {

@@ -1,0 +1,39 @@
+import type * as FileSystem from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { commitPartialFile, safeDownloadName } from './installer-download.ts';
+
+vi.mock('node:fs/promises', async (original) => {
+  const files = await original<typeof FileSystem>();
+  return { ...files, rename: vi.fn(files.rename) };
+});
+
+test('a new installer goes beside one that is still running', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'installer-'));
+  const [part, running] = [join(dir, 'x.part'), join(dir, 'setup.exe')];
+  await writeFile(part, 'new');
+  await writeFile(running, 'running');
+  const move = vi.mocked(rename).getMockImplementation()!;
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (to === running) throw Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' });
+    await move(from, to);
+  });
+  const path = await commitPartialFile(part, running);
+  expect(path).toMatch(/-setup\.exe$/);
+  expect(await readFile(path, 'utf8')).toBe('new');
+  expect(await readdir(dir)).toHaveLength(2);
+  await rm(dir, { recursive: true });
+});
+
+test.each([
+  ['https://x/a/', `attachment; filename*=UTF-8''%E6%9B%B4%E6%96%B0.exe`, '更新.exe'],
+  ['https://x/a/', undefined, 'update.exe'],
+  ['https://x/100%.exe', 'inline', '100%.exe'],
+  ['https://x/y', 'attachment; filename="a:b?.exe"', 'a_b_.exe'],
+  ['https://x/y', 'attachment; filename="..%2F..%2Fa"', '.._.._a'],
+  ['https://x/y', 'attachment; filename=..', 'update.exe'],
+])('names the file of %s with %s', (url, disposition, name) => {
+  expect(safeDownloadName(new URL(url), disposition)).toBe(name);
+});
