@@ -12,6 +12,7 @@ import { type CloudModule, sendJson } from './http.ts';
 import { createModelApi } from './model-api.ts';
 import { openTicketOffice } from './tickets.ts';
 import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
+import { createUpdateService, UPDATE_PATHS } from './updates.ts';
 
 export interface Cloud {
   services: ReturnType<typeof addressesOn>;
@@ -36,6 +37,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createBillingService(tickets, control),
     createModelApi(),
     createUploadService(tickets),
+    createUpdateService(tickets, control),
   ]);
 
   // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
@@ -98,6 +100,7 @@ function addressesOn(port: number) {
     businessCredential: api + CREDENTIAL_PATHS.create,
     gatewayToken: api + CREDENTIAL_PATHS.gatewayToken,
     modelApi: `${api}/model/v1`,
+    updatePages: api + UPDATE_PATHS.pages,
     billing: {
       taskStatus: api + BILLING_PATHS.taskStatus,
       privilegeQuery: api + BILLING_PATHS.privilegeQuery,

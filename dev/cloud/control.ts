@@ -19,6 +19,10 @@ export interface CloudControl {
   isMember: boolean;
   /** What billing was told of turns, in order. */
   taskReports: TaskReport[];
+  /** The newest release of the application; empty when there is none to know of. */
+  updateVersion: string;
+  /** What is wrong with its installer: half of it stays out, or it is not the one that the feed describes. */
+  installerFault?: 'stalled' | 'changed';
   /** By path: how many requests came in. */
   requests: Record<string, number>;
 }
@@ -34,6 +38,7 @@ export function createControl(): CloudControl {
     points: 1200,
     isMember: false,
     taskReports: [],
+    updateVersion: '',
     requests: {},
   };
 }

@@ -9,6 +9,8 @@ export interface ZoneAddresses {
   gatewayToken: string;
   modelApi: string;
   fileUpload: string;
+  /** The market's answer to where the update feed lies. */
+  updatePages: string;
   billing: BillingAddresses;
 }
 
