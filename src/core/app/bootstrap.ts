@@ -55,6 +55,7 @@ import {
 import { createLoginChain } from './session/login-chain.ts';
 import { quitWithin } from './session/quit.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
+import { AppUpdateService } from './updates/update-service.ts';
 import { withoutFileSafety } from './user-files/file-safety.ts';
 import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
 import { createWorkspaceHandlers, withoutScheduledTasks } from './user-files/workspace-handlers.ts';
@@ -66,12 +67,15 @@ export interface Installation {
   /** Holds the built page and its bridge script. */
   appDir: string;
   resourcesDir: string;
+  /** What an update replaces; a run from the sources has none. */
+  installDir?: string;
   headless: boolean;
   debugPort?: number;
 }
 
 /** Connects the areas of the core, and ends when the user has closed the window. */
-export async function bootstrapApp({ version, appDir, resourcesDir, headless, debugPort }: Installation): Promise<void> {
+export async function bootstrapApp(installation: Installation): Promise<void> {
+  const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const platform = createPlatform();
   const movedData: string[] = [];
   const dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
@@ -143,6 +147,21 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   });
   owner.add(() => reapOwnedChildren({ platform, log, ownFolders: [dataDir] }));
   owner.add(() => runtime.dispose());
+
+  const updates = new AppUpdateService({
+    version,
+    installDir,
+    feedUrl: process.env.ZARN_UPDATE_FEED_URL,
+    platform,
+    log,
+    routes: directRoutes,
+    locker: account.locker,
+    accessZone: () => runtime.accessZone.getAccessZone(),
+    updatePages: () => services.zones[runtime.accessZone.getAccessZone()].updatePages,
+    onChanged: (state) => broadcast(IPC.app.updateChanged, state),
+  });
+  updates.start();
+  owner.add(() => updates.dispose());
 
   const guard = new FolderGuard({ platform, node: process.execPath });
   owner.add(() => guard.dispose());
@@ -218,6 +237,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
     frameworks,
     locker: account.locker,
     billing: account.billing,
+    updates,
   });
   account.auth.onStatusChange((status) => {
     void window.setLoginWindow(status.phase !== 'authenticated');
@@ -242,7 +262,7 @@ export async function bootstrapApp({ version, appDir, resourcesDir, headless, de
   const breadcrumbs = new IpcBreadcrumbs();
   shell.serve(
     {
-      app: createAppHandlers({ version, platform, accessZone: runtime.accessZone, requestQuit }),
+      app: createAppHandlers({ version, platform, accessZone: runtime.accessZone, updates, requestQuit }),
       approvals: { list: () => frameworks.active().approvals.list(), resolve: (...answer) => frameworks.active().approvals.resolve(...answer) },
       askUser: { list: () => frameworks.active().askUser.list(), resolve: (...answer) => frameworks.active().askUser.resolve(...answer) },
       auth: createAuthHandlers({

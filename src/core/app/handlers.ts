@@ -4,15 +4,18 @@ import type { AccessZone } from '#shared/account';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
+import type { AppUpdateService } from './updates/update-service.ts';
 
 export interface AppHandlersDeps {
   version: string;
   platform: Platform;
   accessZone: { getAccessZone(): AccessZone; setAccessZone(zone: AccessZone): Promise<void> };
+  updates: AppUpdateService;
   requestQuit(): void;
 }
 
-export function createAppHandlers({ version, platform, accessZone, requestQuit }: AppHandlersDeps): AreaHandlers<'app'> {
+export function createAppHandlers(deps: AppHandlersDeps): AreaHandlers<'app'> {
+  const { version, platform, accessZone, updates, requestQuit } = deps;
   return {
     getVersion: () => version,
     getAccessZone: () => accessZone.getAccessZone(),
@@ -26,6 +29,11 @@ export function createAppHandlers({ version, platform, accessZone, requestQuit }
     },
     openExternal: (url) => platform.openExternal(url),
     quit: requestQuit,
+    getUpdateState: () => updates.getState(),
+    checkUpdate: () => updates.check(true),
+    installUpdate: () => updates.install(),
+    applyUpdate: () => updates.apply(),
+    dismissUpdate: () => updates.dismiss(),
   };
 }
 

@@ -1,16 +1,24 @@
-import { dirname, join } from 'node:path';
+import { dirname, isAbsolute, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { BUILD_FLAVOR } from '#core/app';
 import { bootstrapApp } from './bootstrap.ts';
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
 
+/** Only an installed application has its own runtime, above everything else that belongs to it. */
+function findInstallDir(): string | undefined {
+  const runtimeDir = dirname(process.execPath);
+  const way = relative(runtimeDir, appDir);
+  return way.startsWith('..') || isAbsolute(way) ? undefined : runtimeDir;
+}
+
 /** What development and tests may change; a released build knows none of it. */
 function debugSettings() {
   if (BUILD_FLAVOR !== 'debug') return {};
-  const { ZARN_RESOURCES_DIR, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
+  const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
   return {
     ...(ZARN_RESOURCES_DIR && { resourcesDir: ZARN_RESOURCES_DIR }),
+    ...(ZARN_INSTALL_DIR && { installDir: ZARN_INSTALL_DIR }),
     headless: ZARN_HEADLESS === '1',
     ...(ZARN_DEBUG_PORT && { debugPort: Number(ZARN_DEBUG_PORT) }),
   };
@@ -21,6 +29,7 @@ try {
     version: process.env.APP_VERSION ?? '',
     appDir,
     resourcesDir: join(appDir, 'resources'),
+    installDir: findInstallDir(),
     headless: false,
     ...debugSettings(),
   });

@@ -1,4 +1,4 @@
-import type { AppOperations, LogOperations, WindowOperations, WindowPushes } from './app.ts';
+import type { AppOperations, AppPushes, LogOperations, WindowOperations, WindowPushes } from './app.ts';
 import type { AuthOperations, AuthPushes } from './auth.ts';
 import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
@@ -41,6 +41,7 @@ export interface Operations {
 
 /** Every message the core may push, by area. */
 export interface Pushes {
+  app: AppPushes;
   auth: AuthPushes;
   billing: BillingPushes;
   chat: ChatPushes;
@@ -64,6 +65,12 @@ export const IPC = {
     setAccessZone: 'app.setAccessZone',
     openExternal: 'app.openExternal',
     quit: 'app.quit',
+    getUpdateState: 'app.getUpdateState',
+    checkUpdate: 'app.checkUpdate',
+    installUpdate: 'app.installUpdate',
+    applyUpdate: 'app.applyUpdate',
+    dismissUpdate: 'app.dismissUpdate',
+    updateChanged: 'app.updateChanged',
   },
   approvals: { list: 'approvals.list', resolve: 'approvals.resolve' },
   askUser: { list: 'askUser.list', resolve: 'askUser.resolve' },
@@ -155,6 +162,7 @@ export const IPC = {
 
 /** Which of the names above are pushes: each becomes a subscription of the page object. */
 export const PUSH_CHANNELS = [
+  IPC.app.updateChanged,
   IPC.auth.event,
   IPC.auth.webLoginState,
   IPC.auth.reloginRequired,

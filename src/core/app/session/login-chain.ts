@@ -3,6 +3,7 @@ import { type Log, formatError, setActiveDeviceUid } from '#core/app';
 import type { AuthStatus } from '#shared/account';
 import { SerialQueue } from '#shared/async';
 import type { RuntimeHealth } from '#shared/runtime';
+import type { AppUpdateService } from '../updates/update-service.ts';
 
 export interface LoginChainDeps {
   log: Log;
@@ -13,13 +14,15 @@ export interface LoginChainDeps {
   frameworks: { connectRezuveVoviz(): Promise<boolean> };
   locker: { clear(): Promise<void> };
   billing: Pick<BillingService, 'recoverInflight' | 'refresh' | 'reset'>;
+  updates: Pick<AppUpdateService, 'checkOnLogin'>;
 }
 
 /** Brings the services in line with the account whenever its status changes. */
 export function createLoginChain(deps: LoginChainDeps) {
-  const { log, runtime, frameworks, locker, billing } = deps;
+  const { log, runtime, frameworks, locker, billing, updates } = deps;
   const clearings = new SerialQueue();
   let generation = 0;
+  let hadAuthenticatedSession = false;
 
   const startRuntimeChain = async (isCurrent: () => boolean) => {
     await runtime.ensureRunning();
@@ -44,6 +47,9 @@ export function createLoginChain(deps: LoginChainDeps) {
       if (status.phase !== 'authenticated') return;
       await clearings.run(async () => {});
       if (!isCurrent()) return;
+      // The first one comes soon after the start, which has a check of its own.
+      if (hadAuthenticatedSession) updates.checkOnLogin();
+      hadAuthenticatedSession = true;
       void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
       void billing.refresh();
       await startRuntimeChain(isCurrent);
