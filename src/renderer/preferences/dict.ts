@@ -4,6 +4,18 @@ export const dict = {
   'settings.close': { 'zh-CN': '关闭', 'en-US': 'Close' },
   'settings.preferences': { 'zh-CN': '偏好', 'en-US': 'Preferences' },
   'settings.models': { 'zh-CN': '模型服务', 'en-US': 'Model service' },
+  'settings.about': { 'zh-CN': '关于', 'en-US': 'About' },
+
+  'about.version': { 'zh-CN': '当前版本', 'en-US': 'Version' },
+  'about.checkUpdate': { 'zh-CN': '检查更新', 'en-US': 'Check for updates' },
+  'about.checking': { 'zh-CN': '正在检查…', 'en-US': 'Checking…' },
+  'about.upToDate': { 'zh-CN': '已是最新版本', 'en-US': 'You have the newest version' },
+  'about.updateLog': { 'zh-CN': '更新日志', 'en-US': 'Changes' },
+  'about.lastUpdate': { 'zh-CN': '上次更新时间: ', 'en-US': 'Last update: ' },
+  'about.viewLog': { 'zh-CN': '查看日志', 'en-US': 'Show changes' },
+  'about.terms': { 'zh-CN': '服务协议', 'en-US': 'Terms of service' },
+  'about.privacy': { 'zh-CN': '隐私政策', 'en-US': 'Privacy policy' },
+  'about.open': { 'zh-CN': '查看内容', 'en-US': 'Open' },
 
   'preferences.theme': { 'zh-CN': '外观', 'en-US': 'Appearance' },
   'preferences.theme.light': { 'zh-CN': '浅色', 'en-US': 'Light' },

@@ -1,8 +1,10 @@
-import { type LucideIcon, Palette, Sparkles, X } from 'lucide-react';
+import { Info, type LucideIcon, Palette, Sparkles, X } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { MessageKey } from '../preferences/dict.ts';
 import { useT } from '../preferences/translate.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
+import { UpdateBadge } from '../updates/update-badge.tsx';
+import { AboutSettings } from './about-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
@@ -12,10 +14,16 @@ interface Section {
   title: MessageKey;
   icon: LucideIcon;
   page: ComponentType;
+  /** Tells of something new on the page. */
+  badge?: ComponentType;
 }
 
 const PREFERENCES: Section = { title: 'settings.preferences', icon: Palette, page: PreferenceSettings };
-const SECTIONS: Section[] = [PREFERENCES, { title: 'settings.models', icon: Sparkles, page: ModelSettings }];
+const SECTIONS: Section[] = [
+  PREFERENCES,
+  { title: 'settings.models', icon: Sparkles, page: ModelSettings },
+  { title: 'settings.about', icon: Info, page: AboutSettings, badge: UpdateBadge },
+];
 
 export function SettingsPage({ onClose }: { onClose(): void }) {
   const t = useT();
@@ -36,6 +44,7 @@ export function SettingsPage({ onClose }: { onClose(): void }) {
             >
               <entry.icon />
               <span>{t(entry.title)}</span>
+              {entry.badge && <entry.badge />}
             </button>
           ))}
         </nav>

@@ -6,6 +6,7 @@ import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAuthStore } from '../store/index.ts';
 import { UserAvatar } from '../ui/avatar.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
+import { UpdateBadge } from '../updates/update-badge.tsx';
 import { LogoutDialog } from './logout-dialog.tsx';
 import styles from './account-row.module.css';
 
@@ -43,6 +44,7 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
       </Menu>
       <button type="button" className={styles.settings} aria-label="设置" title="设置" onClick={onSettings}>
         <Settings />
+        <UpdateBadge />
       </button>
       {isLeaving && <LogoutDialog onClose={() => setLeaving(false)} />}
     </div>

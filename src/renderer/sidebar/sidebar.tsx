@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useMatch, useNavigate } from 'react-router-dom';
 import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
+import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
 import { FolderMissingDialog } from './folder-missing-dialog.tsx';
 import { type SidebarDialog, SidebarDialogs } from './sidebar-dialogs.tsx';
@@ -60,6 +61,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
           />
         ))}
       </nav>
+      <UpdateNotice />
       <AccountRow onSettings={onSettings} />
       {menu && (
         <SidebarMenu

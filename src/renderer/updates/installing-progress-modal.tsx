@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+import { ModalShell } from '../ui/modal-shell.tsx';
+import styles from './installing-progress-modal.module.css';
+import { installProgress } from './update-progress.ts';
+
+/** Stays until the installer ends the application, or tells that it didn't start. */
+export function InstallingProgressModal({ version }: { version?: string }) {
+  const [percent, setPercent] = useState(() => installProgress(0));
+
+  useEffect(() => {
+    const openedAt = Date.now();
+    const timer = setInterval(() => setPercent(installProgress(Date.now() - openedAt)), 120);
+    return () => clearInterval(timer);
+  }, []);
+
+  return (
+    <ModalShell width={412} label="正在安装更新" onClose={() => {}}>
+      <div className={styles.installing}>
+        <h2 className={styles.title}>正在安装更新 {version}</h2>
+        <p>请勿关闭窗口，完成后会自动重新打开</p>
+        <div className={styles.progress}>
+          <progress max={100} value={percent} aria-label="安装进度" />
+          {percent}%
+        </div>
+      </div>
+    </ModalShell>
+  );
+}

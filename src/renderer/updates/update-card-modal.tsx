@@ -1,0 +1,93 @@
+import { useState } from 'react';
+import type { Result } from '#shared/bridge/app';
+import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/updates';
+import { zarn } from '../bridge/zarn.ts';
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
+import { useAction } from '../ui/use-action.ts';
+import { ReleaseChanges } from './release-changes.tsx';
+import styles from './update-card-modal.module.css';
+import { UpdateLogModal } from './update-log-modal.tsx';
+import { downloadLabel } from './update-progress.ts';
+
+interface UpdateCardModalProps {
+  state: UpdateState;
+  onClose(): void;
+}
+
+/** What the newer release brings, and the way to it: first its download, then its installation. */
+export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
+  const [open, setOpen] = useState<'log' | 'confirm'>();
+  const { busy, error, run } = useAction();
+  const { status, currentVersion, changelog, installReady } = state;
+  const isOffered = state.badge;
+
+  const perform = (operation: () => Promise<unknown>) => void run(operation, UPDATE_ERROR_MESSAGES.unknown);
+  const proceed = (operation: () => Promise<Result>) =>
+    perform(async () => {
+      const answer = await operation();
+      if (!answer.ok) throw new Error(answer.error);
+    });
+
+  function act() {
+    if (!isOffered) perform(zarn.app.checkUpdate);
+    else if (!installReady) proceed(zarn.app.installUpdate);
+    else if (Object.values(useAppStore.getState().runs).some(isRunActive)) setOpen('confirm');
+    else proceed(zarn.app.applyUpdate);
+  }
+
+  function close() {
+    // A download goes on in sight.
+    if (status !== 'downloading') void zarn.app.dismissUpdate();
+    onClose();
+  }
+
+  return (
+    <MessageModal
+      title={titleOf(state)}
+      error={error || state.error}
+      onClose={close}
+      buttons={
+        <>
+          {isOffered && (
+            <button type="button" className={styles.log} onClick={() => setOpen('log')}>
+              查看日志
+            </button>
+          )}
+          <Button onClick={close}>{status === 'downloading' ? '后台下载' : '以后再说'}</Button>
+          <Button kind="primary" disabled={busy || status === 'downloading' || status === 'checking'} onClick={act} autoFocus>
+            {status === 'checking' ? '正在检查…' : isOffered ? downloadLabel(state) : '重新检查'}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        当前版本 v{currentVersion}
+        {state.forced && '，已停止支持，请尽快更新'}
+      </p>
+      {isOffered && changelog[0] && <ReleaseChanges release={changelog[0]} />}
+      {open === 'log' && <UpdateLogModal changelog={changelog} onClose={() => setOpen(undefined)} />}
+      {open === 'confirm' && (
+        <ConfirmModal
+          title="确认更新并重启？"
+          desc="有任务正在执行中，立即安装会结束当前进程，可能导致对话记录丢失。取消则不升级，建议等任务完成后再安装。"
+          confirmText="继续"
+          cancelText="取消"
+          onConfirm={() => {
+            setOpen(undefined);
+            proceed(zarn.app.applyUpdate);
+          }}
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+    </MessageModal>
+  );
+}
+
+function titleOf({ badge, status, availableVersion }: UpdateState): string {
+  if (badge) return `发现新版本 v${availableVersion}`;
+  return status === 'up-to-date' ? '已是最新版本' : '检查更新';
+}
