@@ -33,7 +33,7 @@ test('who has the newest version is told so', async () => {
   await page.getByText('已是最新版本').waitFor();
 });
 
-test('an installer that is not the one of the feed is refused', async () => {
+test('an installer that is not the one of the feed, or comes unencrypted, is refused', async () => {
   control.updateVersion = NEWER;
   control.installerFault = 'changed';
   await button('检查更新').click();
@@ -41,6 +41,9 @@ test('an installer that is not the one of the feed is refused', async () => {
   await card.getByText('长对话打开更快').waitFor();
   await card.getByRole('button', { name: '下载更新' }).click();
   await card.getByText('安装包校验失败，请重试或改用完整安装包').waitFor();
+  control.installerFault = 'unencrypted';
+  await card.getByRole('button', { name: '重新下载' }).click();
+  await card.getByText('更新安装包下载失败，请稍后重试').waitFor();
   expect(await downloads()).toEqual([]);
 });
 

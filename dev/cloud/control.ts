@@ -21,8 +21,8 @@ export interface CloudControl {
   taskReports: TaskReport[];
   /** The newest release of the application; empty when there is none to know of. */
   updateVersion: string;
-  /** What is wrong with its installer: half of it stays out, or it is not the one that the feed describes. */
-  installerFault?: 'stalled' | 'changed';
+  /** What is wrong with its installer: half of it stays out, it isn't the one of the feed, or it comes unencrypted. */
+  installerFault?: 'stalled' | 'changed' | 'unencrypted';
   /** By path: how many requests came in. */
   requests: Record<string, number>;
 }

@@ -49,9 +49,11 @@ export function createUpdateService(tickets: TicketOffice, control: CloudControl
           });
           return true;
         }
-        case UPDATE_PATHS.installer:
-          response.writeHead(302, { Location: UPDATE_PATHS.file }).end();
+        case UPDATE_PATHS.installer: {
+          const site = control.installerFault === 'unencrypted' ? `http://${request.headers.host}` : '';
+          response.writeHead(302, { Location: site + UPDATE_PATHS.file }).end();
           return true;
+        }
         case UPDATE_PATHS.file: {
           const installer = buildInstaller(control.updateVersion);
           const half = installer.length / 2;
