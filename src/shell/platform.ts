@@ -40,6 +40,8 @@ export interface Platform {
   machineId(): Promise<string>;
   /** The certificates that the system trusts, in PEM. */
   systemCertificates(): Promise<string[]>;
+  /** The address of the proxy that the system is set to use for this URL; undefined for a straight connection. */
+  systemProxy(url: string): Promise<string | undefined>;
 
   /** Ends when the installer has started; it goes on by itself, with the rights that it needs. */
   launchInstaller(launch: InstallerLaunch): Promise<void>;

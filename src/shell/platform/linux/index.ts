@@ -8,6 +8,7 @@ import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
 import { launchInstaller } from './installer.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
+import { proxyFromEnvironment } from './proxy.ts';
 import { seal, storedOnce, unseal } from './sealing.ts';
 
 const CERTIFICATE_BUNDLES = [
@@ -41,6 +42,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
       storedOnce(folders.keys, 'machine-id', () => Buffer.from(randomUUID())).toString(),
     systemCertificates: async () =>
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
+    systemProxy: async (url) => proxyFromEnvironment(url, env),
 
     launchInstaller,
     openPath: openWithDesktop,

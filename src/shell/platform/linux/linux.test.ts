@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { createLinuxPlatform } from './index.ts';
 import { selectDirectory } from './desktop.ts';
+import { proxyFromEnvironment } from './proxy.ts';
 
 describe.runIf(process.platform === 'linux')('the Linux side', () => {
   let dir: string;
@@ -117,4 +118,15 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
       process.env.PATH = path;
     }
   }
+});
+
+test.each([
+  ['https://a.test', 'http://two:2'],
+  ['http://a.test', 'http://one:1'],
+  ['http://b.near.test', undefined],
+  ['http://localhost:80', undefined],
+])('the environment takes %s to %s', (url, proxy) => {
+  const env = { http_proxy: 'one:1', HTTPS_PROXY: 'http://two:2', NO_PROXY: 'other, .near.test' };
+  expect(proxyFromEnvironment(url, env)).toBe(proxy);
+  expect(proxyFromEnvironment(url, { all_proxy: 'socks5://three:3' })).toBeUndefined();
 });

@@ -9,6 +9,7 @@ import { webAddress } from '../web-address.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
+import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
 import {
   CERTIFICATES_SCRIPT,
@@ -51,6 +52,10 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     },
     systemCertificates: async () =>
       (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
+    async systemProxy(url) {
+      const { stdout } = await runRegistryTool(['query', INTERNET_SETTINGS]);
+      return hasProxyScript(stdout) ? (await runScript(proxyScript(url))) || undefined : findProxy(stdout, url);
+    },
 
     launchInstaller,
     openPath: async (path) => void (await runScript(openPathScript(path))),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { buildElevatedInstallerScript, elevationArgs } from './installer.ts';
 import { psLiteral } from './powershell.ts';
 import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
+import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
 
@@ -53,4 +54,35 @@ test('an installer is started with administrator rights and told its folder as o
   expect(script).toContain(`$start.Arguments='"/UPDATE" "/INSTDIR=D:\\My Apps\\\\"'`);
   expect(script).toContain("$start.Verb='runas'");
   expect(Buffer.from(elevationArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
+});
+
+const internetSettings = (values: Record<string, string>) =>
+  ['', 'HKEY_CURRENT_USER\\Software', ...Object.entries(values).map(([name, value]) => `    ${name}    ${value}`)].join('\r\n');
+
+test.each([
+  ['0x1', 'proxy:7890', 'https://a.test', 'http://proxy:7890'],
+  ['0x1', 'https://proxy:7890', 'https://a.test', 'https://proxy:7890'],
+  ['0x1', 'http=one:80;https=two:443;ftp=three:21', 'https://a.test', 'http://two:443'],
+  ['0x1', 'http=one:80;https=two:443;ftp=three:21', 'ws://a.test', 'http://one:80'],
+  ['0x1', 'http=one:80', 'http://a.test', 'http://one:80'],
+  ['0x1', 'socks=one:1080', 'https://a.test', undefined],
+  ['0x0', 'proxy:7890', 'https://a.test', undefined],
+  ['0x1', 'proxy:7890', 'https://files.corp.test', undefined],
+  ['0x1', 'proxy:7890', 'https://corp.test.other', 'http://proxy:7890'],
+  ['0x1', 'proxy:7890', 'http://10.1.2.3', undefined],
+  ['0x1', 'proxy:7890', 'http://intranet', undefined],
+  ['0x1', 'proxy:7890', 'http://127.0.0.1:80', undefined],
+])('the system proxy %s %s takes %s to %s', (enabled, server, url, expected) => {
+  const settings = internetSettings({
+    ProxyEnable: `REG_DWORD    ${enabled}`,
+    ProxyServer: `REG_SZ    ${server}`,
+    ProxyOverride: 'REG_SZ    *.corp.test;10.*;<local>',
+  });
+  expect(findProxy(settings, url)).toBe(expected);
+  expect(hasProxyScript(settings)).toBe(false);
+});
+
+test('a proxy script is asked about the host alone', () => {
+  expect(hasProxyScript(internetSettings({ AutoConfigURL: 'REG_SZ    http://corp.test/proxy.pac' }))).toBe(true);
+  expect(proxyScript("wss://a.test/path'?key=secret")).toContain("[Uri]'https://a.test'");
 });

@@ -1,0 +1,20 @@
+/** Whether the host of a URL is this computer itself. */
+export function isLoopbackHost(hostname: string): boolean {
+  return /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(hostname);
+}
+
+export function splitBypassList(list = ''): string[] {
+  return list
+    .split(/[,;]/)
+    .map((entry) => entry.trim())
+    .filter(Boolean);
+}
+
+/** Whether the list names the host, a domain that it lies in, or every host by "*". */
+export function isProxyBypassedHost(hostname: string, noProxy: string | undefined): boolean {
+  const host = hostname.toLowerCase().replaceAll(/^\[|\]$/g, '');
+  return splitBypassList(noProxy?.toLowerCase()).some((entry) => {
+    const name = entry.replace(/^\./, '');
+    return entry === '*' || host === name || host.endsWith(`.${name}`);
+  });
+}
