@@ -1,4 +1,4 @@
-import { type HttpResponse, type Log, httpRequest } from '#core/app';
+import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/app';
 import { maskSecretsInText } from '#shared/secret-text';
 import { parseJson } from './parse-json.ts';
 import type { AccountServices } from './services.ts';
@@ -16,6 +16,7 @@ export interface IssuedTokens {
 
 export interface AccountClientDeps {
   log: Log;
+  routes: NetworkRoutes;
   services(): AccountServices;
 }
 
@@ -33,7 +34,7 @@ export class AccountClient {
     const { token, clientId, redirectUri } = this.#deps.services();
     const form = { grant_type: 'authorization_code', code, client_id: clientId };
     const proof = { code_verifier: codeVerifier, redirect_uri: redirectUri };
-    const { status, text } = await postForm(token, { ...form, ...proof }, signal);
+    const { status, text } = await this.#postForm(token, { ...form, ...proof }, signal);
     if (!isSuccess(status)) {
       log.error(`换 token 失败: HTTP ${status} body=${maskBody(text)}`);
       throw new Error(`换 token 失败: HTTP ${status}`);
@@ -50,12 +51,12 @@ export class AccountClient {
   /** The answer to a refresh, whatever it says. */
   requestRefresh(refreshToken: string): Promise<HttpResponse> {
     const { token, clientId } = this.#deps.services();
-    return postForm(token, { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
+    return this.#postForm(token, { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
   }
 
   async fetchUidFromTokenInfo(openid: string, accessToken: string, signal: AbortSignal): Promise<string> {
     const form = { svc: 'quendra.oauth2.user.getTokenInfo', open_id: openid, access_token: accessToken };
-    const { status, text } = await postForm(this.#deps.services().tokenInfo, form, signal);
+    const { status, text } = await this.#postForm(this.#deps.services().tokenInfo, form, signal);
     if (!isSuccess(status)) throw new Error(`获取 uid 失败（HTTP ${status}）`);
     const answer = parseObject(text);
     if (!answer) throw new Error('获取 uid 响应非 JSON');
@@ -64,6 +65,18 @@ export class AccountClient {
     const uid = readUid(answer.uid, text);
     if (!uid) throw new Error('获取 uid 响应缺少 uid 字段');
     return uid;
+  }
+
+  async #postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<HttpResponse> {
+    const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
+    const body = new URLSearchParams(form).toString();
+    try {
+      return await this.#deps.routes.requestWithProxyFallback(url, (agent) =>
+        httpRequest(url, { method: 'POST', headers, body, signal, agent }),
+      );
+    } catch (error) {
+      throw error instanceof Error && error.name === 'TimeoutError' ? new Error('请求超时', { cause: error }) : error;
+    }
   }
 }
 
@@ -100,13 +113,4 @@ export function readUid(uid: unknown, text: string): string {
   if (typeof uid === 'string') return uid.trim();
   if (typeof uid !== 'number') return '';
   return Number.isSafeInteger(uid) ? String(uid) : (/"uid"\s*:\s*(\d{1,30})/.exec(text)?.[1] ?? '');
-}
-
-async function postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<HttpResponse> {
-  const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
-  try {
-    return await httpRequest(url, { method: 'POST', headers, body: new URLSearchParams(form).toString(), signal });
-  } catch (error) {
-    throw error instanceof Error && error.name === 'TimeoutError' ? new Error('请求超时', { cause: error }) : error;
-  }
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, maskIdentifier } from '#core/app';
+import { type Log, type NetworkRoutes, formatError, maskIdentifier } from '#core/app';
 import { type AuthStatus, LOGIN_CANCELLED_MESSAGE, type WebLoginState } from '#shared/account';
 import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
@@ -29,6 +29,7 @@ export interface AuthServiceDeps {
   platform: Pick<Platform, 'unprotect'>;
   store: SecureStore;
   log: Log;
+  routes: NetworkRoutes;
   services(): AccountServices;
   showSignIn: ShowSignIn;
   onWebLoginStateChange(state: WebLoginState): void;

@@ -16,6 +16,7 @@ export interface AccountDeps {
   platform: Platform;
   store: SecureStore;
   log: Logger;
+  routes: NetworkRoutes;
   services: ServiceAddresses;
   routes: NetworkRoutes;
   /** The zone in force. */
@@ -35,7 +36,7 @@ export interface Account {
 
 /** The signed-in account and its credential for the cloud services. */
 export function createAccount(deps: AccountDeps): Account {
-  const { dataDir, platform, store, log, showSignIn, broadcast } = deps;
+  const { dataDir, platform, store, log, routes, showSignIn, broadcast } = deps;
   const services = () => ({ ...deps.services, ...deps.services.zones[deps.accessZone()] });
 
   const auth = new AuthService({
@@ -43,6 +44,7 @@ export function createAccount(deps: AccountDeps): Account {
     platform,
     store,
     log,
+    routes,
     services,
     showSignIn,
     onWebLoginStateChange: (state) => broadcast(IPC.auth.webLoginState, state),
@@ -54,6 +56,7 @@ export function createAccount(deps: AccountDeps): Account {
     platform,
     store,
     log,
+    routes,
     services,
     auth,
     onReloginRequiredChange(isRequired) {
@@ -68,7 +71,8 @@ export function createAccount(deps: AccountDeps): Account {
     const uid = locker.getUid();
     if (!credential || !uid) return '';
     const deviceId = await locker.getDeviceId();
-    return refreshAccessTokenViaGateway({ url: services().gatewayToken, refreshToken, credential, uid, deviceId }, log);
+    const url = services().gatewayToken;
+    return refreshAccessTokenViaGateway({ url, refreshToken, credential, uid, deviceId }, { log, routes });
   });
   log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);
 

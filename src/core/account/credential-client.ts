@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { type HttpResponse, type Log, httpRequest, maskCredentialInJson } from '#core/app';
+import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/app';
 import { ZarnError } from '#shared/errors';
 import { isSuccess, parseObject } from './account-client.ts';
 
@@ -24,6 +24,11 @@ export interface IssuedCredential {
   validTimeSec?: number;
 }
 
+export interface CredentialClientDeps {
+  log: Log;
+  routes: NetworkRoutes;
+}
+
 /** For whom the credential shall be: one account on one device. */
 export interface CredentialRequest {
   url: string;
@@ -33,12 +38,15 @@ export interface CredentialRequest {
   deviceId: string;
 }
 
-export async function createBusinessCredential(request: CredentialRequest, log: Log): Promise<IssuedCredential> {
+export async function createBusinessCredential(
+  request: CredentialRequest,
+  { log, routes }: CredentialClientDeps,
+): Promise<IssuedCredential> {
   const { url, accessToken, clientId, uid, deviceId } = request;
   const headers = { Authorization: `Bearer ${accessToken}`, 'x-uid': uid, 'x-client-version': '1.0.0' };
   const body = { deviceId, uid, clientId, sysVer: '5.0.0', version: '1.0.0', ts: String(Date.now()) };
   log.info(`[credential] 创建请求: POST ${url} ${maskCredentialInJson({ headers, body })}`);
-  const { status, text } = await postJson(url, headers, body);
+  const { status, text } = await postJson(routes, url, headers, body);
   const answer = parseObject(text);
   if (!answer) throw new BusinessCredentialError(`business-credential 响应非 JSON（HTTP ${status}）`, status);
   log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
@@ -73,11 +81,14 @@ export interface GatewayRefreshRequest {
 }
 
 /** Renews an access token with the business credential as proof. */
-export async function refreshAccessTokenViaGateway(request: GatewayRefreshRequest, log: Log): Promise<string> {
+export async function refreshAccessTokenViaGateway(
+  request: GatewayRefreshRequest,
+  { log, routes }: CredentialClientDeps,
+): Promise<string> {
   const { url, refreshToken, credential, uid, deviceId } = request;
   const headers = { businessCredential: credential, 'x-uid': uid, 'x-device-id': deviceId };
   log.info(`网关刷新 请求: POST ${url} ${maskCredentialInJson({ headers, body: { refreshToken } })}`);
-  const { status, text } = await postJson(url, headers, { refreshToken });
+  const { status, text } = await postJson(routes, url, headers, { refreshToken });
   const answer = parseObject(text);
   if (!answer) throw new GatewayRefreshError(`网关刷新响应非 JSON（HTTP ${status}）: ${text.slice(0, 120)}`, status);
   log.info(`网关刷新 响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
@@ -92,10 +103,16 @@ export async function refreshAccessTokenViaGateway(request: GatewayRefreshReques
   return token;
 }
 
-function postJson(url: string, headers: Record<string, string>, body: object): Promise<HttpResponse> {
+function postJson(
+  routes: NetworkRoutes,
+  url: string,
+  headers: Record<string, string>,
+  body: object,
+): Promise<HttpResponse> {
   const trace = { 'x-quov-trace-id': randomBytes(16).toString('hex') };
   const type = { 'Content-Type': 'application/json' };
-  return httpRequest(url, { method: 'POST', headers: { ...type, ...headers, ...trace }, body: JSON.stringify(body) });
+  const request = { method: 'POST', headers: { ...type, ...headers, ...trace }, body: JSON.stringify(body) };
+  return routes.requestWithProxyFallback(url, (agent) => httpRequest(url, { ...request, agent }));
 }
 
 function codeOf(answer: Record<string, unknown>): string {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/app';
+import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/app';
 import type { Platform } from '#shell';
 import type { AuthService } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
@@ -28,6 +28,7 @@ export interface CredentialLockerDeps {
   platform: Pick<Platform, 'unprotect' | 'machineId'>;
   store: SecureStore;
   log: Log;
+  routes: NetworkRoutes;
   auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated'>;
   services(): AccountServices;
   /** Told when the cloud begins to refuse the user's sign-in, and when that is over. */
@@ -155,7 +156,7 @@ export class CredentialLocker {
     const accessToken = freshToken ?? session.accessToken;
     const issued = await createBusinessCredential(
       { url, accessToken, clientId: session.user.aud ?? clientId, uid, deviceId },
-      log,
+      this.#deps,
     );
     const names = `uid=${maskIdentifier(uid)} deviceId=${maskIdentifier(deviceId)}`;
     log.info(`businessCredential 已创建：credential=${maskSecret(issued.credential)} ${names}`);

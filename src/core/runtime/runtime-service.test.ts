@@ -55,6 +55,8 @@ beforeEach(async () => {
     log: { info: note, warn: note, error: note, writeAudit: () => {} },
     files: { prepare: async () => {}, settle: (signal) => settle(signal) },
     buildSecretsFrame: (role) => ({ role, secret: 'never-shown' }),
+    proxyEnvironment: async () => ({ http_proxy: 'http://proxy.test:1' }),
+    agentEnvironment: () => ({ ZARN_SKILL_TOKEN: 'skt' }),
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
   });

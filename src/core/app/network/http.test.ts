@@ -6,9 +6,11 @@ import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createPlatform } from '#shell';
-import { httpRequest } from './http.ts';
+import { httpRequest, openRequest } from './http.ts';
 import { mergeSystemCAIntoDefaultTrust } from './trust.ts';
 
 let dir: string;
@@ -66,5 +68,7 @@ test('only servers that the system trusts are spoken to', async () => {
   const platform = createPlatform({ dataDir: dir });
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
   expect((await httpRequest(secure)).status).toBe(418);
+  const answer = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });
+  expect(await text(answer)).toBe('first, second');
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toEqual({ merged: false, systemCount: 0, total: 0 });
 });

@@ -1,5 +1,4 @@
 import { buildRuntimeEnv, type DeviceInfo } from '#core/app';
-import { proxyEnv } from './system-proxy.ts';
 
 export interface RuntimePorts {
   agent: number;
@@ -14,13 +13,19 @@ export interface EnvironmentSource {
   logDir: string;
   ports: RuntimePorts;
   device: DeviceInfo;
-  systemProxy: string | undefined;
+  /** Tells both children how to reach the network. */
+  proxy: Record<string, string>;
+  /** Tells the agent server where the core serves it. */
+  services: Record<string, string>;
 }
 
 const LOOPBACK = '127.0.0.1';
 
-/** What both children know. Secrets never travel here: other programs can read an environment. */
-function buildEnv({ workspaceDir, resourcesDir, logDir, ports, systemProxy }: EnvironmentSource) {
+/**
+ * What both children know. Other programs can read an environment: only what the agent's own programs look for there
+ * travels in it, and no other secret.
+ */
+function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy }: EnvironmentSource) {
   return buildRuntimeEnv({
     REZUVEVOVIZ_DATA_DIR: workspaceDir,
     REZUVEVOVIZ_HOME: workspaceDir,
@@ -37,7 +42,7 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, systemProxy }: En
     OVQ_TIMEOUT: process.env.OVQ_TIMEOUT || '180',
     REZUVEVOVIZ_DESKTOP: '1',
     REZUVEVOVIZ_AGENT_PREWARM: '0',
-    ...proxyEnv(systemProxy),
+    ...proxy,
     PYTHONIOENCODING: 'utf-8',
     PYTHONUTF8: '1',
     PYTHONNOUSERSITE: '1',
@@ -46,9 +51,10 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, systemProxy }: En
 }
 
 export function buildAgentEnv(source: EnvironmentSource): Record<string, string> {
-  const { device } = source;
+  const { device, services } = source;
   return {
     ...buildEnv(source),
+    ...services,
     AGENT_RUNTIME_DEVICE_ID: device.deviceId,
     ZARN_DEVICE_HOSTNAME: device.hostname,
     ZARN_DEVICE_SANDBOX_SYSTEM: device.sandboxSystem,

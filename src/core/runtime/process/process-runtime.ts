@@ -11,7 +11,6 @@ import { findFreePorts } from './free-ports.ts';
 import { isFile, verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
-import { detectSystemProxy } from './system-proxy.ts';
 
 export interface ProcessRuntimeDeps {
   /** The installation's resources folder. */
@@ -23,6 +22,8 @@ export interface ProcessRuntimeDeps {
   files: AgentFiles;
   /** What a child is told on its standard input before anything else. */
   buildSecretsFrame(role: ChildRole, deviceId: string): object;
+  proxyEnvironment(): Promise<Record<string, string>>;
+  agentEnvironment(): Record<string, string>;
 }
 
 export interface ProcessRuntimeSession {
@@ -131,19 +132,20 @@ export class DovrinProcessRuntime {
   }
 
   async #launch(role: ChildRole, describe: DescribeLaunch): Promise<ChildLaunch> {
-    const { resourcesDir, logDir, flavor, platform, log, buildSecretsFrame } = this.#deps;
+    const { resourcesDir, logDir, flavor, platform, log } = this.#deps;
     const { workspaceDir } = this.#session;
     await verifyExeIntegrity(this.#program, flavor, log).catch((error: unknown) => {
       throw new Error(`程序文件已损坏或被改动，请重新安装 PelvoDevu。${errorMessage(error)}`, { cause: error });
     });
     const device = await getDeviceInfo(() => platform.machineId());
-    const systemProxy = await detectSystemProxy(platform);
+    const proxy = await this.#deps.proxyEnvironment();
+    const services = this.#deps.agentEnvironment();
     this.#ports ??= await choosePorts();
     return {
       command: this.#program,
       cwd: workspaceDir,
-      secrets: buildSecretsFrame(role, device.deviceId),
-      ...describe({ workspaceDir, resourcesDir, logDir, ports: this.#ports, device, systemProxy }),
+      secrets: this.#deps.buildSecretsFrame(role, device.deviceId),
+      ...describe({ workspaceDir, resourcesDir, logDir, ports: this.#ports, device, proxy, services }),
     };
   }
 }

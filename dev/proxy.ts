@@ -1,0 +1,68 @@
+import { once } from 'node:events';
+import { createServer, request as requestHttp } from 'node:http';
+import { type AddressInfo, type Socket, connect } from 'node:net';
+
+export interface DevelopmentProxy {
+  address: string;
+  /** Asked of everyone once it is set. */
+  access?: { username: string; password: string };
+  /** "host:port" of every connection that it made. */
+  reached: string[];
+  close(): Promise<void>;
+}
+
+/** A small HTTP proxy. It finds every host on this computer, so names work behind it that nobody else knows. */
+export async function startProxy(): Promise<DevelopmentProxy> {
+  const sockets = new Set<Socket>();
+  const refusal = { 'Proxy-Authenticate': 'Basic realm="proxy"', 'Content-Length': '0' };
+
+  const isAdmitted = (authorization: string | undefined) => {
+    if (!proxy.access) return true;
+    const { username, password } = proxy.access;
+    return authorization === `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
+  };
+
+  const server = createServer((request, response) => {
+    const { host, port, pathname, search } = new URL(request.url!);
+    if (!isAdmitted(request.headers['proxy-authorization'])) return void response.writeHead(407, refusal).end();
+    proxy.reached.push(host);
+    const { method, headers } = request;
+    const onward = requestHttp({ host: '127.0.0.1', port, path: pathname + search, method, headers }, (answer) => {
+      answer.pipe(response.writeHead(answer.statusCode!, answer.headers));
+    });
+    onward.on('error', () => response.destroy());
+    request.pipe(onward);
+  });
+  server.on('connection', (socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
+  });
+  server.on('connect', (request, socket: Socket, head: Buffer) => {
+    socket.on('error', () => socket.destroy());
+    if (!isAdmitted(request.headers['proxy-authorization'])) {
+      const lines = Object.entries(refusal).map(([name, value]) => `${name}: ${value}\r\n`);
+      return void socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${lines.join('')}\r\n`);
+    }
+    const onward = connect(Number(request.url!.split(':').at(-1)), '127.0.0.1', () => {
+      proxy.reached.push(request.url!);
+      socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
+      onward.write(head);
+      socket.pipe(onward).pipe(socket);
+    });
+    onward.on('error', () => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'));
+    onward.on('close', () => socket.destroy());
+    socket.on('close', () => onward.destroy());
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+
+  const proxy: DevelopmentProxy = {
+    address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    reached: [],
+    async close() {
+      for (const socket of sockets) socket.destroy();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+  return proxy;
+}

@@ -1,0 +1,177 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { once } from 'node:events';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { httpRequest } from '#core/app';
+import type { AppProxyInput } from '#shared/network';
+import { type DevelopmentProxy, startProxy } from '../../../../dev/proxy.ts';
+import { AppProxy } from './app-proxy.ts';
+
+let dataDir: string;
+let proxy: DevelopmentProxy;
+let service: ReturnType<typeof createServer>;
+/** The service under a name that only the proxy finds. */
+let url: string;
+let systemProxy: string | undefined;
+let secrets: Map<string, string>;
+let isStoreBroken: boolean;
+let lines: string[];
+
+async function open(): Promise<AppProxy> {
+  const note = (line: string) => void lines.push(line);
+  const network = new AppProxy({
+    dataDir,
+    platform: { systemProxy: async () => systemProxy },
+    secrets: {
+      get: async (...key) => secrets.get(key.join('/')) ?? null,
+      async set(area, account, secret) {
+        if (isStoreBroken) throw new Error('store is locked');
+        secrets.set(`${area}/${account}`, secret);
+      },
+      remove: async (...key) => void secrets.delete(key.join('/')),
+    },
+    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+  });
+  await network.load();
+  return network;
+}
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'network-'));
+  proxy = await startProxy();
+  service = createServer((request, response) => response.writeHead(request.url === '/503' ? 503 : 200).end('reached'));
+  await once(service.listen(0, '127.0.0.1'), 'listening');
+  url = `http://service.test:${(service.address() as AddressInfo).port}/`;
+  [systemProxy, secrets, isStoreBroken, lines] = [undefined, new Map(), false, []];
+});
+
+afterEach(async () => {
+  await proxy.close();
+  service.close();
+  service.closeAllConnections();
+  await rm(dataDir, { recursive: true });
+});
+
+const manual = (changes: Partial<AppProxyInput['manual']> = {}): AppProxyInput => ({
+  mode: 'manual',
+  manual: { address: proxy.address, ...changes },
+});
+const ask = (network: AppProxy, address = url) =>
+  network.requestWithProxyFallback(address, (agent) => httpRequest(address, { agent }));
+
+test('a password stays with the proxy and the user that it was entered for, also after a restart', async () => {
+  proxy.access = { username: 'lin', password: ' secret ' };
+  let network = await open();
+  await network.setAppProxyConfig(manual({ username: 'lin', password: ' secret ' }));
+  await network.setAppProxyConfig(manual({ username: 'lin', password: '  ', noProxy: 'near.test' }));
+  network = await open();
+  expect((await ask(network)).text).toBe('reached');
+  expect(JSON.stringify(await network.getAppProxyConfig())).not.toContain('secret');
+  expect(await readFile(join(dataDir, 'app-proxy.json'), 'utf8')).not.toContain('secret');
+
+  const stored = async () => {
+    const config = await network.getAppProxyConfig();
+    return config.mode === 'manual' && config.manual.hasPassword;
+  };
+  expect(await stored()).toBe(true);
+  await network.setAppProxyConfig(manual({ username: 'other' }));
+  expect([await stored(), secrets.size]).toEqual([false, 0]);
+  await network.setAppProxyConfig(manual({ address: `lin:%20secret%20@${proxy.address}`, password: ' ' }));
+  expect((await ask(network)).text).toBe('reached');
+  await network.setAppProxyConfig(manual({ address: 'other.test:80', username: 'lin' }));
+  expect([await stored(), secrets.size]).toEqual([false, 0]);
+});
+
+test('a change that can not be kept whole changes nothing', async () => {
+  const network = await open();
+  await network.setAppProxyConfig(manual({ username: 'lin', password: 'first' }));
+  const before = await network.getAppProxyConfig();
+  isStoreBroken = true;
+  await expect(network.setAppProxyConfig(manual({ username: 'lin', password: 'second' }))).rejects.toThrow('未能保存');
+  isStoreBroken = false;
+  const file = join(dataDir, 'app-proxy.json');
+  await rm(file);
+  await mkdir(join(file, 'in the way'), { recursive: true });
+  await expect(network.setAppProxyConfig(manual({ username: 'lin', password: 'second' }))).rejects.toThrow();
+  await expect(network.setAppProxyConfig(manual({ address: 'a/b' }))).rejects.toThrow('不要包含路径');
+  expect(await network.getAppProxyConfig()).toEqual(before);
+  expect([...secrets.values()]).toEqual(['first']);
+});
+
+test('automatic tries the system proxy once where no connection comes about', async () => {
+  const network = await open();
+  // An address in numbers goes straight first; nobody listens there.
+  const dead = 'http://127.0.0.2:1/?key=secret';
+  await expect(ask(network, dead)).rejects.toThrow('ECONNREFUSED');
+  await network.setAppProxyConfig({ mode: 'auto' });
+  systemProxy = `http://${proxy.address}`;
+  const ways: boolean[] = [];
+  const answer = await network.requestWithProxyFallback(dead, async (agent) => {
+    ways.push(agent !== undefined);
+    return httpRequest(agent ? url : dead, { agent });
+  });
+  expect([answer.text, ways]).toEqual(['reached', [false, true]]);
+  expect(lines.join('\n')).toMatch(/直连失败（.*ECONNREFUSED.*）/);
+  expect(lines.join('\n')).not.toContain('secret');
+
+  const refusal = new Error('HTTP 500');
+  await expect(network.requestWithProxyFallback(dead, () => Promise.reject(refusal))).rejects.toBe(refusal);
+  await network.setAppProxyConfig({ mode: 'none' });
+  await expect(ask(network, dead)).rejects.toThrow('ECONNREFUSED');
+});
+
+test.each([
+  ['auto', '', '经系统代理'],
+  ['system', '', '经系统代理'],
+  ['none', '', '直连'],
+  ['manual', '', '经手动代理'],
+  ['manual', '.test', '直连'],
+] as const)('%s with the exceptions "%s" takes a request %s', async (mode, noProxy, via) => {
+  systemProxy = `http://${proxy.address}`;
+  const network = await open();
+  await network.setAppProxyConfig({ ...manual({ noProxy }), mode });
+  expect(await network.testAppProxy(`${url}503`)).toMatchObject({ ok: via !== '直连', via });
+  await network.resolveAppProxyAgent(url);
+  await network.resolveAppProxyAgent('http://other.test');
+  await network.resolveAppProxyAgent(url);
+  expect(lines.filter((line) => line.includes('出网决策: service.test'))).toHaveLength(1);
+  expect((await network.testAppProxy(url.replace('service.test', '127.0.0.1'))).ok).toBe(true);
+});
+
+test('the test of an address says what fails', async () => {
+  const network = await open();
+  expect(await network.testAppProxy(' ')).toEqual({ ok: false, via: '', error: '请输入要测试的网址' });
+  expect(await network.testAppProxy('two words')).toMatchObject({ via: '', error: expect.stringMatching(/^网址格式不正确/) });
+  proxy.access = { username: 'lin', password: 'secret' };
+  await network.setAppProxyConfig(manual({ username: 'lin', password: 'wrong' }));
+  const refused = { ok: false, status: 407, error: '代理要求鉴权（407），请检查用户名/密码' };
+  expect(await network.testAppProxy(url)).toMatchObject(refused);
+  expect(await network.testAppProxy('service.test')).toMatchObject(refused);
+});
+
+test("the agent's programs are told the same", async () => {
+  systemProxy = 'http://system:1';
+  const network = await open();
+  expect(await network.childEnvironment()).toMatchObject({
+    HTTPS_PROXY: 'http://system:1',
+    ZARN_HTTP_PROXY: 'http://system:1',
+    no_proxy: 'localhost,127.0.0.1,::1,.local',
+  });
+  await network.setAppProxyConfig({ mode: 'none' });
+  expect(await network.childEnvironment()).toMatchObject({ all_proxy: '', NO_PROXY: '*' });
+  await network.setAppProxyConfig(manual({ username: 'lin', password: 'p@ss', noProxy: 'a.test; b.test' }));
+  expect(await network.childEnvironment()).toMatchObject({
+    https_proxy: `http://lin:p%40ss@${proxy.address}`,
+    NO_PROXY: 'localhost,127.0.0.1,::1,.local,a.test,b.test',
+  });
+});
+
+test('a damaged setting is the automatic one', async () => {
+  for (const text of ['{"mode":"manual","manual":{"host":"a","port":0}}', '{', '{"mode":"other"}']) {
+    await writeFile(join(dataDir, 'app-proxy.json'), text);
+    expect(await (await open()).getAppProxyConfig()).toEqual({ mode: 'auto' });
+  }
+});

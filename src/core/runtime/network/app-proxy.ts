@@ -1,0 +1,289 @@
+import type { Agent } from 'node:http';
+import { isIP } from 'node:net';
+import { join } from 'node:path';
+import { type Log, type NetworkRoutes, formatError, isConnectError, readJsonFile, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/hosts';
+import {
+  APP_PROXY_MODES,
+  type AppProxyConfig,
+  type AppProxyInput,
+  type AppProxyMode,
+  type ManualProxy,
+  type ProxyTestResult,
+} from '#shared/network';
+import type { Platform } from '#shell';
+import type { SecretStore } from '../contract.ts';
+import { setVerifiedSecret } from '../secrets/verified-secret.ts';
+import { probeViaAgent } from './probe.ts';
+import { buildManualProxyUrl, isPort, parseManualProxyAddress } from './proxy-address.ts';
+import { ProxyAgents, createProxyAgent } from './proxy-agent.ts';
+import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
+
+const SERVICE = 'app-proxy';
+const ACCOUNT = 'manual';
+const SYSTEM_PROXY_KEPT_MS = 60_000;
+/** Stands for all the places that the agent's programs may go to. */
+const ANYWHERE = 'www.example.com';
+
+type AppProxySettings = { mode: Exclude<AppProxyMode, 'manual'> } | { mode: 'manual'; manual: ManualProxy };
+
+export interface AppProxyDeps {
+  dataDir: string;
+  platform: Pick<Platform, 'systemProxy'>;
+  secrets: SecretStore;
+  log: Log;
+}
+
+/** The user's one setting of how the application reaches the network. */
+export class AppProxy implements NetworkRoutes {
+  readonly #deps: AppProxyDeps;
+  readonly #file: string;
+  readonly #changes = new SerialQueue();
+  readonly #agents = new ProxyAgents();
+  readonly #systemProxies = new Map<string, { proxy: Promise<string | undefined>; until: number }>();
+  /** By host: the way that was last written into the log. */
+  readonly #loggedRoutes = new Map<string, string>();
+  #settings: AppProxySettings = { mode: 'auto' };
+  /** Of the manual proxy; empty without one. */
+  #password = '';
+  #isUnlocked: Promise<void> = Promise.resolve();
+
+  constructor(deps: AppProxyDeps) {
+    this.#deps = deps;
+    this.#file = join(deps.dataDir, 'app-proxy.json');
+  }
+
+  /** Doesn't wait for the password, which the system may take its time to give out. */
+  async load(): Promise<void> {
+    this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? { mode: 'auto' };
+    if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#isUnlocked = this.#readPassword();
+  }
+
+  async #readPassword(): Promise<void> {
+    const { secrets, log } = this.#deps;
+    try {
+      this.#password = (await secrets.get(SERVICE, ACCOUNT)) ?? '';
+    } catch (error) {
+      log.warn(`手动代理凭据装配失败: ${formatError(error)}`);
+    }
+  }
+
+  async getAppProxyConfig(): Promise<AppProxyConfig> {
+    await this.#isUnlocked;
+    const settings = this.#settings;
+    if (settings.mode !== 'manual') return { mode: settings.mode };
+    return { mode: 'manual', manual: { ...settings.manual, hasPassword: this.#password !== '' } };
+  }
+
+  /** Fails with a message for the user, and then nothing has changed. */
+  setAppProxyConfig(input: AppProxyInput): Promise<void> {
+    return this.#changes.run(async () => {
+      await this.#isUnlocked;
+      const { settings, password } = this.#check(input);
+      await this.#save(settings, password);
+      this.#settings = settings;
+      this.#password = password;
+      this.#agents.clear();
+      this.#systemProxies.clear();
+    });
+  }
+
+  /** What no log may show. */
+  collectSecretValuesForLogGuard(): string[] {
+    const settings = this.#settings;
+    if (settings.mode !== 'manual' || !this.#password) return [];
+    return [`:${encodeURIComponent(this.#password)}@`, buildManualProxyUrl(settings.manual, this.#password)];
+  }
+
+  async resolveAppProxyAgent(url: string): Promise<Agent | undefined> {
+    const proxy = await this.#resolveProxyUrl(url);
+    const agent = proxy === undefined ? undefined : this.#agents.get(url, proxy);
+    this.#logProxyDecision(url, agent);
+    return agent;
+  }
+
+  async requestWithProxyFallback<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T> {
+    const agent = await this.resolveAppProxyAgent(url);
+    try {
+      return await run(agent);
+    } catch (error) {
+      if (agent || this.#settings.mode !== 'auto' || !isConnectError(error)) throw error;
+      const proxy = await this.#resolveSystemProxy(url);
+      if (!proxy) throw error;
+      // What follows the path may open the address to whoever reads it.
+      const shown = url.replace(/[?#].*$/, '');
+      this.#deps.log.info(`[proxy] 直连失败（${errorMessage(error)}），改经系统代理重试: ${shown}`);
+      return run(this.#agents.get(url, proxy));
+    }
+  }
+
+  requestUpdateCdn<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T> {
+    return this.requestWithProxyFallback(url, run);
+  }
+
+  /** Tries the address as the user typed it. Never fails. */
+  async testAppProxy(typed: string): Promise<ProxyTestResult> {
+    const text = typed.trim();
+    if (!text) return { ok: false, via: '', error: '请输入要测试的网址' };
+    const url = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
+    if (!URL.canParse(url) || !/^https?:/i.test(url)) {
+      return { ok: false, via: '', error: '网址格式不正确（如 https://www.example.com 或 www.example.com）' };
+    }
+    const proxy = await this.#resolveProxyUrl(url);
+    const agent = proxy === undefined ? undefined : createProxyAgent(url, proxy);
+    const via = this.#describeWay(agent !== undefined);
+    const result: ProxyTestResult = { via, ...(await probeViaAgent(url, agent)) };
+    if (result.ok) {
+      const post = await probeViaAgent(url, agent, { method: 'POST', body: '{}' });
+      Object.assign(result, { ok: post.ok, postStatus: post.status, postLatencyMs: post.latencyMs });
+      if (!post.ok) result.postError = post.error;
+    }
+    agent?.destroy();
+    this.#logTest(url, result);
+    return result;
+  }
+
+  /** For the pages of the cloud that the browser shows; it asks for the password by itself. */
+  browserProxy(): { server: string; bypassed: string[] } | undefined {
+    const settings = this.#settings;
+    if (settings.mode !== 'manual') return undefined;
+    const { username: _, ...open } = settings.manual;
+    const bypassed = ['localhost', '127.0.0.1', '[::1]', ...splitBypassList(open.noProxy)];
+    return { server: buildManualProxyUrl(open, ''), bypassed };
+  }
+
+  /** For the programs of the agent, which find their own way. */
+  async childEnvironment(): Promise<Record<string, string>> {
+    const settings = this.#settings;
+    if (settings.mode === 'none') return withoutProxyEnv();
+    if (settings.mode === 'manual') return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
+    const secure = await this.#resolveSystemProxy(`https://${ANYWHERE}`);
+    return proxyEnv(secure ?? (await this.#resolveSystemProxy(`http://${ANYWHERE}`)));
+  }
+
+  #check(input: AppProxyInput): { settings: AppProxySettings; password: string } {
+    const { mode, manual } = input;
+    if (!APP_PROXY_MODES.includes(mode)) throw new Error(`非法代理模式: ${mode}`);
+    if (mode !== 'manual') return { settings: { mode }, password: '' };
+    const address = parseManualProxyAddress(manual?.address ?? '');
+    const { host, port } = address;
+    const username = manual?.username?.trim() || address.username;
+    const noProxy = manual?.noProxy?.trim();
+    const next: ManualProxy = { host, port, ...(username && { username }), ...(noProxy && { noProxy }) };
+    const given = manual?.password?.trim() ? manual.password : address.password;
+    const password = username ? (given ?? (this.#isInForce(next) ? this.#password : '')) : '';
+    return { settings: { mode, manual: next }, password };
+  }
+
+  /** A password is meant for the proxy it was entered for, and no other gets to see it. */
+  #isInForce({ host, port, username }: ManualProxy): boolean {
+    const settings = this.#settings;
+    if (settings.mode !== 'manual') return false;
+    const { manual } = settings;
+    return manual.host === host && manual.port === port && manual.username === username;
+  }
+
+  /** The password first: a proxy that lacks it would refuse every request. */
+  async #save(settings: AppProxySettings, password: string): Promise<void> {
+    const { log } = this.#deps;
+    const previous = this.#password;
+    await this.#savePassword(password, previous);
+    try {
+      await writeFileAtomic(this.#file, JSON.stringify(settings, null, 2));
+    } catch (error) {
+      log.warn(`写入 app-proxy 配置失败: ${formatError(error)}`);
+      await this.#savePassword(previous, password);
+      throw error;
+    }
+    const place = settings.mode === 'manual' ? `（${settings.manual.host}:${settings.manual.port}）` : '';
+    log.info(`主进程网络代理已保存: ${settings.mode}${place}`);
+  }
+
+  async #savePassword(password: string, previous: string): Promise<void> {
+    const { secrets, log } = this.#deps;
+    if (password === previous) return;
+    try {
+      if (password) await setVerifiedSecret(secrets, SERVICE, ACCOUNT, password);
+      else await secrets.remove(SERVICE, ACCOUNT);
+    } catch (error) {
+      log.warn(`代理密码安全存储失败: ${formatError(error)}`);
+      throw new Error('代理密码未能保存，网络设置没有改变', { cause: error });
+    }
+  }
+
+  async #manualProxyUrl(manual: ManualProxy): Promise<string> {
+    await this.#isUnlocked;
+    return buildManualProxyUrl(manual, this.#password);
+  }
+
+  async #resolveProxyUrl(url: string): Promise<string | undefined> {
+    const settings = this.#settings;
+    const { hostname } = new URL(url);
+    switch (settings.mode) {
+      case 'none':
+        return undefined;
+      case 'manual': {
+        const isNear = isLoopbackHost(hostname) || isProxyBypassedHost(hostname, settings.manual.noProxy);
+        return isNear ? undefined : this.#manualProxyUrl(settings.manual);
+      }
+      case 'auto':
+        return isIP(hostname.replaceAll(/^\[|\]$/g, '')) ? undefined : this.#resolveSystemProxy(url);
+      case 'system':
+        return this.#resolveSystemProxy(url);
+    }
+  }
+
+  /** The system takes its time to answer, so what it said holds for a while. */
+  async #resolveSystemProxy(url: string): Promise<string | undefined> {
+    const { protocol, host } = new URL(url);
+    const key = `${protocol}//${host}`;
+    const known = this.#systemProxies.get(key);
+    if (known && known.until > Date.now()) return known.proxy;
+    const proxy = this.#deps.platform.systemProxy(key).catch((error: unknown) => {
+      this.#deps.log.warn(`[proxy] 系统代理读取失败，按直连处理: ${formatError(error)}`);
+      return undefined;
+    });
+    this.#systemProxies.set(key, { proxy, until: Date.now() + SYSTEM_PROXY_KEPT_MS });
+    return proxy;
+  }
+
+  #describeWay(isProxied: boolean): Exclude<ProxyTestResult['via'], ''> {
+    if (!isProxied) return '直连';
+    return this.#settings.mode === 'manual' ? '经手动代理' : '经系统代理';
+  }
+
+  #logProxyDecision(url: string, agent: Agent | undefined): void {
+    const settings = this.#settings;
+    const { hostname } = new URL(url);
+    const place = agent && settings.mode === 'manual' ? ` ${settings.manual.host}:${settings.manual.port}` : '';
+    const route = `${this.#describeWay(agent !== undefined)}${place}（mode=${settings.mode}）`;
+    if (this.#loggedRoutes.get(hostname) === route) return;
+    this.#loggedRoutes.set(hostname, route);
+    this.#deps.log.info(`[proxy] 出网决策: ${hostname} → ${route}`);
+  }
+
+  #logTest(url: string, result: ProxyTestResult): void {
+    const { log } = this.#deps;
+    const { ok, via, status, latencyMs, error = '', postStatus, postLatencyMs, postError } = result;
+    if (ok) {
+      const post = `POST ${postStatus}（${postLatencyMs}ms）`;
+      log.info(`[proxy] 连通性测试: ${url} → GET ${status}（${latencyMs}ms）· ${post}，${via}`);
+    } else {
+      const reason = `${error} ${postError ? `POST 段: ${postError}` : ''}`.trim();
+      log.warn(`[proxy] 连通性测试失败: ${url}（${via}）: ${reason}`);
+    }
+  }
+}
+
+/** Anything that makes no whole setting is none. */
+function parseSettings(value: unknown): AppProxySettings | undefined {
+  const { mode, manual } = (value ?? {}) as { mode?: unknown; manual?: Record<string, unknown> };
+  if (mode === 'auto' || mode === 'system' || mode === 'none') return { mode };
+  const text = (field: string) => (typeof manual?.[field] === 'string' ? manual[field].trim() : '');
+  const port = manual?.port;
+  if (mode !== 'manual' || !text('host') || !isPort(port)) return undefined;
+  const [username, noProxy] = [text('username'), text('noProxy')];
+  return { mode, manual: { host: text('host'), port, ...(username && { username }), ...(noProxy && { noProxy }) } };
+}

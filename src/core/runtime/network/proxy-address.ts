@@ -1,0 +1,57 @@
+import type { ManualProxy } from '#shared/network';
+
+const DEFAULT_MANUAL_PROXY_PORT = 8080;
+const EXAMPLE = 'proxy.example.com:8080';
+
+export interface ProxyAddress {
+  host: string;
+  port: number;
+  username?: string;
+  password?: string;
+}
+
+/** Reads what the user typed. Fails with a message for him. */
+export function parseManualProxyAddress(input: string): ProxyAddress {
+  const text = input.trim();
+  if (!text) throw new Error('请填写代理地址');
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`;
+  if (!URL.canParse(address)) throw new Error(`代理地址格式不正确（如 ${EXAMPLE} 或 http://${EXAMPLE}）`);
+  const url = new URL(address);
+  if (url.protocol !== 'http:' && url.protocol !== 'https:') {
+    throw new Error('仅支持 HTTP 代理（暂不支持 socks 等协议）');
+  }
+  if (url.pathname !== '/' || url.search || url.hash) {
+    throw new Error(`代理地址只需主机与端口（如 ${EXAMPLE}），不要包含路径`);
+  }
+  const host = url.hostname.replaceAll(/^\[|\]$/g, '');
+  if (!host) throw new Error('代理地址缺少主机名');
+  const port = url.port ? Number(url.port) : writtenPort(address);
+  if (!isPort(port)) throw new Error('代理端口需在 1-65535 之间');
+  const username = decoded(url.username);
+  const password = decoded(url.password);
+  return { host, port, ...(username && { username }), ...(password && { password }) };
+}
+
+/** A parsed URL no longer tells whether the usual port of its scheme was written. */
+function writtenPort(address: string): number {
+  const authority = /^[^/]+:\/\/([^/?#]*)/.exec(address)?.[1] ?? '';
+  const digits = /^(?:\[[^\]]*\]|[^:]*):(\d+)$/.exec(authority.slice(authority.lastIndexOf('@') + 1))?.[1];
+  return digits ? Number(digits) : DEFAULT_MANUAL_PROXY_PORT;
+}
+
+export function isPort(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 65535;
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+export function buildManualProxyUrl({ host, port, username }: ManualProxy, password: string): string {
+  const access = username ? `${encodeURIComponent(username)}:${encodeURIComponent(password)}@` : '';
+  return `http://${access}${host.includes(':') ? `[${host}]` : host}:${port}`;
+}

@@ -1,0 +1,59 @@
+import type { Agent, ClientRequest } from 'node:http';
+import { HttpProxyAgent } from 'http-proxy-agent';
+import { HttpsProxyAgent } from 'https-proxy-agent';
+import { ZarnError } from '#shared/errors';
+
+// As long as Node keeps straight connections for the next request.
+const KEPT = { keepAlive: true, timeout: 5000 };
+
+export class ProxyRefusalError extends ZarnError {
+  readonly status: number;
+
+  constructor(status: number) {
+    super(describeRefusal(status), 'PROXY_REFUSED');
+    this.status = status;
+  }
+}
+
+export function describeRefusal(status: number): string {
+  return status === 407 ? '代理要求鉴权（407），请检查用户名/密码' : `代理拒绝了连接（${status}）`;
+}
+
+/** What a proxy answers itself must never pass for the answer of the service behind it. */
+class TunnelAgent extends HttpsProxyAgent<string> {
+  override async connect(request: ClientRequest, options: Parameters<HttpsProxyAgent<string>['connect']>[1]) {
+    let status = 0;
+    request.once('proxyConnect', ({ statusCode }: { statusCode: number }) => {
+      status = statusCode;
+    });
+    const socket = await super.connect(request, options);
+    if (status === 200) return socket;
+    socket.destroy();
+    throw new ProxyRefusalError(status);
+  }
+}
+
+/** Takes the requests for this address through the proxy. */
+export function createProxyAgent(url: string, proxyUrl: string): Agent {
+  return new URL(url).protocol === 'http:' ? new HttpProxyAgent(proxyUrl, KEPT) : new TunnelAgent(proxyUrl, KEPT);
+}
+
+/** Keeps one agent for each proxy, so that requests can share connections. */
+export class ProxyAgents {
+  readonly #agents = new Map<string, Agent>();
+
+  get(url: string, proxyUrl: string): Agent {
+    const key = `${new URL(url).protocol} ${proxyUrl}`;
+    const agent = this.#agents.get(key) ?? createProxyAgent(url, proxyUrl);
+    this.#agents.set(key, agent);
+    return agent;
+  }
+
+  /** Requests under way come to their end. */
+  clear(): void {
+    for (const { freeSockets } of this.#agents.values()) {
+      for (const socket of Object.values(freeSockets).flat()) socket?.destroy();
+    }
+    this.#agents.clear();
+  }
+}
