@@ -1,7 +1,7 @@
 import type { ModelGateways } from './gateways.ts';
-import { CallError } from './call-error.ts';
+import { CallError } from '../proxies/call-error.ts';
+import type { Headers } from '../proxies/upstream.ts';
 import type { ModelProxyConfig } from './settings.ts';
-import type { Headers } from './upstream.ts';
 
 /** The business credential of the signed-in account. */
 export interface AccountCredential {

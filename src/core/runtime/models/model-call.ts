@@ -1,18 +1,17 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import type { Logger } from '#core/app';
+import type { Logger, NetworkRoutes } from '#core/app';
+import { type Headers, forwardedHeaders } from '../proxies/upstream.ts';
 import { type AccountCredential, accessHeaders } from './access.ts';
 import { observeAnswer } from './answer-log.ts';
 import type { ModelGateways } from './gateways.ts';
 import { chooseModel } from './model-choice.ts';
 import type { ModelProxyConfig } from './settings.ts';
-import { type Headers, type Refusal, endToEndHeaders, forwardToUpstream } from './upstream.ts';
+import { type Refusal, forwardToUpstream } from './upstream.ts';
 
 const LOGGED_REFUSAL_BYTES = 2000;
 export const SESSION_HEADER = 'x-session-id';
 export const TRACE_HEADER = 'x-quov-trace-id';
-/** Meant for the proxy, or for the connection to it. */
-const PROXY_HEADERS = ['authorization', 'cookie', 'expect', 'host', SESSION_HEADER, TRACE_HEADER];
 
 export interface ModelCallContext {
   config: ModelProxyConfig;
@@ -20,12 +19,13 @@ export interface ModelCallContext {
   traceId: string | undefined;
   gateways: ModelGateways;
   account: AccountCredential;
+  routes: NetworkRoutes;
   log: Pick<Logger, 'info' | 'warn' | 'writeRaw'>;
 }
 
 function requestHeaders(request: IncomingMessage, customHeaders: string): Headers {
-  const headers = endToEndHeaders(request.headers);
-  for (const name of PROXY_HEADERS) delete headers[name];
+  const headers = forwardedHeaders(request);
+  for (const name of [SESSION_HEADER, TRACE_HEADER]) delete headers[name];
   for (const [name, value] of Object.entries(JSON.parse(customHeaders || '{}') as Headers)) {
     headers[name.toLowerCase()] = value;
   }
@@ -43,7 +43,7 @@ export async function answerModelCall(
   response: ServerResponse,
   context: ModelCallContext,
 ): Promise<void> {
-  const { config, url, traceId, gateways, account, log } = context;
+  const { config, url, traceId, gateways, account, routes, log } = context;
   const cancel = new AbortController();
   response.once('close', () => {
     if (!response.writableFinished) cancel.abort();
@@ -60,6 +60,7 @@ export async function answerModelCall(
         headers: { ...headers, ...access, ...trace },
         body: requestBody,
         canRepeat,
+        routes,
         signal: cancel.signal,
       },
       response,

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { buffer, text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { directRoutes } from '#core/app';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxy } from './model-proxy.ts';
 import type { ModelProxyConfig } from './settings.ts';
@@ -33,6 +34,7 @@ async function startProxy(gateway: string) {
     settings: { getModelProxyConfig: () => config },
     gateways: new ModelGateways(zones, () => 'prod'),
     account: { ensure: async () => credentials[0] ?? null, invalidate: async () => void credentials.shift() },
+    routes: directRoutes,
     proxyKey: () => 'local-key',
     log: { info: note, warn: note, error: note, writeRaw: (file, line) => note(`${file}: ${line}`) },
   });

@@ -1,44 +1,15 @@
-import { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse, request as requestHttp } from 'node:http';
-import { request as requestHttps } from 'node:https';
+import type { ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { tlsOptions } from '#core/app';
-import { errorCode, errorMessage } from '#shared/errors';
-import { CallError } from './call-error.ts';
+import type { NetworkRoutes } from '#core/app';
+import { throwBadGateway } from '../proxies/call-error.ts';
+import { type Headers, type UpstreamCall, endToEndHeaders, openUpstream } from '../proxies/upstream.ts';
 import { inspectInitialModelError, modelErrorCode } from './model-errors.ts';
 
-export type Headers = Record<string, string>;
-
-/** They belong to one connection, or to the service alone. */
-const STRIP_HEADERS = new Set([
-  'connection',
-  'keep-alive',
-  'proxy-authenticate',
-  'proxy-connection',
-  'set-cookie',
-  'te',
-  'trailer',
-  'transfer-encoding',
-  'upgrade',
-]);
-
-export function endToEndHeaders(headers: IncomingHttpHeaders): Headers {
-  const kept: Headers = {};
-  for (const [name, value] of Object.entries(headers)) {
-    if (value === undefined || STRIP_HEADERS.has(name)) continue;
-    kept[name] = Array.isArray(value) ? value.join(', ') : value;
-  }
-  return kept;
-}
-
-export interface UpstreamCall {
-  url: URL;
-  method: string;
-  headers: Headers;
-  body: Buffer;
+export interface ModelCall extends UpstreamCall {
   /** Whether the same can be asked of another model, so that a model error need not reach the agent. */
   canRepeat: boolean;
-  signal: AbortSignal;
+  routes: NetworkRoutes;
 }
 
 interface Answer {
@@ -55,31 +26,15 @@ export interface Refusal {
   modelError?: string;
 }
 
-function open(call: UpstreamCall): Promise<IncomingMessage> {
-  const { url, method, signal, body } = call;
-  const options = { method, signal, headers: { ...call.headers, 'content-length': String(body.length) } };
-  return new Promise((resolve, reject) => {
-    const request =
-      url.protocol === 'https:' ? requestHttps(url, { ...options, ...tlsOptions() }) : requestHttp(url, options);
-    request.once('response', resolve);
-    request.on('error', (error) => {
-      // The service closed a kept connection just as it was used again.
-      if (request.reusedSocket && errorCode(error) === 'ECONNRESET') resolve(open(call));
-      else reject(error);
-    });
-    request.end(body);
-  });
-}
-
-async function ask(call: UpstreamCall): Promise<Answer | Refusal> {
-  const message = await open(call);
+async function ask({ canRepeat, routes, ...call }: ModelCall): Promise<Answer | Refusal> {
+  const message = await openUpstream(call, routes);
   const status = message.statusCode ?? 502;
   const headers = endToEndHeaders(message.headers);
   if (status < 200 || status > 299) {
     const body = await buffer(message);
     return { status, headers, body, modelError: modelErrorCode(body, status) };
   }
-  if (status !== 200 || !call.canRepeat) return { status, headers, stream: message };
+  if (status !== 200 || !canRepeat) return { status, headers, stream: message };
 
   const { body, modelError } = await inspectInitialModelError(message, message.headers);
   if (!modelError) return { status, headers, stream: body };
@@ -92,13 +47,11 @@ async function ask(call: UpstreamCall): Promise<Answer | Refusal> {
  * `observe` sees the answer on its way.
  */
 export async function forwardToUpstream(
-  call: UpstreamCall,
+  call: ModelCall,
   response: ServerResponse,
   observe: (answer: AsyncIterable<Buffer>, status: number) => AsyncIterable<Buffer>,
 ): Promise<Refusal | undefined> {
-  const answer = await ask(call).catch((error: unknown) => {
-    throw new CallError(502, `upstream connect failed: ${errorMessage(error)}`, { cause: error });
-  });
+  const answer = await ask(call).catch(throwBadGateway);
   if ('body' in answer) return answer;
   response.writeHead(answer.status, answer.headers);
   response.flushHeaders();

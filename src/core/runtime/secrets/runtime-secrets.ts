@@ -14,6 +14,7 @@ export interface RuntimeSecrets {
   localAuth: LocalAuth;
   e2aToken: string;
   uploadToken: string;
+  skillApiToken: string;
   billingToken: string;
   pluginWsToken: string;
   memoryServiceToken: string;
@@ -28,6 +29,7 @@ export async function initSecrets(store: SecretStore, log: Log): Promise<Runtime
       // Made anew for each run of the core: a child of an earlier run can't present a valid token.
       e2aToken: mintToken('e2a_'),
       uploadToken: mintToken('upk_'),
+      skillApiToken: mintToken('skt_'),
       billingToken: mintToken('blt_'),
       pluginWsToken: mintToken('pws_'),
       memoryServiceToken: mintToken('osq_'),

@@ -1,0 +1,77 @@
+import type { IncomingHttpHeaders } from 'node:http';
+import { buffer } from 'node:stream/consumers';
+import type { Log } from '#core/app';
+import { type CloudAccess, askCloud } from './cloud-call.ts';
+import { LocalServer } from './local-server.ts';
+import { endToEndHeaders, upstreamUrl } from './upstream.ts';
+
+/** What a finished round of the agent has cost. */
+export interface RoundCost {
+  conversationId: string;
+  interactionId: string;
+  consumedPoints: number;
+  /** In milliseconds. */
+  at: number;
+}
+
+export interface BillingProxyDeps extends CloudAccess {
+  token(): string;
+  pipePath: string;
+  /** The base of the billing service. */
+  billingApi(): string;
+  onRoundCost?(cost: RoundCost): void;
+  log: Log;
+}
+
+/** The agent reports its rounds here. */
+export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
+  const { token, pipePath, billingApi, onRoundCost, log, ...access } = deps;
+  return new LocalServer({
+    tag: '[billing-proxy]',
+    name: '计费上报代理',
+    internalError: '计费代理内部错误',
+    listenError: '监听失败',
+    pipePath,
+    token,
+    log,
+    async answer(request, response) {
+      const url = upstreamUrl(billingApi(), request.url ?? '/');
+      const body = await buffer(request);
+      // The answer is read here as well.
+      const headers = { 'accept-encoding': 'identity' };
+      const answer = await askCloud(request, response, { ...access, url, body, headers });
+      const answerBody = await buffer(answer);
+      response.writeHead(answer.statusCode ?? 502, endToEndHeaders(answer.headers)).end(answerBody);
+      const cost = extractProxiedRoundCost(body.toString(), answerBody.toString(), request.headers);
+      if (cost) onRoundCost?.(cost);
+    },
+  });
+}
+
+/** Only the report of a finished round names its cost. */
+export function extractProxiedRoundCost(
+  report: string,
+  answer: string,
+  headers: IncomingHttpHeaders,
+  at = Date.now(),
+): RoundCost | undefined {
+  const conversationId = normalizeId(headers.localsession);
+  const interactionId = normalizeId(headers.localrun);
+  const { conversationStatus } = parseObject(report);
+  const { consumedPoints } = parseObject(answer);
+  if (!conversationId || !interactionId || conversationStatus !== 'FINISH') return undefined;
+  if (typeof consumedPoints !== 'number' || !Number.isFinite(consumedPoints) || consumedPoints < 0) return undefined;
+  return { conversationId, interactionId, consumedPoints, at };
+}
+
+function normalizeId(header: string | string[] | undefined): string {
+  return [header].flat()[0]?.trim() ?? '';
+}
+
+function parseObject(text: string): Record<string, unknown> {
+  try {
+    return Object(JSON.parse(text)) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,240 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { type IncomingMessage, type ServerResponse, createServer, request as requestHttp } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
+import { directRoutes } from '#core/app';
+import { type RoundCost, extractProxiedRoundCost } from './billing-proxy.ts';
+import { CloudProxies } from './index.ts';
+import { listen } from './local-server.ts';
+
+interface Received {
+  request: string;
+  credential: unknown;
+  uid: unknown;
+  authorization: unknown;
+  body: string;
+}
+
+let dir: string;
+let cloud: ReturnType<typeof createServer>;
+let sockets: WebSocketServer;
+let received: Received[];
+let answer: (request: IncomingMessage, response: ServerResponse) => void;
+let credentials: string[];
+let costs: RoundCost[];
+let lines: string[];
+let proxies: CloudProxies;
+let env: Record<string, string>;
+
+beforeEach(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'cloud-'));
+  [received, credentials, costs, lines] = [[], ['ticket-1', 'ticket-2'], [], []];
+  answer = (_request, response) => void response.end('{"consumedPoints":3}');
+  const note = (line: string) => void lines.push(line);
+  const take = ({ method, url, headers }: IncomingMessage, body = '') => {
+    const { businesscredential: credential, 'x-uid': uid, authorization } = headers;
+    received.push({ request: `${method} ${url}`, credential, uid, authorization, body });
+    return credential !== 'ticket-1';
+  };
+  cloud = createServer(async (request, response) => {
+    if (take(request, await text(request))) answer(request, response);
+    else response.writeHead(401).end('expired');
+  });
+  sockets = new WebSocketServer({ noServer: true });
+  cloud.on('upgrade', (request, socket, head) => {
+    if (!take(request)) return void socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
+    sockets.handleUpgrade(request, socket, head, (client) => {
+      client.send('welcome');
+      client.on('message', (data, isBinary) => client.send(data, { binary: isBinary }));
+      client.on('close', (code, reason) => note(`closed ${code} ${reason.toString()}`));
+    });
+  });
+  await once(cloud.listen(0, '127.0.0.1'), 'listening');
+  const host = `127.0.0.1:${(cloud.address() as AddressInfo).port}`;
+  proxies = new CloudProxies({
+    services: () => ({
+      skillApi: `http://${host}/skill`,
+      fileUpload: `http://${host}/upload/`,
+      billingApi: `http://${host}`,
+      pluginChannel: `ws://${host}/mcp/run`,
+    }),
+    tokens: { skillApiToken: 'skt', uploadToken: 'upk', billingToken: 'blt', pluginWsToken: 'pws' },
+    pipes: { upload: join(dir, 'upload.sock'), billing: join(dir, 'billing.sock') },
+    account: {
+      ensure: async () => credentials[0] ?? null,
+      invalidate: async () => void credentials.shift(),
+      getUid: () => 'u1',
+      getDeviceId: async () => 'd1',
+    },
+    routes: directRoutes,
+    behaviorHandler: async (event) => {
+      if (!(event as { eventId?: string }).eventId) throw new Error('Invalid behavior event');
+      return { decision: 'deny', reason: 'too dangerous' };
+    },
+    onRoundCost: (cost) => costs.push(cost),
+    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+  });
+  await proxies.start();
+  env = proxies.agentEnvironment();
+});
+
+afterEach(async () => {
+  proxies.dispose();
+  cloud.close();
+  cloud.closeAllConnections();
+  await rm(dir, { recursive: true });
+});
+
+interface Call {
+  token: string;
+  path?: string;
+  headers?: Record<string, string>;
+  body?: string | AsyncIterable<string>;
+}
+
+async function call(server: 'skill' | 'upload' | 'billing', { token, path = '/x', headers, body = '' }: Call) {
+  const place =
+    server === 'skill' ? { port: new URL(env.ZARN_SKILL_API_BASE!).port } : { socketPath: join(dir, `${server}.sock`) };
+  const options = { ...place, path, method: 'POST', headers: { ...headers, authorization: `Bearer ${token}` } };
+  const request = requestHttp(options);
+  Readable.from(body).pipe(request);
+  const [response] = (await once(request, 'response')) as [IncomingMessage];
+  return { status: response.statusCode, body: await text(response) };
+}
+
+test('nobody without the right token gets through, and no path leaves the service', async () => {
+  for (const [server, token] of [['skill', 'upk'], ['upload', 'blt'], ['billing', '']] as const) {
+    expect((await call(server, { token })).status).toBe(401);
+  }
+  expect((await call('skill', { token: 'skt', path: '/%2e%2e/account' })).status).toBe(404);
+  expect((await call('upload', { token: 'upk', path: '/../account' })).status).toBe(404);
+  expect(received).toEqual([]);
+});
+
+test('the credential is added in the core, and renewed once when the service refuses it', async () => {
+  const headers = { businessCredential: 'forged', 'x-uid': 'other', cookie: 'a=b' };
+  const reply = await call('skill', { token: 'skt', path: '/weather?city=1', headers, body: 'question' });
+  expect(reply).toEqual({ status: 200, body: '{"consumedPoints":3}' });
+  const sent = { request: 'POST /skill/weather?city=1', uid: 'u1', authorization: undefined, body: 'question' };
+  expect(received).toEqual(['ticket-1', 'ticket-2'].map((credential) => ({ ...sent, credential })));
+
+  credentials = ['ticket-1', 'ticket-1'];
+  expect(await call('skill', { token: 'skt' })).toEqual({ status: 401, body: 'expired' });
+  credentials = [];
+  expect((await call('skill', { token: 'skt' })).status).toBe(401);
+  expect(received).toHaveLength(3);
+});
+
+test('a redirect is for the caller to follow, without the credential', async () => {
+  credentials = ['ticket-2'];
+  answer = (_request, response) => void response.writeHead(302, { location: 'http://foreign.test' }).end();
+  expect((await call('billing', { token: 'blt' })).status).toBe(302);
+  expect(received).toHaveLength(1);
+});
+
+test('an upload passes through piece by piece', async () => {
+  credentials = ['ticket-2'];
+  let goOn = () => {};
+  cloud.removeAllListeners('request').on('request', (request: IncomingMessage, response: ServerResponse) => {
+    request.once('data', () => goOn());
+    request.pipe(response);
+  });
+  // The second half is only there once the service has the first.
+  async function* halves() {
+    const arrived = new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    yield 'first, ';
+    await arrived;
+    yield 'second';
+  }
+  const reply = await call('upload', { token: 'upk', body: halves() });
+  expect(reply).toEqual({ status: 200, body: 'first, second' });
+});
+
+test("the agent's actions are judged in the core", async () => {
+  const ask = (body: string) => call('skill', { token: 'skt', path: '/behavior/events', body });
+  expect(await ask('{"eventId":"e1"}')).toEqual({ status: 200, body: '{"decision":"deny","reason":"too dangerous"}' });
+  expect(await ask('{}')).toMatchObject({ status: 400, body: expect.stringContaining('Invalid behavior event') });
+  expect(received).toEqual([]);
+});
+
+test('a report of a finished round tells its cost', async () => {
+  const headers = { localSession: ' c1 ', localRun: 'i1' };
+  const body = '{"conversationStatus":"FINISH"}';
+  expect((await call('billing', { token: 'blt', path: '/report', headers, body })).body).toBe('{"consumedPoints":3}');
+  expect(costs).toEqual([{ conversationId: 'c1', interactionId: 'i1', consumedPoints: 3, at: expect.any(Number) }]);
+});
+
+const FINISHED = '{"conversationStatus":"FINISH"}';
+test.each([
+  [FINISHED, '{"consumedPoints":0}', { localsession: 'c', localrun: 'i' }, 0],
+  [FINISHED, '{"consumedPoints":-1}', { localsession: 'c', localrun: 'i' }, undefined],
+  [FINISHED, '{"consumedPoints":"5"}', { localsession: 'c', localrun: 'i' }, undefined],
+  [FINISHED, 'null', { localsession: 'c', localrun: 'i' }, undefined],
+  [FINISHED, '{"consumedPoints":5}', { localsession: 'c', localrun: ' ' }, undefined],
+  ['{"conversationStatus":"RUNNING"}', '{"consumedPoints":5}', { localsession: 'c', localrun: 'i' }, undefined],
+  ['no JSON', '{"consumedPoints":5}', { localsession: 'c', localrun: 'i' }, undefined],
+])('the report %s with the answer %s and %j costs %s', (report, reply, headers, points) => {
+  expect(extractProxiedRoundCost(report, reply, headers, 1)?.consumedPoints).toBe(points);
+});
+
+function connect(path: string, authorization: string): WebSocket {
+  return new WebSocket(env.AGENT_RUNTIME_MCP_RUN!.replace('/mcp/run', path), { headers: { authorization } });
+}
+
+test('a plug-in speaks to the cloud, whose refusal of the credential it never notices', async () => {
+  const plugin = connect('/a/mcp/runner?x=1', 'Bearer pws');
+  const said: string[] = [];
+  plugin.on('message', (data: Buffer, isBinary) => said.push(`${isBinary ? 'binary ' : ''}${data.toString()}`));
+  await once(plugin, 'open');
+  plugin.send('text');
+  plugin.send(Buffer.from('bytes'));
+  plugin.ping('are you there');
+  const [pong] = (await once(plugin, 'pong')) as [Buffer];
+  expect([pong.toString(), said]).toEqual(['are you there', ['welcome', 'text', 'binary bytes']]);
+  expect(received.map(({ credential }) => credential)).toEqual(['ticket-1', 'ticket-2']);
+
+  plugin.close(4001, 'done');
+  await once(plugin, 'close');
+  await expect.poll(() => lines).toContain('closed 4001 done');
+  expect(lines.join('\n')).not.toContain('ticket-');
+});
+
+test.each([
+  ['/mcp/run', 'bearer pws', 401, 'plugin ws proxy auth failed (invalid plugin token)'],
+  ['/mcp', 'Bearer  pws', 401, 'plugin ws proxy auth failed (invalid plugin token)'],
+  ['/mcp', 'Bearer pws', 404, 'plugin ws proxy only serves /mcp/run'],
+  ['/mcp/run', 'Bearer pws', 401, 'Unexpected server response: 401'],
+])('a plug-in at %s with "%s" is refused with %i %s', async (path, authorization, status, message) => {
+  credentials = ['ticket-1', 'ticket-1', 'ticket-2'];
+  const plugin = connect(path, authorization);
+  const [, response] = (await once(plugin, 'unexpected-response')) as [unknown, IncomingMessage];
+  expect([response.statusCode, await text(response)]).toEqual([status, message]);
+});
+
+test('a cloud that can not be reached is a bad gateway', async () => {
+  cloud.close();
+  cloud.closeAllConnections();
+  credentials = ['ticket-2'];
+  const reply = await call('skill', { token: 'skt' });
+  expect(reply).toMatchObject({ status: 502, body: expect.stringContaining('upstream connect failed: ') });
+  const [, response] = (await once(connect('/mcp/run', 'Bearer pws'), 'unexpected-response')) as [unknown, IncomingMessage];
+  expect(response.statusCode).toBe(502);
+});
+
+test('a socket file left behind by a killed core is no obstacle', async () => {
+  const path = join(dir, 'left.sock');
+  const script = `require('net').createServer().listen('${path}', () => process.kill(process.pid, 'SIGKILL'))`;
+  expect(() => execFileSync(process.execPath, ['-e', script])).toThrow();
+  const server = createServer();
+  await listen(server, path);
+  server.close();
+});

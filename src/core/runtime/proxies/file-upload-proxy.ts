@@ -1,0 +1,28 @@
+import type { Log } from '#core/app';
+import { type CloudAccess, askCloud, passBack } from './cloud-call.ts';
+import { LocalServer } from './local-server.ts';
+import { upstreamUrl } from './upstream.ts';
+
+export interface FileUploadProxyDeps extends CloudAccess {
+  token(): string;
+  pipePath: string;
+  uploadBase(): string;
+  log: Log;
+}
+
+/** The gateway uploads files here, of any size: they pass through as they come. */
+export function createFileUploadProxy({ token, pipePath, uploadBase, log, ...access }: FileUploadProxyDeps): LocalServer {
+  return new LocalServer({
+    tag: '[upload-proxy]',
+    name: '文件上传代理',
+    internalError: '上传代理内部错误',
+    listenError: '管道监听失败',
+    pipePath,
+    token,
+    log,
+    async answer(request, response) {
+      const url = upstreamUrl(uploadBase(), request.url ?? '/');
+      await passBack(await askCloud(request, response, { ...access, url, body: request }), response);
+    },
+  });
+}

@@ -1,0 +1,84 @@
+import type { Log } from '#core/app';
+import { type BillingProxyDeps, type RoundCost, createBillingProxy } from './billing-proxy.ts';
+import type { CloudAccess } from './cloud-call.ts';
+import { createFileUploadProxy } from './file-upload-proxy.ts';
+import { PluginWsProxy } from './plugin-ws-proxy.ts';
+import { type BehaviorHandler, createSkillApiProxy } from './skill-api-proxy.ts';
+
+export type { CloudAccount } from './cloud-call.ts';
+export type { BehaviorHandler, RoundCost };
+
+/** What the agent's calls reach in the access zone in force. */
+export interface AgentServices {
+  skillApi: string;
+  fileUpload: string;
+  billingApi: string;
+  pluginChannel: string;
+}
+
+export interface CloudProxiesDeps extends CloudAccess, Pick<BillingProxyDeps, 'onRoundCost'> {
+  services(): AgentServices;
+  tokens: { skillApiToken: string; uploadToken: string; billingToken: string; pluginWsToken: string };
+  pipes: { upload: string; billing: string };
+  behaviorHandler?: BehaviorHandler;
+  log: Log;
+}
+
+/** The agent's ways to the cloud services: each adds the credential that the agent never sees. */
+export class CloudProxies {
+  readonly #deps: CloudProxiesDeps;
+  readonly #skillApi;
+  readonly #pluginWs;
+  readonly #all;
+
+  constructor(deps: CloudProxiesDeps) {
+    const { services, tokens, pipes, behaviorHandler, onRoundCost, account, routes, log } = deps;
+    const shared = { account, routes, log };
+    this.#deps = deps;
+    this.#skillApi = createSkillApiProxy({
+      ...shared,
+      token: () => tokens.skillApiToken,
+      skillApi: () => services().skillApi,
+      behaviorHandler,
+    });
+    this.#pluginWs = new PluginWsProxy({
+      ...shared,
+      token: () => tokens.pluginWsToken,
+      pluginChannel: () => services().pluginChannel,
+    });
+    const upload = createFileUploadProxy({
+      ...shared,
+      token: () => tokens.uploadToken,
+      pipePath: pipes.upload,
+      uploadBase: () => services().fileUpload,
+    });
+    const billing = createBillingProxy({
+      ...shared,
+      token: () => tokens.billingToken,
+      pipePath: pipes.billing,
+      billingApi: () => services().billingApi,
+      onRoundCost,
+    });
+    this.#all = [this.#skillApi, this.#pluginWs, upload, billing];
+  }
+
+  async start(): Promise<void> {
+    await Promise.all(this.#all.map((proxy) => proxy.start()));
+  }
+
+  dispose(): void {
+    for (const proxy of this.#all) proxy.dispose();
+  }
+
+  /** How the agent server and its skills find them. */
+  agentEnvironment(): Record<string, string> {
+    const { tokens, services, behaviorHandler } = this.#deps;
+    return {
+      ZARN_SKILL_API_BASE: this.#skillApi.origin,
+      ZARN_SKILL_TOKEN: tokens.skillApiToken,
+      ...(behaviorHandler && { ZARN_BEHAVIOR_SECURITY: '1' }),
+      AGENT_RUNTIME_MCP_RUN: this.#pluginWs.url,
+      AGENT_RUNTIME_MCP_UPSTREAM: services().pluginChannel,
+    };
+  }
+}

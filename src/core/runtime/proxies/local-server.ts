@@ -1,0 +1,104 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { rm } from 'node:fs/promises';
+import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type Log, formatError } from '#core/app';
+import { errorCode } from '#shared/errors';
+import { CallError } from './call-error.ts';
+
+const IDLE_MS = 65_000;
+
+export interface LocalServerOptions {
+  /** As its lines in the log begin. */
+  tag: string;
+  name: string;
+  /** What a caller is told, and the log, when something goes wrong in here. */
+  internalError: string;
+  listenError: string;
+  /** Listens on this private channel; without one, on a port that the system chooses. */
+  pipePath?: string;
+  /** What callers prove themselves with. */
+  token(): string;
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  log: Pick<Log, 'info' | 'error'>;
+}
+
+/** Answers the agent's processes, and nobody else. */
+export class LocalServer {
+  readonly #options: LocalServerOptions;
+  #server: Server | undefined;
+
+  constructor(options: LocalServerOptions) {
+    this.#options = options;
+  }
+
+  async start(): Promise<void> {
+    const { tag, name, listenError, pipePath, log } = this.#options;
+    const server = createServer({ keepAliveTimeout: IDLE_MS, headersTimeout: IDLE_MS + 1000 }, (request, response) => {
+      void this.#serve(request, response);
+    });
+    // A large file or a slow skill takes as long as it takes.
+    server.requestTimeout = 0;
+    try {
+      await listen(server, pipePath);
+    } catch (error) {
+      log.error(`${tag} ${listenError}: ${formatError(error)}`);
+      throw error;
+    }
+    this.#server = server;
+    log.info(`${tag} ${name}已监听${pipePath ? `命名管道 ${pipePath}` : ` 127.0.0.1:${portOf(server)}`}`);
+  }
+
+  dispose(): void {
+    this.#server?.close();
+    this.#server?.closeAllConnections();
+    this.#server = undefined;
+  }
+
+  get origin(): string {
+    if (!this.#server) throw new Error(`${this.#options.name}未运行`);
+    return `http://127.0.0.1:${portOf(this.#server)}`;
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { tag, internalError, token, answer, log } = this.#options;
+    try {
+      if (!isBearer(request.headers.authorization, token())) throw new CallError(401, '本地访问密钥无效');
+      await answer(request, response);
+    } catch (error) {
+      if (response.destroyed) return;
+      const status = error instanceof CallError ? error.status : 500;
+      if (status === 500) log.error(`${tag} 请求处理异常: ${formatError(error)}`);
+      // Whoever has a part of the answer must see that it is broken.
+      if (response.headersSent) return void response.destroy();
+      sendJson(response, status, { error: { message: error instanceof CallError ? error.message : internalError } });
+    }
+  }
+}
+
+export function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+}
+
+export function isBearer(authorization: string | undefined, token: string): boolean {
+  const digest = (text: string) => createHash('sha256').update(text).digest();
+  return token !== '' && timingSafeEqual(digest(authorization ?? ''), digest(`Bearer ${token}`));
+}
+
+export function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port;
+}
+
+/** On this computer only. */
+export async function listen(server: Server, pipePath?: string): Promise<void> {
+  const start = () => once(pipePath ? server.listen(pipePath) : server.listen(0, '127.0.0.1'), 'listening');
+  try {
+    await start();
+  } catch (error) {
+    if (!pipePath || errorCode(error) !== 'EADDRINUSE') throw error;
+    // A core that was killed leaves its socket file behind.
+    await rm(pipePath);
+    await start();
+  }
+}

@@ -1,0 +1,47 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
+import type { Log } from '#core/app';
+import { errorMessage } from '#shared/errors';
+import { CallError } from './call-error.ts';
+import { type CloudAccess, forwardToCloud } from './cloud-call.ts';
+import { LocalServer, sendJson } from './local-server.ts';
+import { upstreamUrl } from './upstream.ts';
+
+const BEHAVIOR_PATH = '/behavior/events';
+
+/** Judges what the agent is about to do or has done. Fails for an event that makes no sense. */
+export type BehaviorHandler = (event: unknown) => Promise<object>;
+
+export interface SkillApiProxyDeps extends CloudAccess {
+  token(): string;
+  /** The base of the cloud's skill services. */
+  skillApi(): string;
+  behaviorHandler?: BehaviorHandler;
+  log: Log;
+}
+
+/** Skills reach the cloud's skill services here, and the agent has its actions judged. */
+export function createSkillApiProxy({ token, skillApi, behaviorHandler, log, ...access }: SkillApiProxyDeps): LocalServer {
+  return new LocalServer({
+    tag: '[skill-api-proxy]',
+    name: 'skill API 代理',
+    internalError: 'skill API 代理内部错误',
+    listenError: '监听失败',
+    token,
+    log,
+    async answer(request, response) {
+      const path = request.url ?? '/';
+      if (path === BEHAVIOR_PATH && behaviorHandler) await judge(behaviorHandler, request, response);
+      else await forwardToCloud(request, response, { ...access, url: upstreamUrl(skillApi(), path) });
+    },
+  });
+}
+
+async function judge(handle: BehaviorHandler, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  if (request.method !== 'POST') throw new CallError(405, 'Behavior events are posted');
+  try {
+    sendJson(response, 200, await handle(await json(request)));
+  } catch (error) {
+    throw new CallError(400, errorMessage(error), { cause: error });
+  }
+}

@@ -1,0 +1,64 @@
+import type { Agent, IncomingHttpHeaders, IncomingMessage } from 'node:http';
+import type { Readable } from 'node:stream';
+import { type NetworkRoutes, openRequest } from '#core/app';
+import { CallError } from './call-error.ts';
+
+export type Headers = Record<string, string>;
+
+/** They belong to one connection, or to the service alone. */
+const STRIP_HEADERS = new Set([
+  'connection',
+  'keep-alive',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'proxy-connection',
+  'set-cookie',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+]);
+
+export function endToEndHeaders(headers: IncomingHttpHeaders): Headers {
+  const kept: Headers = {};
+  for (const [name, value] of Object.entries(headers)) {
+    if (value === undefined || STRIP_HEADERS.has(name)) continue;
+    kept[name] = Array.isArray(value) ? value.join(', ') : value;
+  }
+  return kept;
+}
+
+/** Meant for the local server, or for the connection to it. */
+const LOCAL_HEADERS = ['authorization', 'cookie', 'expect', 'host'];
+
+/** What the service is to know of the agent's request. */
+export function forwardedHeaders(request: IncomingMessage): Headers {
+  const headers = endToEndHeaders(request.headers);
+  for (const name of LOCAL_HEADERS) delete headers[name];
+  return headers;
+}
+
+/** Nothing outside the service's base is reached with its credential, whatever the path says. */
+export function upstreamUrl(serviceBase: string, path: string): URL {
+  const base = new URL(serviceBase);
+  const prefix = base.pathname.replace(/\/+$/, '');
+  const url = new URL(base.origin + prefix + (path.startsWith('/') ? path : `/${path}`));
+  if (!url.pathname.startsWith(`${prefix}/`)) throw new CallError(404, '本地代理不提供该地址');
+  return url;
+}
+
+export interface UpstreamCall {
+  url: URL;
+  method: string;
+  headers: Headers;
+  body: Buffer | Readable;
+  signal: AbortSignal;
+}
+
+/** The service's answer as soon as it begins. A plain address is reached straight. */
+export function openUpstream(call: UpstreamCall, routes: NetworkRoutes): Promise<IncomingMessage> {
+  const { url, headers, body, ...options } = call;
+  const length: Headers = Buffer.isBuffer(body) ? { 'content-length': String(body.length) } : {};
+  const open = (agent?: Agent) => openRequest(url, { ...options, headers: { ...headers, ...length }, body, agent });
+  return url.protocol === 'https:' ? routes.requestWithProxyFallback(url.href, open) : open();
+}
