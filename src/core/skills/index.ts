@@ -5,3 +5,4 @@ export {
   type MarketAccount,
   type MarketAuth,
 } from './market-auth.ts';
+export { terminalInfo } from './terminal-info.ts';

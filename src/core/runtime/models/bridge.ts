@@ -5,6 +5,7 @@ import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
+import type { RemoteModels } from './remote-models.ts';
 import type { ModelProxySettings } from './settings.ts';
 
 async function resultOf(operation: Promise<unknown>): Promise<Result> {
@@ -16,11 +17,19 @@ async function resultOf(operation: Promise<unknown>): Promise<Result> {
   }
 }
 
-export function createModelsHandlers(catalogs: ModelCatalogs): AreaHandlers<'models'> {
+export function createModelsHandlers(
+  catalogs: ModelCatalogs,
+  remote: Pick<RemoteModels, 'refreshRemoteModels'>,
+): AreaHandlers<'models'> {
+  const list = () => {
+    const { models } = catalogs.getModelCatalog();
+    return models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details }));
+  };
   return {
-    list() {
-      const { models } = catalogs.getModelCatalog();
-      return models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details }));
+    list,
+    async refreshRemote() {
+      const ok = await remote.refreshRemoteModels();
+      return { ok, models: list(), defaultModel: catalogs.getModelCatalog().defaultModel };
     },
     getDefault: () => catalogs.getModelCatalog().defaultModel,
     setCatalog: (models, defaultModel) => resultOf(catalogs.setModelCatalog(models, defaultModel)),

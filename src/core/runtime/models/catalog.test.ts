@@ -70,7 +70,7 @@ test('the page sets names or values; known models keep their details', async () 
   const known = { name: 'Known', value: 'known-1', rate: '2x', input: ['image'] };
   await writeFile(file, JSON.stringify({ models: [known, named('other')], defaultModel: 'other' }));
   const catalogs = await open();
-  const bridge = createModelsHandlers(catalogs);
+  const bridge = createModelsHandlers(catalogs, { refreshRemoteModels: async () => false });
 
   expect(await bridge.setCatalog(['new', ' Known ', 'new', ''], 'Known')).toEqual({ ok: true });
   expect(await bridge.list()).toEqual([

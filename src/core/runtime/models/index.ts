@@ -4,4 +4,5 @@ export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
 export type { ModelCatalogEntry } from './catalog-entry.ts';
 export { ModelGateways } from './gateways.ts';
 export { ModelProxy } from './model-proxy.ts';
+export { RemoteModels } from './remote-models.ts';
 export { type ModelProxyConfig, ModelProxySettings } from './settings.ts';

@@ -1,0 +1,59 @@
+import { once } from 'node:events';
+import { type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { mapModelList, queryRemoteModelCatalog } from './remote-catalog.ts';
+
+let market: ReturnType<typeof createServer>;
+let replies: ((response: ServerResponse) => void)[];
+let bodies: unknown[];
+
+beforeEach(async () => {
+  [replies, bodies] = [[], []];
+  market = createServer(async (request, response) => {
+    bodies.push(await json(request));
+    replies.shift()!(response);
+  });
+  await once(market.listen(0, '127.0.0.1'), 'listening');
+});
+
+afterEach(() => {
+  market.close();
+  market.closeAllConnections();
+});
+
+const query = () =>
+  queryRemoteModelCatalog({
+    url: `http://127.0.0.1:${(market.address() as AddressInfo).port}/`,
+    agentId: 'a1',
+    auth: { credential: 'ticket', uid: 'u1', deviceId: 'd1' },
+  });
+const model = { modelName: ' One ', modelValue: 'one' };
+const good = (response: ServerResponse) => void response.end(JSON.stringify({ contents: [{ modelList: [model] }] }));
+
+test('a broken answer is asked for once more, a refusal is not', async () => {
+  replies.push((response) => void response.end('<html>'), good);
+  expect(await query()).toEqual([{ name: 'One', value: 'one' }]);
+  expect(bodies[0]).toMatchObject({ type: 'TAMSEL_ZARN_USER_MODEL_QUERY', pagination: { limit: 500, start: '0' } });
+
+  replies.push((response) => void response.writeHead(500).end('broken'), good);
+  await expect(query()).rejects.toThrow('模型查询接口错误（HTTP 500）: broken');
+  replies = [(response) => void response.end()];
+  await expect(query()).rejects.toThrow('模型查询响应为空（modelList 无有效条目）');
+});
+
+test('what the market says of a model', () => {
+  const upgrade = { description: ' 升级后可用 ' };
+  const contents = [
+    { packageUpgrade: upgrade, modelList: [{ ...model, gray: true, input: ['Text', 'text', 1] }, { modelName: 'x', modelValue: ' ' }] },
+    { modelList: [model, { modelName: 'Two', modelValue: 'two', gray: true, scoreText: '', moderate: 2, price: '3x' }, null] },
+    { packageUpgrade: upgrade, modelList: [{ modelName: 'Three', modelValue: 'three', gray: 'true', 倍率: ' 1.5x ' }] },
+    null,
+  ];
+  expect(mapModelList({ contents })).toEqual([
+    { name: 'One', value: 'one', gray: true, disabledReason: '升级后可用', input: ['text'] },
+    { name: 'Two', value: 'two', gray: true, rate: '2' },
+    { name: 'Three', value: 'three', rate: '1.5x' },
+  ]);
+});

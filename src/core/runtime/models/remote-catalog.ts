@@ -1,0 +1,97 @@
+import type { Agent } from 'node:http';
+import { httpRequest } from '#core/app';
+import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/skills';
+import { delay } from '#shared/async';
+import { ZarnError } from '#shared/errors';
+import { type ModelCatalogEntry, distinctEntries, parseCatalogEntry } from './catalog-entry.ts';
+
+const TIMEOUT_MS = 15_000;
+const RETRY_DELAY_MS = 500;
+const RATE_FIELD = /rate|mult|倍|double|ratio|factor|score|price|coefficient/i;
+
+export interface ModelQuery {
+  /** The market's model query. */
+  url: string;
+  agentId: string;
+  auth: MarketAuth;
+  agent?: Agent;
+  /** Sees the answer before anything is made of it. */
+  onBody?(body: unknown): void;
+}
+
+/** The service has answered, and would answer the same again. */
+class ModelQueryRefusal extends ZarnError {}
+
+/** The models that the cloud offers to the account; at least one. */
+export async function queryRemoteModelCatalog(query: ModelQuery): Promise<ModelCatalogEntry[]> {
+  const body = await postOnce(query).catch(async (error: unknown) => {
+    if (error instanceof ModelQueryRefusal) throw error;
+    await delay(RETRY_DELAY_MS);
+    return postOnce(query);
+  });
+  query.onBody?.(body);
+  const models = mapModelList(body);
+  if (!models[0]) throw new Error('模型查询响应为空（modelList 无有效条目）');
+  return models;
+}
+
+async function postOnce({ url, agentId, auth, agent }: ModelQuery): Promise<unknown> {
+  const body = JSON.stringify({
+    type: 'TAMSEL_ZARN_USER_MODEL_QUERY',
+    terminalInfo: terminalInfo(agentId),
+    pagination: { limit: 500, start: '0' },
+  });
+  const headers = { 'content-type': 'application/json', ...buildMarketHeaders(auth) };
+  const request = { method: 'POST', headers, body, agent, timeoutMs: TIMEOUT_MS };
+  const { status, text } = await httpRequest(url, request).catch((error: unknown) => {
+    const isTimeout = error instanceof Error && error.name === 'TimeoutError';
+    throw isTimeout ? new Error('模型查询接口请求超时', { cause: error }) : error;
+  });
+  if (status < 200 || status > 299) {
+    throw new ModelQueryRefusal(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, 'MODEL_QUERY_REFUSED');
+  }
+  try {
+    return JSON.parse(text.trim() || '{}');
+  } catch (error) {
+    throw new Error('模型查询接口返回了非法 JSON', { cause: error });
+  }
+}
+
+interface ModelGroup {
+  packageUpgrade?: { description?: unknown } | null;
+  modelList?: unknown;
+}
+
+export function mapModelList(body: unknown): ModelCatalogEntry[] {
+  const groups = listOf((body as { contents?: unknown } | null)?.contents) as (ModelGroup | null)[];
+  return distinctEntries(
+    groups.flatMap((group) =>
+      listOf(group?.modelList).map((raw) => {
+        const model = (raw ?? {}) as Record<string, unknown>;
+        return parseCatalogEntry({
+          name: model.modelName,
+          value: model.modelValue,
+          description: model.modelDescription,
+          rate: readModelRate(model),
+          gray: model.gray,
+          disabledReason: group?.packageUpgrade?.description,
+          input: model.input,
+        });
+      }),
+    ),
+  );
+}
+
+/** Its field has changed its name more than once. */
+function readModelRate(model: Record<string, unknown>): string | undefined {
+  for (const [name, value] of Object.entries(model)) {
+    if (!RATE_FIELD.test(name)) continue;
+    if (typeof value === 'string' && value.trim()) return value.trim();
+    if (Number.isFinite(value)) return String(value);
+  }
+  return undefined;
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}

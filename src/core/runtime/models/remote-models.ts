@@ -1,0 +1,71 @@
+import { type Log, type NetworkRoutes, formatError } from '#core/app';
+import { type MarketAccount, callWithMarketAuth } from '#core/skills';
+import { singleFlight } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import type { AgentConfig } from '../config/index.ts';
+import type { AgentControl } from '../contract.ts';
+import type { ModelCatalogs } from './catalog.ts';
+import type { ModelGateways } from './gateways.ts';
+import { queryRemoteModelCatalog } from './remote-catalog.ts';
+import type { ModelProxySettings } from './settings.ts';
+
+export interface RemoteModelsDeps {
+  catalogs: ModelCatalogs;
+  settings: ModelProxySettings;
+  gateways: ModelGateways;
+  account: MarketAccount;
+  routes: NetworkRoutes;
+  /** Where the market answers which models the account may use, and what it knows the application by. */
+  market(): { modelQuery: string; platformAgentId: string };
+  agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
+  agent: Pick<AgentControl, 'restart'>;
+  log: Log;
+}
+
+/** Keeps the offered models in line with what the cloud has for the account. */
+export class RemoteModels {
+  readonly #deps: RemoteModelsDeps;
+  /** Answers whether the catalogue is now the cloud's; never fails. */
+  readonly refreshRemoteModels = singleFlight(() => this.#refresh());
+
+  constructor(deps: RemoteModelsDeps) {
+    this.#deps = deps;
+  }
+
+  async #refresh(): Promise<boolean> {
+    const { catalogs, settings, gateways, log } = this.#deps;
+    // The models of a service of his own are the user's to list.
+    if (!gateways.isGateway(settings.getModelProxyConfig().apiBase)) return false;
+    log.info('远端模型目录拉取开始（TAMSEL_ZARN_USER_MODEL_QUERY）');
+    try {
+      const before = catalogs.getModelCatalog();
+      const offered = await this.#query();
+      if (catalogs.getModelCatalog() !== before) throw new Error('本地目录已改变');
+      const { models, defaultModel } = await catalogs.applyRemoteModelCatalog(offered);
+      log.info(`远端模型目录已应用（${models.length} 个，默认 ${defaultModel}）`);
+    } catch (error) {
+      log.warn(`远端模型目录拉取失败（沿用本地目录）: ${errorMessage(error)}`);
+      return false;
+    }
+    await this.#syncAgent().catch((error: unknown) => log.warn(`模型配置同步失败: ${formatError(error)}`));
+    return true;
+  }
+
+  async #query() {
+    const { account, routes, market, log } = this.#deps;
+    const { modelQuery: url, platformAgentId: agentId } = market();
+    const onBody = (body: unknown) => log.info(`[model-catalog] 远端模型目录接口返回体: ${JSON.stringify(body)}`);
+    return callWithMarketAuth(account, async (auth) => {
+      const models = await routes.requestWithProxyFallback(url, (agent) =>
+        queryRemoteModelCatalog({ url, agentId, auth, agent, onBody }),
+      );
+      if (account.getUid() !== auth.uid) throw new Error('用户已切换');
+      return models;
+    });
+  }
+
+  async #syncAgent(): Promise<void> {
+    const { agentConfig, agent } = this.#deps;
+    if (await agentConfig.syncModelEndpoint()) await agent.restart();
+  }
+}

@@ -1,0 +1,17 @@
+/** The terminal as the market's queries describe it: it offers by these. */
+export function terminalInfo(agentId: string) {
+  return {
+    agentId,
+    brand: 'QUENDRA',
+    countryCode: 'CN',
+    deviceType: 'PC',
+    language: 'zh_CN',
+    locale: 'zh-CN',
+    manufacturer: 'QUENDRA',
+    osType: 'Tarq',
+    prdVer: '11.6.5.414',
+    privacyOption: {},
+    sysVer: 'OpenSelvane-6.1.1.35(Beta1)',
+    osvlApiVersion: 24,
+  };
+}
