@@ -14,7 +14,7 @@ basicConstraints = critical, CA:TRUE
 keyUsage = critical, keyCertSign
 [server]
 basicConstraints = critical, CA:FALSE
-subjectAltName = IP:127.0.0.1, DNS:localhost
+subjectAltName = IP:127.0.0.1, DNS:localhost, DNS:*.pelvodevu.test
 `;
 
 const REQUEST = 'req -x509 -days 3650 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes'.split(' ');

@@ -2,6 +2,7 @@ import { type IncomingMessage, type ServerResponse, createServer as createHttpSe
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
 import { once } from 'node:events';
+import type { Duplex } from 'node:stream';
 import { ACCOUNT_PATHS, createAccountService } from './account.ts';
 import { openAuthority } from './authority.ts';
 import { BILLING_PATHS, createBillingService } from './billing.ts';
@@ -9,7 +10,10 @@ import { CLIENT } from './client.ts';
 import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
 import { type CloudModule, sendJson } from './http.ts';
+import { createMarketModels, MODEL_QUERY_PATH } from './market-models.ts';
 import { createModelApi } from './model-api.ts';
+import { createPluginChannel, PLUGIN_CHANNEL_PATH } from './plugin-channel.ts';
+import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
 import { openTicketOffice } from './tickets.ts';
 import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 import { createUpdateService, UPDATE_PATHS } from './updates.ts';
@@ -30,7 +34,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
   const { caFile, key, cert } = await openAuthority(options.dir);
   const tickets = await openTicketOffice(options.dir);
   const control = createControl();
-  const answer = createAnswerer([
+  const modules = [
     createControlModule(control),
     createAccountService(tickets, control),
     createCredentialService(tickets, control),
@@ -38,11 +42,20 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createModelApi(),
     createUploadService(tickets),
     createUpdateService(tickets, control),
-  ]);
+    createMarketModels(tickets),
+    createSkillApi(tickets),
+    createPluginChannel(tickets, control),
+  ];
+  const answer = createAnswerer(modules);
 
   // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
   const http = createHttpServer(answer);
   const https = createHttpsServer({ key, cert }, answer);
+  for (const server of [http, https]) {
+    server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+      if (!modules.some((module) => module.upgrade?.(request, socket, head))) socket.destroy();
+    });
+  }
   const sockets = new Set<Socket>();
   const server = createServer((socket) => {
     sockets.add(socket);
@@ -110,6 +123,9 @@ function addressesOn(port: number) {
       mediaIds: ['pelvodevu'],
     },
     fileUpload: api + UPLOAD_PATHS.base,
+    modelQuery: api + MODEL_QUERY_PATH,
+    skillApi: api + SKILL_API_PATH,
+    pluginChannel: `wss://127.0.0.1:${port}${PLUGIN_CHANNEL_PATH}`,
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

@@ -1,8 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
 
 /** One service of the cloud. Answers true when the request was its own. */
 export interface CloudModule {
   handle(request: IncomingMessage, response: ServerResponse): boolean | Promise<boolean>;
+  /** The same for a request that would go on as a WebSocket. */
+  upgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
 }
 
 export function requestUrl(request: IncomingMessage): URL {

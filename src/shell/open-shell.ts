@@ -27,6 +27,8 @@ export interface ShellOptions {
   /** Where the window appears; the browser chooses when absent. */
   bounds?: Bounds;
   headless: boolean;
+  /** The proxy for the pages of the cloud; the system's own setting when absent. */
+  proxy?: { server: string; bypassed: string[] };
   debugPort?: number;
 }
 

@@ -16,7 +16,6 @@ export interface AccountDeps {
   platform: Platform;
   store: SecureStore;
   log: Logger;
-  routes: NetworkRoutes;
   services: ServiceAddresses;
   routes: NetworkRoutes;
   /** The zone in force. */
@@ -76,7 +75,7 @@ export function createAccount(deps: AccountDeps): Account {
   });
   log.guard(() => [...auth.collectSecretValuesForLogGuard(), locker.get() ?? '']);
 
-  const billing = new BillingService({ log, locker, services, routes: deps.routes, appVersion: deps.appVersion });
+  const billing = new BillingService({ log, locker, services, routes, appVersion: deps.appVersion });
   billing.onChanged((snapshot) => broadcast(IPC.billing.changed, snapshot));
   billing.onRoundCost((cost) => {
     broadcast(IPC.billing.roundCost, cost);

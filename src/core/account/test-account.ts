@@ -78,7 +78,6 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     platform,
     store,
     log,
-    routes: directRoutes,
     services,
     routes: directRoutes,
     appVersion: '1.0.0',

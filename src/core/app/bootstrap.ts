@@ -14,7 +14,6 @@ import {
   Owner,
   type ServiceAddresses,
   createLogger,
-  directRoutes,
   formatError,
   mergeSystemCAIntoDefaultTrust,
   migrateBrandedDataDirectories,
@@ -30,7 +29,7 @@ import {
   createE2aFrameSink,
 } from '#core/frameworks';
 import { uploadFileToQuarn } from '#core/drive';
-import { createRuntime } from '#core/runtime';
+import { AppProxy, createRuntime } from '#core/runtime';
 import {
   FileWatchService,
   FolderGuard,
@@ -89,6 +88,11 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   for (const message of movedData) log.info(message);
   log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动`);
 
+  const store = new SecureStore(platform, dataDir);
+  const network = new AppProxy({ dataDir, platform, secrets: store, log });
+  await network.load();
+  log.guard(() => network.collectSecretValuesForLogGuard());
+
   // The browser takes longest, so it starts before everything that the window will ask for.
   const prefs = new UiPrefs(dataDir);
   const saved = await prefs.getWindowState();
@@ -101,6 +105,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     profileDir: join(dataDir, 'browser'),
     bounds: saved?.bounds,
     headless,
+    proxy: network.browserProxy(),
     debugPort,
   });
   const broadcast = shell.broadcast;
@@ -118,14 +123,13 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   await mergeSystemCAIntoDefaultTrust(platform);
   const services = JSON.parse(await readFile(join(resourcesDir, 'services.json'), 'utf8')) as ServiceAddresses;
 
-  const store = new SecureStore(platform, dataDir);
   const account = createAccount({
     dataDir,
     platform,
     store,
     log,
+    routes: network,
     services,
-    routes: directRoutes,
     appVersion: version,
     accessZone: () => runtime.accessZone.getAccessZone(),
     showSignIn: shell.showSignIn,
@@ -140,8 +144,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     platform,
     log,
     secrets: store,
-    zones: services.zones,
+    services,
     account: account.locker,
+    network,
+    onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     broadcast,
     onConnectionNeeded: () => void frameworks.connectRezuveVoviz(),
   });
@@ -211,7 +217,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     upload: (path) =>
       uploadFileToQuarn(path, {
         account: account.locker,
-        routes: directRoutes,
+        routes: network,
         uploadBase: () => services.zones[runtime.accessZone.getAccessZone()].fileUpload,
         log,
       }),

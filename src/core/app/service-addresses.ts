@@ -8,9 +8,15 @@ export interface ZoneAddresses {
   businessCredential: string;
   gatewayToken: string;
   modelApi: string;
+  /** The market's answer to which models the account may use. */
+  modelQuery: string;
+  /** Bases of the services that the agent calls. */
+  skillApi: string;
   fileUpload: string;
   /** The market's answer to where the update feed lies. */
   updatePages: string;
+  /** A WebSocket address. */
+  pluginChannel: string;
   billing: BillingAddresses;
 }
 

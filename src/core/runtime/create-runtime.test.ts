@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Logger, createLogger } from '#core/app';
 import { createPlatform } from '#shell';
+import type { SecretStore } from './contract.ts';
 import { type Runtime, createRuntime } from './create-runtime.ts';
+import { AppProxy } from './network/app-proxy.ts';
 import { layOutTestAgent, readTestRuns } from './process/test-agent.ts';
 
-const zone = { authorize: '', token: '', tokenInfo: '', businessCredential: '', gatewayToken: '', fileUpload: '' };
+const zone = { modelQuery: '', skillApi: '', billing: { taskStatus: '' }, fileUpload: '', pluginChannel: '' };
 const zones = {
   prod: { ...zone, modelApi: 'https://models.test/v1' },
   green: { ...zone, modelApi: 'https://green.test/v1' },
@@ -25,19 +27,21 @@ beforeEach(async () => {
   const platform = createPlatform({ dataDir: root });
   await layOutTestAgent(join(root, 'resources'), platform);
   const stored = new Map<string, string>();
+  const secrets: SecretStore = {
+    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
+    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
+    remove: async (service, account) => void stored.delete(`${service}/${account}`),
+  };
   pushes = [];
   runtime = await createRuntime({
     dataDir: root,
     resourcesDir: join(root, 'resources'),
     platform,
     log,
-    secrets: {
-      get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
-      set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
-      remove: async (service, account) => void stored.delete(`${service}/${account}`),
-    },
-    zones,
-    account: { ensure: async () => null, invalidate: async () => {} },
+    secrets,
+    services: { zones, platformAgentId: '' },
+    account: { ensure: async () => null, invalidate: async () => {}, getUid: () => null, getDeviceId: async () => 'd1' },
+    network: new AppProxy({ dataDir: root, platform, secrets, log }),
     onConnectionNeeded: () => {},
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   });

@@ -1,25 +1,31 @@
 import type { ChildProcess } from 'node:child_process';
 import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses } from '#core/app';
 import type { AccessZone } from '#shared/account';
+import type { RoundCost } from '#shared/billing';
 import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
 import type { SecretStore } from './contract.ts';
 import {
-  type AccountCredential,
   ModelCatalogs,
   ModelGateways,
   ModelProxy,
   ModelProxySettings,
+  RemoteModels,
   createModelConfigHandlers,
   createModelsHandlers,
 } from './models/index.ts';
+import type { AppProxy } from './network/app-proxy.ts';
+import { createNetworkHandlers } from './network/bridge.ts';
+import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { LoginUid } from './secrets/login-uid.ts';
 import { pipePaths } from './secrets/pipes.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
+
+type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery'>;
 
 export interface RuntimeDeps {
   dataDir: string;
@@ -28,8 +34,12 @@ export interface RuntimeDeps {
   platform: Platform;
   log: Logger;
   secrets: SecretStore;
-  zones: Record<AccessZone, Pick<ZoneAddresses, 'modelApi'>>;
-  account: AccountCredential;
+  services: { platformAgentId: string; zones: Record<AccessZone, RuntimeServices> };
+  account: CloudAccount;
+  network: AppProxy;
+  /** Judges the agent's actions; without it they are not reported. */
+  behaviorHandler?: BehaviorHandler;
+  onRoundCost?(cost: RoundCost): void;
   /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
   onConnectionNeeded(): void;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
@@ -44,7 +54,7 @@ export interface Runtime {
   permissions: TurnPermissions;
   /** In the order in which a user enters them. */
   areas: UserArea[];
-  handlers: Pick<BridgeHandlers, 'models' | 'rezuvevoviz' | 'setup'>;
+  handlers: Pick<BridgeHandlers, 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
   /** The running agent server and the token that it expects. */
   getAgent(): { child: ChildProcess; token: string } | undefined;
   /** Afterwards no process of the agent is left. */
@@ -53,22 +63,43 @@ export interface Runtime {
 
 /** Everything that lets the agent run on this computer. The model proxy listens before any agent starts. */
 export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
-  const { dataDir, resourcesDir, platform, log, account, broadcast } = deps;
+  const { dataDir, resourcesDir, platform, log, services, account, network, broadcast } = deps;
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
   await accessZone.load();
   const loginUid = new LoginUid({ store: deps.secrets, log });
   await loginUid.load();
   const secrets = await initSecrets(deps.secrets, log);
 
-  const gateways = new ModelGateways(deps.zones, () => accessZone.getAccessZone());
+  const zone = () => services.zones[accessZone.getAccessZone()];
+  const gateways = new ModelGateways(services.zones, () => accessZone.getAccessZone());
   const settings = new ModelProxySettings({ dataDir, secrets: deps.secrets, gateways, log });
   await settings.load();
   log.guard(() => [...collectSecretValuesForLogGuard(secrets), settings.getModelProxyConfig().apiKey]);
   const catalogs = new ModelCatalogs({ settings, log });
-  const modelProxy = new ModelProxy({ settings, gateways, account, proxyKey: () => secrets.proxyKey, log });
+  const modelProxy = new ModelProxy({
+    settings,
+    gateways,
+    account,
+    routes: network,
+    proxyKey: () => secrets.proxyKey,
+    log,
+  });
   await modelProxy.start();
 
-  const pipes = pipePaths(platform);
+  // Two installations of one user must not meet.
+  const pipes = pipePaths({ pipePath: (key) => platform.pipePath(`${key}:${dataDir}`) });
+  const { behaviorHandler, onRoundCost } = deps;
+  const proxies = new CloudProxies({
+    services: zone,
+    tokens: secrets,
+    pipes,
+    account,
+    routes: network,
+    behaviorHandler,
+    onRoundCost,
+    log,
+  });
+  await proxies.start();
   const service = new RuntimeService({
     resourcesDir,
     logDir: log.logDir,
@@ -78,6 +109,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
     buildSecretsFrame: (role, deviceId) =>
       buildSecretsFramePayload(role, { secrets, pipes, deviceId, uid: loginUid.get() }),
+    proxyEnvironment: () => network.childEnvironment(),
+    agentEnvironment: () => proxies.agentEnvironment(),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
   });
@@ -90,6 +123,18 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
 
+  const remoteModels = new RemoteModels({
+    catalogs,
+    settings,
+    gateways,
+    account,
+    routes: network,
+    market: () => ({ ...zone(), platformAgentId: services.platformAgentId }),
+    agentConfig,
+    agent: service,
+    log,
+  });
+
   return {
     service,
     accessZone,
@@ -99,7 +144,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     areas: [catalogs, service],
     handlers: {
-      models: createModelsHandlers(catalogs),
+      models: createModelsHandlers(catalogs, remoteModels),
+      network: createNetworkHandlers({ network, agent: service }),
       rezuvevoviz: {
         health: () => service.current(),
         probe: () => service.probe(),
@@ -114,6 +160,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     async dispose() {
       await service.leave();
       modelProxy.dispose();
+      proxies.dispose();
     },
   };
 }

@@ -1,1 +1,2 @@
+export { AppProxy } from './network/app-proxy.ts';
 export { type Runtime, type RuntimeDeps, createRuntime } from './create-runtime.ts';

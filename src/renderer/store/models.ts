@@ -22,6 +22,14 @@ export interface ModelsSlice extends OfferedModels {
 }
 
 export function createModelsSlice({ zarn, storage, get, set, user, bindConversation }: StoreContext): ModelsSlice {
+  /** The cloud takes its time to say what it has; until then the models of before are on offer. */
+  async function refreshFromCloud() {
+    const { signal } = user;
+    const offered = await zarn.models.refreshRemote().catch(() => undefined);
+    if (signal.aborted || !offered?.ok) return;
+    set({ models: resolvePickerModels(offered.models), defaultModel: offered.defaultModel });
+  }
+
   return {
     model: 'auto',
     models: [AUTO_MODEL_OPTION],
@@ -34,6 +42,7 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
       const stored = readStored(storage, MODEL_KEY);
       const model = get().model === 'auto' && typeof stored === 'string' ? stored : get().model;
       set({ models: resolvePickerModels(models), defaultModel, model });
+      void refreshFromCloud();
     },
     setModel(modelId, conversationId) {
       const model = modelId === AUTO_MODEL_ID ? 'auto' : modelId;

@@ -9,6 +9,7 @@ import type {
   LocalFsOperations,
   WorkspacesOperations,
 } from './files.ts';
+import type { NetworkOperations } from './network.ts';
 import type {
   FrameworkOperations,
   FrameworkPushes,
@@ -33,6 +34,7 @@ export interface Operations {
   localFs: LocalFsOperations;
   log: LogOperations;
   models: ModelsOperations;
+  network: NetworkOperations;
   rezuvevoviz: RezuvevovizOperations;
   setup: SetupOperations;
   window: WindowOperations;
@@ -129,7 +131,17 @@ export const IPC = {
   framework: { list: 'framework.list', switch: 'framework.switch', changed: 'framework.changed' },
   localFs: { listDrives: 'localFs.listDrives', listDirectory: 'localFs.listDirectory', rename: 'localFs.rename' },
   log: { write: 'log.write' },
-  models: { list: 'models.list', getDefault: 'models.getDefault', setCatalog: 'models.setCatalog' },
+  models: {
+    list: 'models.list',
+    getDefault: 'models.getDefault',
+    refreshRemote: 'models.refreshRemote',
+    setCatalog: 'models.setCatalog',
+  },
+  network: {
+    getAppProxyConfig: 'network.getAppProxyConfig',
+    setAppProxyConfig: 'network.setAppProxyConfig',
+    testAppProxy: 'network.testAppProxy',
+  },
   rezuvevoviz: {
     health: 'rezuvevoviz.health',
     probe: 'rezuvevoviz.probe',

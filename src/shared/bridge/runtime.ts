@@ -32,6 +32,8 @@ export interface SetupPushes {
 export interface ModelsOperations {
   list(): Promise<ModelOption[]>;
   getDefault(): Promise<string>;
+  /** Asks the cloud what it offers the account; what was offered before stays when `ok` is false. */
+  refreshRemote(): Promise<{ ok: boolean; models: ModelOption[]; defaultModel: string }>;
   setCatalog(models: string[], defaultModel?: string): Promise<Result>;
 }
 

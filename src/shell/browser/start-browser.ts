@@ -13,6 +13,8 @@ export interface BrowserOptions {
   /** Where the window appears. */
   bounds?: Bounds;
   headless: boolean;
+  /** Taken by every page but our own; the system's own setting when absent. */
+  proxy?: { server: string; bypassed: string[] };
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
   debugPort?: number;
 }
@@ -54,6 +56,9 @@ function browserArguments(options: BrowserOptions, isRoot: boolean): string[] {
       : []),
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    ...(options.proxy
+      ? [`--proxy-server=${options.proxy.server}`, `--proxy-bypass-list=${options.proxy.bypassed.join(';')}`]
+      : []),
     ...(options.debugPort !== undefined ? [`--remote-debugging-port=${options.debugPort}`] : []),
     `--app=${PAGE_URL}`,
   ];

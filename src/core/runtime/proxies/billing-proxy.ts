@@ -1,31 +1,23 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { Log } from '#core/app';
+import type { RoundCost } from '#shared/billing';
 import { type CloudAccess, askCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
-import { endToEndHeaders, upstreamUrl } from './upstream.ts';
-
-/** What a finished round of the agent has cost. */
-export interface RoundCost {
-  conversationId: string;
-  interactionId: string;
-  consumedPoints: number;
-  /** In milliseconds. */
-  at: number;
-}
+import { endToEndHeaders } from './upstream.ts';
 
 export interface BillingProxyDeps extends CloudAccess {
   token(): string;
   pipePath: string;
-  /** The base of the billing service. */
-  billingApi(): string;
+  /** Where the billing service takes reports. */
+  taskStatus(): string;
   onRoundCost?(cost: RoundCost): void;
   log: Log;
 }
 
 /** The agent reports its rounds here. */
 export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
-  const { token, pipePath, billingApi, onRoundCost, log, ...access } = deps;
+  const { token, pipePath, taskStatus, onRoundCost, log, ...access } = deps;
   return new LocalServer({
     tag: '[billing-proxy]',
     name: '计费上报代理',
@@ -35,7 +27,7 @@ export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
     token,
     log,
     async answer(request, response) {
-      const url = upstreamUrl(billingApi(), request.url ?? '/');
+      const url = new URL(taskStatus());
       const body = await buffer(request);
       // The answer is read here as well.
       const headers = { 'accept-encoding': 'identity' };

@@ -10,7 +10,8 @@ import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { directRoutes } from '#core/app';
-import { type RoundCost, extractProxiedRoundCost } from './billing-proxy.ts';
+import type { RoundCost } from '#shared/billing';
+import { extractProxiedRoundCost } from './billing-proxy.ts';
 import { CloudProxies } from './index.ts';
 import { listen } from './local-server.ts';
 
@@ -62,7 +63,7 @@ beforeEach(async () => {
     services: () => ({
       skillApi: `http://${host}/skill`,
       fileUpload: `http://${host}/upload/`,
-      billingApi: `http://${host}`,
+      billing: { taskStatus: `http://${host}/report` },
       pluginChannel: `ws://${host}/mcp/run`,
     }),
     tokens: { skillApiToken: 'skt', uploadToken: 'upk', billingToken: 'blt', pluginWsToken: 'pws' },
@@ -169,7 +170,8 @@ test("the agent's actions are judged in the core", async () => {
 test('a report of a finished round tells its cost', async () => {
   const headers = { localSession: ' c1 ', localRun: 'i1' };
   const body = '{"conversationStatus":"FINISH"}';
-  expect((await call('billing', { token: 'blt', path: '/report', headers, body })).body).toBe('{"consumedPoints":3}');
+  expect((await call('billing', { token: 'blt', headers, body })).body).toBe('{"consumedPoints":3}');
+  expect(received.at(-1)).toMatchObject({ request: 'POST /report', body });
   expect(costs).toEqual([{ conversationId: 'c1', interactionId: 'i1', consumedPoints: 3, at: expect.any(Number) }]);
 });
 

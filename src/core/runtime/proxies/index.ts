@@ -1,18 +1,18 @@
 import type { Log } from '#core/app';
-import { type BillingProxyDeps, type RoundCost, createBillingProxy } from './billing-proxy.ts';
+import { type BillingProxyDeps, createBillingProxy } from './billing-proxy.ts';
 import type { CloudAccess } from './cloud-call.ts';
 import { createFileUploadProxy } from './file-upload-proxy.ts';
 import { PluginWsProxy } from './plugin-ws-proxy.ts';
 import { type BehaviorHandler, createSkillApiProxy } from './skill-api-proxy.ts';
 
 export type { CloudAccount } from './cloud-call.ts';
-export type { BehaviorHandler, RoundCost };
+export type { BehaviorHandler };
 
 /** What the agent's calls reach in the access zone in force. */
 export interface AgentServices {
   skillApi: string;
   fileUpload: string;
-  billingApi: string;
+  billing: { taskStatus: string };
   pluginChannel: string;
 }
 
@@ -56,7 +56,7 @@ export class CloudProxies {
       ...shared,
       token: () => tokens.billingToken,
       pipePath: pipes.billing,
-      billingApi: () => services().billingApi,
+      taskStatus: () => services().billing.taskStatus,
       onRoundCost,
     });
     this.#all = [this.#skillApi, this.#pluginWs, upload, billing];
