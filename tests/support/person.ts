@@ -7,8 +7,13 @@ export async function askToSignIn(page: Page): Promise<void> {
   await page.getByRole('button', { name: '登录 Quendra 账号' }).click();
 }
 
-/** Signs in through the two authorisation pages: one for the user's rights, one for those of skills. */
 export async function signIn(page: Page, account: 'first' | 'other' = 'first'): Promise<void> {
+  await authorize(page, account);
+  await page.getByRole('button', { name: '新建任务' }).waitFor();
+}
+
+/** Goes through the two authorisation pages: one for the user's rights, one for those of skills. */
+export async function authorize(page: Page, account: 'first' | 'other' = 'first'): Promise<void> {
   const context = page.context();
   const first = context.waitForEvent('page');
   await askToSignIn(page);
@@ -17,7 +22,6 @@ export async function signIn(page: Page, account: 'first' | 'other' = 'first'): 
   const second = context.waitForEvent('page');
   await popup.locator('#sign-in').click();
   await (await second).locator('#sign-in').click();
-  await page.getByRole('button', { name: '新建任务' }).waitFor();
 }
 
 /** Writes into the composer in view and sends it. */
