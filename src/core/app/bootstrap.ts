@@ -160,7 +160,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     feedUrl: process.env.ZARN_UPDATE_FEED_URL,
     platform,
     log,
-    routes: directRoutes,
+    routes: network,
     locker: account.locker,
     accessZone: () => runtime.accessZone.getAccessZone(),
     updatePages: () => services.zones[runtime.accessZone.getAccessZone()].updatePages,

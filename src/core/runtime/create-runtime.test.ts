@@ -40,7 +40,12 @@ beforeEach(async () => {
     log,
     secrets,
     services: { zones, platformAgentId: '' },
-    account: { ensure: async () => null, invalidate: async () => {}, getUid: () => null, getDeviceId: async () => 'd1' },
+    account: {
+      ensure: async () => null,
+      invalidate: async () => {},
+      getUid: () => null,
+      getDeviceId: async () => 'd1',
+    },
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     onConnectionNeeded: () => {},
     broadcast: (channel, payload) => void pushes.push([channel, payload]),

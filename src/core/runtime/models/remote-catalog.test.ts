@@ -3,7 +3,10 @@ import { type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { directRoutes } from '#core/app';
+import type { ModelCatalog } from './catalog.ts';
 import { mapModelList, queryRemoteModelCatalog } from './remote-catalog.ts';
+import { RemoteModels } from './remote-models.ts';
 
 let market: ReturnType<typeof createServer>;
 let replies: ((response: ServerResponse) => void)[];
@@ -23,9 +26,11 @@ afterEach(() => {
   market.closeAllConnections();
 });
 
+const EMPTY = { modelName: '', provider: '', customHeaders: '', apiKey: '' };
+const marketUrl = () => `http://127.0.0.1:${(market.address() as AddressInfo).port}/`;
 const query = () =>
   queryRemoteModelCatalog({
-    url: `http://127.0.0.1:${(market.address() as AddressInfo).port}/`,
+    url: marketUrl(),
     agentId: 'a1',
     auth: { credential: 'ticket', uid: 'u1', deviceId: 'd1' },
   });
@@ -43,11 +48,47 @@ test('a broken answer is asked for once more, a refusal is not', async () => {
   await expect(query()).rejects.toThrow('模型查询响应为空（modelList 无有效条目）');
 });
 
+test('only the catalogue that was there when the market was asked is replaced', async () => {
+  let isOwnService = false;
+  let catalog: ModelCatalog = { models: [], defaultModel: '' };
+  const remote = new RemoteModels({
+    catalogs: {
+      getModelCatalog: () => catalog,
+      async applyRemoteModelCatalog(models) {
+        catalog = { models: models as ModelCatalog['models'], defaultModel: '' };
+        return catalog;
+      },
+    },
+    settings: { getModelProxyConfig: () => ({ ...EMPTY, apiBase: 'https://models.test' }) },
+    gateways: { isGateway: () => !isOwnService },
+    account: { ensure: async () => 'ticket', getUid: () => 'u1', getDeviceId: async () => 'd1' },
+    routes: directRoutes,
+    market: () => ({ modelQuery: marketUrl(), platformAgentId: 'a1' }),
+    agentConfig: { syncModelEndpoint: async () => false },
+    agent: { restart: async () => {} },
+    log: { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} },
+  });
+  replies = [good];
+  expect([await remote.refreshRemoteModels(), catalog.models]).toEqual([true, [{ name: 'One', value: 'one' }]]);
+
+  const mine = { models: [{ name: 'mine', value: 'mine' }], defaultModel: 'mine' };
+  replies = [
+    (response) => {
+      catalog = mine;
+      good(response);
+    },
+  ];
+  expect([await remote.refreshRemoteModels(), catalog]).toEqual([false, mine]);
+  isOwnService = true;
+  expect([await remote.refreshRemoteModels(), catalog, bodies.length]).toEqual([false, mine, 2]);
+});
+
 test('what the market says of a model', () => {
   const upgrade = { description: ' 升级后可用 ' };
+  const two = { modelName: 'Two', modelValue: 'two' };
   const contents = [
-    { packageUpgrade: upgrade, modelList: [{ ...model, gray: true, input: ['Text', 'text', 1] }, { modelName: 'x', modelValue: ' ' }] },
-    { modelList: [model, { modelName: 'Two', modelValue: 'two', gray: true, scoreText: '', moderate: 2, price: '3x' }, null] },
+    { packageUpgrade: upgrade, modelList: [{ ...model, gray: true, input: ['Text', 'text', 1] }, { modelName: 'x' }] },
+    { modelList: [model, { ...two, gray: true, scoreText: '', moderate: 2, price: '3x' }, null] },
     { packageUpgrade: upgrade, modelList: [{ modelName: 'Three', modelValue: 'three', gray: 'true', 倍率: ' 1.5x ' }] },
     null,
   ];

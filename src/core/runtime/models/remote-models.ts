@@ -10,9 +10,9 @@ import { queryRemoteModelCatalog } from './remote-catalog.ts';
 import type { ModelProxySettings } from './settings.ts';
 
 export interface RemoteModelsDeps {
-  catalogs: ModelCatalogs;
-  settings: ModelProxySettings;
-  gateways: ModelGateways;
+  catalogs: Pick<ModelCatalogs, 'getModelCatalog' | 'applyRemoteModelCatalog'>;
+  settings: Pick<ModelProxySettings, 'getModelProxyConfig'>;
+  gateways: Pick<ModelGateways, 'isGateway'>;
   account: MarketAccount;
   routes: NetworkRoutes;
   /** Where the market answers which models the account may use, and what it knows the application by. */

@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { httpRequest } from '#core/app';
+import { WebSocket } from 'ws';
+import { httpRequest, mergeSystemCAIntoDefaultTrust, tlsOptions } from '#core/app';
 import type { AppProxyInput } from '#shared/network';
+import { startCloud } from '../../../../dev/cloud/cloud.ts';
 import { type DevelopmentProxy, startProxy } from '../../../../dev/proxy.ts';
 import { AppProxy } from './app-proxy.ts';
 
@@ -139,6 +141,31 @@ test.each([
   await network.resolveAppProxyAgent(url);
   expect(lines.filter((line) => line.includes('出网决策: service.test'))).toHaveLength(1);
   expect((await network.testAppProxy(url.replace('service.test', '127.0.0.1'))).ok).toBe(true);
+});
+
+test('a WebSocket goes through the proxy too, and its service has to prove itself', async () => {
+  const cloud = await startCloud({ dir: dataDir });
+  const { port } = new URL(cloud.services.zones.prod.pluginChannel);
+  const network = await open();
+  await network.setAppProxyConfig(manual());
+  const connect = async () => {
+    const address = `wss://cloud.pelvodevu.test:${port}${new URL(cloud.services.zones.prod.pluginChannel).pathname}`;
+    const agent = await network.resolveAppProxyAgent(address);
+    const socket = new WebSocket(address, { agent, ...tlsOptions() });
+    return new Promise((resolve, reject) => {
+      socket.on('error', reject);
+      socket.on('unexpected-response', (request, response) => {
+        resolve(response.statusCode);
+        request.destroy();
+      });
+    });
+  };
+  await expect(connect()).rejects.toThrow('certificate');
+  const authority = await readFile(cloud.caFile, 'utf8');
+  await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [authority] });
+  expect(await connect()).toBe(401);
+  expect(proxy.reached).toEqual([`cloud.pelvodevu.test:${port}`, `cloud.pelvodevu.test:${port}`]);
+  await cloud.close();
 });
 
 test('the test of an address says what fails', async () => {

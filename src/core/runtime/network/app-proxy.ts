@@ -158,7 +158,9 @@ export class AppProxy implements NetworkRoutes {
   async childEnvironment(): Promise<Record<string, string>> {
     const settings = this.#settings;
     if (settings.mode === 'none') return withoutProxyEnv();
-    if (settings.mode === 'manual') return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
+    if (settings.mode === 'manual') {
+      return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
+    }
     const secure = await this.#resolveSystemProxy(`https://${ANYWHERE}`);
     return proxyEnv(secure ?? (await this.#resolveSystemProxy(`http://${ANYWHERE}`)));
   }

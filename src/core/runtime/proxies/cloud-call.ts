@@ -15,11 +15,18 @@ export interface CloudAccess {
   routes: NetworkRoutes;
 }
 
+export interface CloudCall extends CloudAccess {
+  url: URL;
+  /** Only a body that is held can be sent again. */
+  body: Buffer | IncomingMessage;
+  headers?: Headers;
+}
+
 /** The service's answer to a request of the agent, made with the account's credential. */
 export async function askCloud(
   request: IncomingMessage,
   response: ServerResponse,
-  { url, body, headers, account, routes }: CloudAccess & { url: URL; body: Buffer | IncomingMessage; headers?: Headers },
+  { url, body, headers, account, routes }: CloudCall,
 ): Promise<IncomingMessage> {
   const cancel = new AbortController();
   response.once('close', () => {
@@ -64,5 +71,6 @@ async function authorize(account: CloudAccount): Promise<MarketAuth> {
 
 /** As the headers of a received request are written: what the agent says itself must not stand beside them. */
 function lowerCase(auth: MarketAuth): Headers {
-  return Object.fromEntries(Object.entries(buildMarketHeaders(auth)).map(([name, value]) => [name.toLowerCase(), value]));
+  const headers = Object.entries(buildMarketHeaders(auth));
+  return Object.fromEntries(headers.map(([name, value]) => [name.toLowerCase(), value]));
 }

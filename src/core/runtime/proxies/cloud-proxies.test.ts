@@ -228,7 +228,8 @@ test('a cloud that can not be reached is a bad gateway', async () => {
   credentials = ['ticket-2'];
   const reply = await call('skill', { token: 'skt' });
   expect(reply).toMatchObject({ status: 502, body: expect.stringContaining('upstream connect failed: ') });
-  const [, response] = (await once(connect('/mcp/run', 'Bearer pws'), 'unexpected-response')) as [unknown, IncomingMessage];
+  const plugin = connect('/mcp/run', 'Bearer pws');
+  const [, response] = (await once(plugin, 'unexpected-response')) as [unknown, IncomingMessage];
   expect(response.statusCode).toBe(502);
 });
 

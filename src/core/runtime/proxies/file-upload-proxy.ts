@@ -11,7 +11,8 @@ export interface FileUploadProxyDeps extends CloudAccess {
 }
 
 /** The gateway uploads files here, of any size: they pass through as they come. */
-export function createFileUploadProxy({ token, pipePath, uploadBase, log, ...access }: FileUploadProxyDeps): LocalServer {
+export function createFileUploadProxy(deps: FileUploadProxyDeps): LocalServer {
+  const { token, pipePath, uploadBase, log, ...access } = deps;
   return new LocalServer({
     tag: '[upload-proxy]',
     name: '文件上传代理',

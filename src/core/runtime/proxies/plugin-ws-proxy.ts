@@ -177,9 +177,10 @@ function connectWs(url: string, headers: Record<string, string>, agent?: Agent):
   });
 }
 
-function describeHandshake(phase: string, { credential, uid, deviceId }: MarketAuth, trace: string, url: string): string {
-  const names = `x-uid=${maskIdentifier(uid)} x-device-id=${maskIdentifier(deviceId)} x-quov-trace-id=${trace}`;
-  return `${TAG} mcp/run handshake phase=${phase} cred=${maskSecret(credential)} credSrc=locker ${names} url=${url}`;
+function describeHandshake(phase: string, auth: MarketAuth, trace: string, url: string): string {
+  const access = `cred=${maskSecret(auth.credential)} credSrc=locker x-uid=${maskIdentifier(auth.uid)}`;
+  const device = `x-device-id=${maskIdentifier(auth.deviceId)}`;
+  return `${TAG} mcp/run handshake phase=${phase} ${access} ${device} x-quov-trace-id=${trace} url=${url}`;
 }
 
 function rejectUpgrade(socket: Duplex, status: number, message: string): void {

@@ -21,7 +21,8 @@ export interface SkillApiProxyDeps extends CloudAccess {
 }
 
 /** Skills reach the cloud's skill services here, and the agent has its actions judged. */
-export function createSkillApiProxy({ token, skillApi, behaviorHandler, log, ...access }: SkillApiProxyDeps): LocalServer {
+export function createSkillApiProxy(deps: SkillApiProxyDeps): LocalServer {
+  const { token, skillApi, behaviorHandler, log, ...access } = deps;
   return new LocalServer({
     tag: '[skill-api-proxy]',
     name: 'skill API 代理',

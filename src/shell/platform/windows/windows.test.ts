@@ -56,8 +56,10 @@ test('an installer is started with administrator rights and told its folder as o
   expect(Buffer.from(elevationArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
 });
 
-const internetSettings = (values: Record<string, string>) =>
-  ['', 'HKEY_CURRENT_USER\\Software', ...Object.entries(values).map(([name, value]) => `    ${name}    ${value}`)].join('\r\n');
+const internetSettings = (values: Record<string, string>) => {
+  const lines = Object.entries(values).map(([name, value]) => `    ${name}    ${value}`);
+  return ['', 'HKEY_CURRENT_USER\\Software', ...lines].join('\r\n');
+};
 
 test.each([
   ['0x1', 'proxy:7890', 'https://a.test', 'http://proxy:7890'],
