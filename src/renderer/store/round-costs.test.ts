@@ -16,9 +16,16 @@ it('keeps what turns cost over a reload, the latest ones', async () => {
   expect(state().roundCosts).toBe(known);
 
   expect((await openWindow(core, storage)).state().roundCosts).toEqual(known);
-  for (let run = 0; run < 2000; run += 1) tell(`later-${run}`, 1);
+});
+
+it('keeps the latest 2000', async () => {
+  const { core, storage } = await openWindow();
+  const costs = Object.fromEntries(Array.from({ length: 2000 }, (_, run) => [`c:run-${run}`, 1]));
+  storage.setItem(ROUND_COST_STORAGE_KEY, JSON.stringify(costs));
+  const { state } = await openWindow(core, storage);
+  core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId: 'later', consumedPoints: 1, at: 1 });
   expect(Object.keys(state().roundCosts)).toHaveLength(2000);
-  expect(state().roundCosts).not.toHaveProperty('c:run-1');
+  expect(state().roundCosts).not.toHaveProperty('c:run-0');
 });
 
 it.each([
