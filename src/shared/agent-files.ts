@@ -5,6 +5,8 @@ export const AGENT_CONFIG_FILE = 'config.yaml';
 export const AGENT_ENV_FILE = '.env';
 export const AGENT_SESSIONS_DIR = 'agent/sessions';
 export const SESSION_METADATA_FILE = 'metadata.json';
+/** The jobs of the agent's gateway. */
+export const CRON_JOBS_FILE = 'cron_jobs.json';
 /** Tells which packaged files "config.yaml" was last brought up to date with. */
 export const TEMPLATE_STAMP_FILE = '.config-template';
 
