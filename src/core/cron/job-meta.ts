@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import type { CronScope, CronSource } from '#shared/cron';
+import { KeyedFile, isRecord, textOf } from './keyed-file.ts';
+
+export const CRON_TASK_NAME_MAX_CHARS = 60;
+export const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
+
+/** What the desktop knows of a job beside the gateway's row; it outlives the job for as long as its runs are shown. */
+export interface CronJobMeta {
+  scope: CronScope;
+  source: CronSource;
+  cronExpr?: string;
+  taskName?: string;
+  taskPrompt?: string;
+  /** Where the job's runs work. */
+  workspaceId?: string;
+  /** The conversation that shows the job's runs. */
+  sidebarSessionId?: string;
+}
+
+export const NEW_JOB_META: CronJobMeta = { scope: 'my-pc', source: 'manual' };
+
+/** By job id. */
+export type CronJobMetaStore = KeyedFile<CronJobMeta>;
+
+export function openCronJobMeta(folder: string): CronJobMetaStore {
+  return new KeyedFile(join(folder, 'cron-job-meta.json'), { parse: normalizeCronJobMeta });
+}
+
+export function clipCronTaskName(name: string): string {
+  return name.trim().slice(0, CRON_TASK_NAME_MAX_CHARS);
+}
+
+export function clipCronTaskPrompt(prompt: string): string {
+  return prompt.trim().slice(0, CRON_TASK_PROMPT_MAX_CHARS);
+}
+
+/** The meta without what it has no value for. */
+export function compactMeta(meta: CronJobMeta): CronJobMeta {
+  return Object.fromEntries(Object.entries(meta).filter(([, value]) => value)) as unknown as CronJobMeta;
+}
+
+function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
+  if (!isRecord(stored)) return undefined;
+  return compactMeta({
+    scope: stored.scope === 'cloud-pc' ? 'cloud-pc' : 'my-pc',
+    source: stored.source === 'chat' ? 'chat' : 'manual',
+    cronExpr: textOf(stored.cronExpr),
+    taskName: textOf(stored.taskName),
+    taskPrompt: clipCronTaskPrompt(textOf(stored.taskPrompt) ?? ''),
+    workspaceId: textOf(stored.workspaceId),
+    sidebarSessionId: textOf(stored.sidebarSessionId),
+  });
+}

@@ -1,0 +1,135 @@
+import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
+import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
+import { isRecord, textOf } from './keyed-file.ts';
+import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
+
+/** Results go to the desktop's own channel. */
+const CRON_TARGET_WEB = 'web';
+/** Each run is a turn of the agent. */
+const CRON_MODE_AGENT = 'agent';
+
+/** A job as the gateway keeps it; it may hold more than is named here. Times in seconds. */
+export interface GatewayCronJobRow extends Record<string, unknown> {
+  id: string;
+  name?: string;
+  /** What each run asks of the agent. */
+  description?: string;
+  cron_expr?: string;
+  timezone?: string;
+  targets?: string;
+  enabled?: boolean;
+  expired?: boolean;
+  mode?: string;
+  devu_mode?: string;
+  delete_after_run?: boolean;
+  /** A job of the gateway's own. */
+  system?: boolean;
+  created_at?: number;
+  updated_at?: number;
+  workspace_id?: string;
+  project_dir?: string;
+  last_session_id?: string;
+  delivery_session_id?: string;
+}
+
+export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
+
+export function isGatewayCronJobRow(value: unknown): value is GatewayCronJobRow {
+  return isRecord(value) && textOf(value.id) !== undefined;
+}
+
+export function isUserCronJob(row: GatewayCronJobRow): boolean {
+  return row.system !== true;
+}
+
+/** The gateway adds id and times. */
+export function toCronJobCreateParams(task: CronTaskInput): CronJobPatch {
+  return {
+    name: clipCronTaskName(task.name),
+    description: clipCronTaskPrompt(task.prompt),
+    ...scheduleToCronExpr(task.schedule),
+    targets: CRON_TARGET_WEB,
+    enabled: task.enabled ?? true,
+    mode: CRON_MODE_AGENT,
+    devu_mode: task.devuMode ?? 'devu',
+  };
+}
+
+export function toCronJobPatch({ name, prompt, enabled, schedule }: CronTaskPatch): CronJobPatch {
+  return {
+    ...(name !== undefined && { name: clipCronTaskName(name) }),
+    ...(prompt !== undefined && { description: clipCronTaskPrompt(prompt) }),
+    ...(enabled !== undefined && { enabled }),
+    ...(schedule && {
+      delete_after_run: false,
+      ...scheduleToCronExpr(schedule),
+      targets: CRON_TARGET_WEB,
+      expired: false,
+    }),
+  };
+}
+
+export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = NEW_JOB_META): CronTask {
+  const createdAt = secondsToMs(row.created_at) ?? Date.now();
+  const updatedAt = secondsToMs(row.updated_at) ?? createdAt;
+  return {
+    id: row.id,
+    name: clipCronTaskName(row.name ?? '') || row.id,
+    prompt: clipCronTaskPrompt(row.description ?? ''),
+    schedule: cronExprToSchedule({
+      expression: row.cron_expr ?? '',
+      timezone: row.timezone,
+      deleteAfterRun: row.delete_after_run === true,
+      writtenAt: updatedAt,
+      nameHint: `${row.name} ${row.description}`,
+    }),
+    enabled: row.enabled !== false && row.expired !== true,
+    createdAt,
+    updatedAt,
+    scope: meta.scope,
+    source: meta.source,
+    ...(meta.sidebarSessionId && { conversationId: meta.sidebarSessionId }),
+  };
+}
+
+/** The meta with what the row says now; the very same one when that is nothing new. */
+export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: CronJobMeta): CronJobMeta {
+  const known = meta ?? NEW_JOB_META;
+  const next = compactMeta({
+    ...known,
+    cronExpr: textOf(row.cron_expr) ?? known.cronExpr,
+    taskName: clipCronTaskName(row.name ?? '') || known.taskName,
+    taskPrompt: clipCronTaskPrompt(row.description ?? '') || known.taskPrompt,
+  });
+  const copied = ['cronExpr', 'taskName', 'taskPrompt'] as const;
+  return meta && copied.every((field) => next[field] === meta[field]) ? meta : next;
+}
+
+/** What the gateway has to change so that the job fires as meant and its runs go where the meta says. */
+export function gatewayRowCorrections(row: GatewayCronJobRow, meta: CronJobMeta): CronJobPatch {
+  const expression = toGatewayFiveFieldCron(row.cron_expr ?? '');
+  const conversation = meta.sidebarSessionId ?? '';
+  return {
+    ...(expression && expression !== row.cron_expr && { cron_expr: expression }),
+    ...((row.delivery_session_id ?? '') !== conversation && {
+      delivery_session_id: conversation,
+      last_session_id: conversation,
+    }),
+  };
+}
+
+/** Differs when the user's tasks do. */
+export function cronJobListFingerprint(rows: readonly GatewayCronJobRow[]): string {
+  return rows
+    .filter(isUserCronJob)
+    .map((row) => {
+      const texts = [row.id, row.updated_at, row.name, row.description, row.cron_expr];
+      return [...texts.map((value) => value ?? ''), row.enabled !== false, row.expired === true].join('\t');
+    })
+    .sort()
+    .join('\n');
+}
+
+export function secondsToMs(seconds: unknown): number | undefined {
+  return typeof seconds === 'number' && Number.isFinite(seconds) ? Math.round(seconds * 1000) : undefined;
+}

@@ -1,0 +1,76 @@
+import { readJsonFile, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+
+export interface KeyedFileFormat<T> {
+  /** Undefined for what is no record. */
+  parse(stored: unknown): T | undefined;
+  /** The member of the file under which the records lie; without it they are the whole file. */
+  member?: string;
+  /** What is left out when the file is written. */
+  prune?(records: [string, T][]): [string, T][];
+}
+
+/** Records by id in a file that only this process writes. A change that could not be written did not happen. */
+export class KeyedFile<T> {
+  readonly #path: string;
+  readonly #format: KeyedFileFormat<T>;
+  readonly #changes = new SerialQueue();
+  #records: ReadonlyMap<string, T> | undefined;
+
+  constructor(path: string, format: KeyedFileFormat<T>) {
+    this.#path = path;
+    this.#format = format;
+  }
+
+  all(): Promise<ReadonlyMap<string, T>> {
+    return this.#changes.run(() => this.#load());
+  }
+
+  async get(id: string): Promise<T | undefined> {
+    return (await this.all()).get(id);
+  }
+
+  /** Nothing is written when the edit leaves every record as it was. */
+  change(edit: (records: Map<string, T>) => void): Promise<void> {
+    return this.#changes.run(async () => {
+      const before = await this.#load();
+      const edited = new Map(before);
+      edit(edited);
+      if (edited.size === before.size && [...edited].every(([id, record]) => before.get(id) === record)) return;
+      const { member, prune } = this.#format;
+      const after = new Map(prune ? prune([...edited]) : edited);
+      const records = Object.fromEntries(after);
+      const content = member ? { version: 1, [member]: records } : records;
+      await writeFileAtomic(this.#path, JSON.stringify(content, null, 2));
+      this.#records = after;
+    });
+  }
+
+  /** A file that can't be read now fails the call: taken for empty, it would be overwritten. */
+  async #load(): Promise<ReadonlyMap<string, T>> {
+    this.#records ??= (await readJsonFile(this.#path, (value) => this.#parse(value))) ?? new Map<string, T>();
+    return this.#records;
+  }
+
+  #parse(value: unknown): Map<string, T> | undefined {
+    if (!isRecord(value)) return undefined;
+    const { member } = this.#format;
+    const stored = member && member in value ? value[member] : value;
+    if (!isRecord(stored)) return undefined;
+    return new Map(
+      Object.entries(stored).flatMap(([id, each]) => {
+        const record = this.#format.parse(each);
+        return record === undefined ? [] : [[id, record] as const];
+      }),
+    );
+  }
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The trimmed text, or nothing when there is none. */
+export function textOf(value: unknown): string | undefined {
+  return (typeof value === 'string' && value.trim()) || undefined;
+}

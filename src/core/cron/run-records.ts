@@ -1,0 +1,146 @@
+import { join } from 'node:path';
+import type { CronRun } from '#shared/cron';
+import { DAY_MS } from '#shared/cron-expression';
+import { KeyedFile, isRecord, textOf } from './keyed-file.ts';
+
+/** Longer than the gateway remembers a run. */
+const RETENTION_MS = 400 * DAY_MS;
+const MAX_ENTRIES = 5000;
+const MAX_RUNS_PER_SESSION = 100;
+
+/** What the gateway's list of runs lacks. */
+export interface CronRunEnrichment {
+  sessionId?: string;
+  consumedPoints?: number;
+  updatedAt: number;
+}
+
+/** What a run asked and answered in its conversation. */
+export interface CronRunTranscript {
+  runId: string;
+  taskId?: string;
+  userPrompt: string;
+  assistantText?: string;
+  startedAt: number;
+  finishedAt?: number;
+  /** The answer is the reason. */
+  failed?: true;
+}
+
+/** By run id. */
+export class CronRunEnrichmentStore {
+  readonly #file: KeyedFile<CronRunEnrichment>;
+
+  constructor(folder: string) {
+    this.#file = new KeyedFile(join(folder, 'cron-run-enrichment.json'), {
+      member: 'runs',
+      parse: parseEnrichment,
+      prune: newestEnrichments,
+    });
+  }
+
+  patch(runId: string, patch: Omit<CronRunEnrichment, 'updatedAt'>): Promise<void> {
+    const known = Object.entries(patch).filter(([, value]) => value !== undefined && value !== '');
+    return this.#file.change((runs) => {
+      const before = runs.get(runId);
+      if (known.every(([field, value]) => before?.[field as keyof CronRunEnrichment] === value)) return;
+      runs.set(runId, { ...before, ...Object.fromEntries(known), updatedAt: Date.now() });
+    });
+  }
+
+  async enrich(runs: readonly CronRun[]): Promise<CronRun[]> {
+    const entries = await this.#file.all();
+    return runs.map((run) => {
+      const { updatedAt: _, ...known } = entries.get(run.id) ?? { updatedAt: 0 };
+      return { ...run, ...known };
+    });
+  }
+
+  forgetSession(sessionId: string): Promise<void> {
+    return this.#file.change((runs) => {
+      for (const [runId, run] of runs) if (run.sessionId === sessionId) runs.delete(runId);
+    });
+  }
+}
+
+/** By conversation, the oldest run first. */
+export class CronSessionTranscriptStore {
+  readonly #file: KeyedFile<{ runs: CronRunTranscript[] }>;
+
+  constructor(folder: string) {
+    this.#file = new KeyedFile(join(folder, 'cron-transcripts.json'), { parse: parseTranscripts });
+  }
+
+  async list(sessionId: string): Promise<CronRunTranscript[]> {
+    return (await this.#file.get(sessionId))?.runs ?? [];
+  }
+
+  /** What the patch leaves out stays as it was. */
+  upsert(sessionId: string, run: CronRunTranscript): Promise<void> {
+    return this.#file.change((sessions) => {
+      const runs = sessions.get(sessionId)?.runs ?? [];
+      const before = runs.find(({ runId }) => runId === run.runId);
+      const given = Object.fromEntries(Object.entries(run).filter(([, value]) => value));
+      const merged = [...runs.filter((each) => each !== before), { ...before, ...given } as CronRunTranscript];
+      merged.sort((a, b) => a.startedAt - b.startedAt);
+      sessions.set(sessionId, { runs: merged.slice(-MAX_RUNS_PER_SESSION) });
+    });
+  }
+
+  delete(sessionId: string): Promise<void> {
+    return this.#file.change((sessions) => void sessions.delete(sessionId));
+  }
+}
+
+function parseEnrichment(stored: unknown): CronRunEnrichment | undefined {
+  if (!isRecord(stored)) return undefined;
+  const sessionId = textOf(stored.sessionId);
+  const consumedPoints = pointsOf(stored.consumedPoints);
+  if (!sessionId && consumedPoints === undefined) return undefined;
+  return {
+    ...(sessionId && { sessionId }),
+    ...(consumedPoints !== undefined && { consumedPoints }),
+    updatedAt: timeOf(stored.updatedAt) ?? 0,
+  };
+}
+
+function newestEnrichments(runs: [string, CronRunEnrichment][]): [string, CronRunEnrichment][] {
+  const floor = Date.now() - RETENTION_MS;
+  return runs
+    .filter(([, { updatedAt }]) => updatedAt === 0 || updatedAt >= floor)
+    .sort(([, a], [, b]) => b.updatedAt - a.updatedAt)
+    .slice(0, MAX_ENTRIES);
+}
+
+/** An earlier form held the one run of a conversation without a list. */
+function parseTranscripts(stored: unknown): { runs: CronRunTranscript[] } | undefined {
+  if (!isRecord(stored)) return undefined;
+  const runs = (Array.isArray(stored.runs) ? stored.runs : [stored]).flatMap((run) => parseTranscript(run) ?? []);
+  return runs.length > 0 ? { runs: runs.sort((a, b) => a.startedAt - b.startedAt) } : undefined;
+}
+
+function parseTranscript(stored: unknown): CronRunTranscript | undefined {
+  if (!isRecord(stored)) return undefined;
+  const [runId, userPrompt] = [textOf(stored.runId), textOf(stored.userPrompt)];
+  const startedAt = timeOf(stored.startedAt);
+  if (!runId || !userPrompt || !startedAt) return undefined;
+  const [taskId, assistantText] = [textOf(stored.taskId), textOf(stored.assistantText)];
+  const finishedAt = timeOf(stored.finishedAt);
+  return {
+    runId,
+    userPrompt,
+    startedAt,
+    ...(taskId && { taskId }),
+    ...(assistantText && { assistantText }),
+    ...(finishedAt && { finishedAt }),
+    ...(stored.failed === true && { failed: true }),
+  };
+}
+
+export function pointsOf(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
+}
+
+function timeOf(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
+}

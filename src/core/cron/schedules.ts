@@ -1,0 +1,110 @@
+import type { TaskSchedule } from '#shared/cron';
+import { DAY_MS, MINUTE_MS, cronFields, localTimeZone } from '#shared/cron-expression';
+import {
+  cloudDowToWeekdays,
+  intervalScheduleToCloudExpr,
+  isAllWeekdays,
+  parseCloudIntervalExpr,
+  parseFixedDateFiveFieldCronRunAt,
+} from '#shared/cron-schedule';
+
+const DEFAULT_EXPRESSION = '0 9 * * *';
+const HOUR_MS = 60 * MINUTE_MS;
+
+/** How the gateway keeps a schedule. */
+export interface GatewaySchedule {
+  cron_expr: string;
+  timezone: string;
+  /** A job that runs once. */
+  delete_after_run?: true;
+}
+
+export interface StoredSchedule {
+  expression: string;
+  timezone?: string;
+  deleteAfterRun?: boolean;
+  /** When the schedule was last written, as far as known: its year is not stored. */
+  writtenAt?: number;
+  /** Words of the task that may tell what was meant. */
+  nameHint?: string;
+}
+
+/** Fails with a message for the user when the gateway could not keep to the schedule. */
+export function scheduleToCronExpr(schedule: TaskSchedule, now = Date.now()): GatewaySchedule {
+  const timezone = localTimeZone();
+  switch (schedule.kind) {
+    case 'cron':
+      return { cron_expr: toGatewayFiveFieldCron(schedule.expr), timezone: schedule.timezone || timezone };
+    case 'interval':
+      return { cron_expr: intervalScheduleToCloudExpr(schedule), timezone };
+    case 'once':
+      return { cron_expr: dateExpression(schedule.runAt, now), timezone, delete_after_run: true };
+  }
+}
+
+export function cronExprToSchedule(stored: StoredSchedule): TaskSchedule {
+  const interval = parseCloudIntervalExpr(stored.expression);
+  if (interval) return interval;
+  const schedule = parseCronExprToTaskSchedule(stored);
+  return schedule.kind === 'cron' && !schedule.expr ? { ...schedule, expr: DEFAULT_EXPRESSION } : schedule;
+}
+
+/** Without seconds and year; an expression of another shape stays as it is. */
+export function toGatewayFiveFieldCron(expression: string): string {
+  const fields = cronFields(expression);
+  if (fields.length < 5 || fields.length > 7) return expression.trim();
+  const [minute, hour, day, month, dow] = fields.length === 5 ? fields : fields.slice(1, 6);
+  const any = (field: string | undefined) => (field === '?' ? '*' : field);
+  return [minute, hour, any(day), month, any(dow)].join(' ');
+}
+
+/** What the user meant by any expression: one run, an interval, or the expression itself. */
+function parseCronExprToTaskSchedule(stored: StoredSchedule): TaskSchedule {
+  const fields = cronFields(stored.expression);
+  const everyMs = fields.length === 7 ? sevenFieldInterval(fields) : misplacedHourStep(fields, stored.nameHint);
+  if (everyMs) return { kind: 'interval', everyMs };
+  const runAt =
+    fields.length === 7
+      ? sevenFieldRunAt(fields)
+      : parseFixedDateFiveFieldCronRunAt(stored.expression, referenceTime(stored.writtenAt), {
+          allowSpecificDow: stored.deleteAfterRun,
+        });
+  if (runAt !== undefined) return { kind: 'once', runAt };
+  return { kind: 'cron', expr: fields.join(' '), timezone: stored.timezone?.trim() || localTimeZone() };
+}
+
+function sevenFieldRunAt([, minute, hour, day, month, dow, year]: string[]): number | undefined {
+  if (dow !== '?' || !/^\d{4}$/.test(year!)) return undefined;
+  const [m, h, d, mon] = [minute, hour, day, month].map((field) => (/^\d+$/.test(field!) ? Number(field) : NaN));
+  const runAt = new Date(Number(year), mon! - 1, d, h, m).getTime();
+  return Number.isNaN(runAt) ? undefined : runAt;
+}
+
+function sevenFieldInterval([seconds, minute, hour]: string[]): number | undefined {
+  const interval = seconds === '0' && parseCloudIntervalExpr(`${minute} ${hour} * * *`);
+  return interval && !interval.windowStart ? interval.everyMs : undefined;
+}
+
+/** "Every 3 hours" that was written as every 3 days at midnight. */
+function misplacedHourStep([minute, hour, day, month, dow]: string[], nameHint = ''): number | undefined {
+  const step = Number(/^\*\/(\d+)$/.exec(day ?? '')?.[1]);
+  const isMidnight = minute === '0' && hour === '0' && month === '*' && isAllWeekdays(cloudDowToWeekdays(dow ?? ''));
+  return isMidnight && step >= 1 && step <= 23 && /小时|钟头|hour/i.test(nameHint) ? step * HOUR_MS : undefined;
+}
+
+function dateExpression(runAt: number, now: number): string {
+  const minute = (time: number) => Math.floor(time / MINUTE_MS);
+  if (!Number.isFinite(runAt)) throw new Error('一次性任务时间无效');
+  if (minute(runAt) < minute(now)) throw new Error('执行时间已过，请选择将来的时间');
+  const date = new Date(runAt);
+  const expression = `${date.getMinutes()} ${date.getHours()} ${date.getDate()} ${date.getMonth() + 1} *`;
+  // The expression has no year: a date further away would come up too early.
+  const readBack = parseFixedDateFiveFieldCronRunAt(expression, referenceTime(now));
+  if (readBack === undefined || minute(readBack) !== minute(runAt)) throw new Error('执行时间请选择在一年以内');
+  return expression;
+}
+
+/** A little before the schedule was written: the row of a job is touched again while the job runs. */
+function referenceTime(writtenAt = Date.now()): number {
+  return writtenAt - DAY_MS;
+}
