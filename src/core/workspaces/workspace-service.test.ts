@@ -112,6 +112,16 @@ test('a scheduled task keeps one folder, and two conversations in the cloud neve
   await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');
 });
 
+test('the folder of a scheduled task goes with it unless something lies in it', async () => {
+  const { id, hostPath } = await workspaces.ensureCronWorkspace(Date.now());
+  await writeFile(join(hostPath, 'report.md'), 'x');
+  await workspaces.releaseCronWorkspace(id);
+  expect(await workspaces.list()).toHaveLength(1);
+  await rm(join(hostPath, 'report.md'));
+  await workspaces.releaseCronWorkspace(id);
+  expect([await workspaces.list(), await exists(hostPath)]).toEqual([[], false]);
+});
+
 test('the place for task folders moves only where folders can be made', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);

@@ -154,6 +154,14 @@ export class WorkspaceService implements UserArea {
     });
   }
 
+  /** Removes the folder of a scheduled task that is gone, unless something lies in it. */
+  async releaseCronWorkspace(id: string): Promise<void> {
+    const workspace = (await this.list()).find((item) => item.id === id && item.kind === 'cron');
+    if (!workspace) return;
+    const isEmpty = !(await this.#isFolder(workspace.hostPath)) || (await readdir(workspace.hostPath)).length === 0;
+    if (isEmpty) await this.remove(id);
+  }
+
   /** The folder of a conversation in the cloud that came without one; always the same for a conversation. */
   ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
     const cloudFolders = new CloudFolders(this.#baseDir, this.#folders);
