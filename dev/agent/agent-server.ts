@@ -28,12 +28,10 @@ export interface AgentServerOptions {
   workspace: string;
   rules: string;
   proxyKey: string;
-  send: Send;
 }
 
 /** Answers the requests of the desktop. */
 export class AgentServer {
-  readonly #options: AgentServerOptions;
   readonly #sessions: SessionStore;
   readonly #surroundings: TurnSurroundings;
   /** The running turn of each conversation. */
@@ -48,7 +46,7 @@ export class AgentServer {
     'chat.interrupt': async (params) => {
       const running = this.#turns.get(text(params.session_id));
       if (running?.turn.refusesToStop) return { success: false, error: '现在还不能停止' };
-      await this.#stop(text(params.session_id), text(params.request_id));
+      await this.stop(text(params.session_id), text(params.request_id));
       return { success: true };
     },
     'chat.capacity': (params) => ({
@@ -67,7 +65,7 @@ export class AgentServer {
       return { success: true };
     },
     'session.delete': async (params) => {
-      await this.#stop(text(params.session_id));
+      await this.stop(text(params.session_id));
       this.#sessions.delete(text(params.session_id));
       return { success: true };
     },
@@ -79,13 +77,12 @@ export class AgentServer {
   };
 
   constructor(options: AgentServerOptions) {
-    this.#options = options;
     this.#sessions = new SessionStore(options.workspace);
     this.#surroundings = { ...options, approvals: new Approvals(options.workspace) };
   }
 
-  async handle(request: RequestEnvelope): Promise<void> {
-    const reply = new Reply(this.#options.send, request.request_id, request.session_id);
+  async handle(request: RequestEnvelope, send: Send): Promise<void> {
+    const reply = new Reply(send, request.request_id, request.session_id);
     try {
       if (request.method === 'chat.send') return await this.#chat(request, reply);
       const method = Object.hasOwn(this.#methods, request.method) ? this.#methods[request.method] : undefined;
@@ -111,7 +108,7 @@ export class AgentServer {
     await fault.admission();
     if (!this.#arriving.delete(reply.requestId)) throw cancelled();
     // A new request takes the place of a question that nobody answered.
-    if (this.#turns.get(sessionId)?.turn.isWaiting) await this.#stop(sessionId);
+    if (this.#turns.get(sessionId)?.turn.isWaiting) await this.stop(sessionId);
     if (this.#turns.has(sessionId)) throw new ZarnError('上一轮任务还在进行', 'SESSION_BUSY');
     if (!this.#hasRoom(sessionId)) throw new ZarnError('同时进行的任务过多，请稍后再试', 'CAPACITY');
 
@@ -144,7 +141,7 @@ export class AgentServer {
   }
 
   /** Stops the turn of one request, or whatever runs in the conversation. */
-  async #stop(sessionId: string, requestId = ''): Promise<void> {
+  async stop(sessionId: string, requestId = ''): Promise<void> {
     this.#arriving.delete(requestId);
     const running = this.#turns.get(sessionId);
     if (!running || (requestId && !running.turn.requestIds.has(requestId))) return;

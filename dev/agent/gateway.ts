@@ -1,24 +1,60 @@
-import { existsSync, unlinkSync } from 'node:fs';
-import { createServer } from 'node:net';
-import { frameWriter, readFrames } from './frames.ts';
+import { WebSocketServer } from 'ws';
+import { errorCode, errorMessage } from '#shared/errors';
+import { AgentLink } from './agent-link.ts';
+import { servePipe, type Welcome } from './channel.ts';
+import type { Send } from './frames.ts';
 import { log } from './log.ts';
-import { isAuthFrame, type Secrets } from './secrets.ts';
+import { Scheduler } from './scheduler.ts';
+import type { Secrets } from './secrets.ts';
 
-/** Serves the desktop's channel on the pipe that the secrets name. */
-export function runGateway(secrets: Secrets): void {
-  const path = secrets.pipes?.cron;
-  if (!path) return log('gateway: no pipe for its channel');
-  // What a killed gateway left behind would block the name.
-  if (process.platform !== 'win32' && existsSync(path)) unlinkSync(path);
-  const server = createServer((socket) => {
-    const send = frameWriter(socket);
-    socket.on('error', (error) => log(`gateway: ${error.message}`));
-    readFrames(socket, (frame) => {
-      if (!isAuthFrame(frame)) return;
-      if (frame.token === secrets.e2aToken) send({ type: 'event', event: 'connection.ack' });
-      else socket.destroy();
-    });
+interface Request {
+  type: string;
+  id: string;
+  method: string;
+  params?: Record<string, unknown>;
+}
+
+/** Keeps the scheduled jobs and serves the desktop's channel, on its pipe and on the port of this computer. */
+export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: string): void {
+  const desktops = new Set<Send>();
+  const { methods } = new Scheduler({
+    workspace,
+    agent: new AgentLink(pipes?.agentE2a ?? '', token),
+    push: (event, payload) => desktops.forEach((send) => send({ type: 'event', event, payload })),
+  });
+
+  const answer = ({ id, method, params = {} }: Request): object => {
+    try {
+      const run = Object.hasOwn(methods, method) ? methods[method] : undefined;
+      if (!run) throw new Error(`unknown method ${method}`);
+      return { type: 'res', id, ok: true, payload: run(params) };
+    } catch (error) {
+      return { type: 'res', id, ok: false, error: errorMessage(error), code: errorCode(error) };
+    }
+  };
+  const welcome: Welcome = (send) => {
+    desktops.add(send);
+    return { onFrame: (frame) => send(answer(frame as Request)), onLeave: () => desktops.delete(send) };
+  };
+
+  servePipe(pipes?.cron, token, welcome);
+  serveWebPort(Number(process.env.WEB_PORT), token, welcome);
+}
+
+function serveWebPort(port: number, token: string, welcome: Welcome): void {
+  if (!port) return;
+  const server = new WebSocketServer({
+    host: '127.0.0.1',
+    port,
+    verifyClient: ({ req }: { req: { headers: { authorization?: string } } }) =>
+      req.headers.authorization === `Bearer ${token}`,
   });
   server.on('error', (error) => log(`gateway: ${error.message}`));
-  server.listen(path);
+  server.on('connection', (socket) => {
+    const send: Send = (frame) => socket.send(JSON.stringify(frame));
+    const visitor = welcome(send);
+    socket.on('message', (data) => visitor.onFrame(JSON.parse(String(data))));
+    socket.on('close', () => visitor.onLeave());
+    send({ type: 'event', event: 'connection.ack' });
+  });
 }

@@ -1,10 +1,11 @@
 import { dirname, join, relative } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM } from '#shared/agent-files';
 import { AgentServer, type RequestEnvelope } from './agent-server.ts';
+import { servePipe } from './channel.ts';
 import { frameWriter, readFrames } from './frames.ts';
 import { runGateway } from './gateway.ts';
 import { log } from './log.ts';
-import { isAuthFrame, isSecrets, type Secrets } from './secrets.ts';
+import { isAuthFrame, isSecrets } from './secrets.ts';
 import { readBuiltinRules, updateConfigFile } from './settings.ts';
 
 const workspace = process.cwd();
@@ -21,27 +22,45 @@ function runAgent(): (frame: unknown) => void {
   );
   updateConfigFile(workspace, packagedResources);
   const send = frameWriter(process.stdout);
-  let secrets: Secrets | undefined;
+  let token = '';
   let server: AgentServer | undefined;
+  let isWelcome = false;
   return (frame) => {
-    if (!secrets) {
+    if (!server) {
       if (!isSecrets(frame)) refuse('agent: no secrets frame');
-      secrets = frame;
-    } else if (isAuthFrame(frame)) {
-      if (frame.token !== secrets.e2aToken) refuse('agent: wrong token');
-      server ??= new AgentServer({
+      token = frame.e2aToken;
+      server = new AgentServer({
         workspace,
         rules: readBuiltinRules(packagedResources),
-        proxyKey: secrets.proxyKey ?? '',
-        send,
+        proxyKey: frame.proxyKey ?? '',
       });
+      if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);
+    } else if (isAuthFrame(frame)) {
+      if (frame.token !== token) refuse('agent: wrong token');
+      isWelcome = true;
       send({ type: 'event', event: 'connection.ack' });
-    } else if (server) {
-      void server.handle(frame as RequestEnvelope);
+    } else if (isWelcome) {
+      void server.handle(frame as RequestEnvelope, send);
     } else {
       refuse('agent: request before authentication');
     }
   };
+}
+
+/** The gateway runs its jobs here. What it has asked for ends when it leaves. */
+function serveOtherProcesses(server: AgentServer, pipe: string, token: string): void {
+  servePipe(pipe, token, (send) => {
+    const requests: RequestEnvelope[] = [];
+    return {
+      onFrame(frame) {
+        requests.push(frame as RequestEnvelope);
+        void server.handle(frame as RequestEnvelope, send);
+      },
+      onLeave() {
+        for (const { request_id, session_id = '' } of requests) void server.stop(session_id, request_id);
+      },
+    };
+  });
 }
 
 function runScheduler(): (frame: unknown) => void {
@@ -50,7 +69,7 @@ function runScheduler(): (frame: unknown) => void {
     if (isServing) return;
     if (!isSecrets(frame)) refuse('gateway: no secrets frame');
     isServing = true;
-    runGateway(frame);
+    runGateway(frame, workspace);
   };
 }
 

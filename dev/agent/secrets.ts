@@ -2,7 +2,7 @@
 export interface Secrets {
   e2aToken: string;
   proxyKey?: string;
-  pipes?: { cron?: string };
+  pipes?: { cron?: string; agentE2a?: string };
 }
 
 export function isSecrets(frame: unknown): frame is Secrets {

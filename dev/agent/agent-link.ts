@@ -1,0 +1,44 @@
+import { randomUUID } from 'node:crypto';
+import { createConnection, type Socket } from 'node:net';
+import { encodeFrame } from '#shared/frame-codec';
+import { readFrames } from './frames.ts';
+
+interface AgentFrame {
+  request_id: string;
+  is_final: boolean;
+  status: string;
+  body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, unknown>; message?: string };
+}
+
+/** The gateway's way to the agent server: a connection for each request, which the agent takes as its life. */
+export class AgentLink {
+  readonly #path: string;
+  readonly #token: string;
+
+  constructor(path: string, token: string) {
+    this.#path = path;
+    this.#token = token;
+  }
+
+  request(
+    method: string,
+    params: Record<string, unknown>,
+    { requestId = randomUUID(), onEvent }: { requestId?: string; onEvent?(type: string, data: object): void } = {},
+  ): Promise<Record<string, unknown>> {
+    return new Promise((resolve, reject) => {
+      const socket: Socket = createConnection(this.#path);
+      socket.write(encodeFrame({ type: 'auth', token: this.#token }));
+      socket.write(encodeFrame({ request_id: requestId, session_id: params.session_id, method, params }));
+      socket.on('error', reject);
+      socket.on('close', () => reject(new Error('智能体已断开')));
+      readFrames(socket, (message) => {
+        const frame = message as AgentFrame;
+        if (frame.request_id !== requestId) return;
+        if (!frame.is_final) return onEvent?.(frame.body.event_type ?? '', frame.body.delta ?? {});
+        if (frame.status === 'failed') reject(new Error(frame.body.message));
+        else resolve(frame.body.result ?? {});
+        socket.end();
+      });
+    });
+  }
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CRON_JOBS_FILE } from '#shared/agent-files';
+import { nextCronFireAt } from '#shared/cron-expression';
+import type { CronRun } from '#shared/cron';
+
+const RUNS_FILE = 'cron_runs.json';
+const RUNS_KEPT = 500;
+const MINUTE_MS = 60_000;
+
+/** Times in seconds. */
+export interface Job extends Record<string, unknown> {
+  id: string;
+  name?: string;
+  description?: string;
+  cron_expr?: string;
+  timezone?: string;
+  enabled?: boolean;
+  expired?: boolean;
+  delete_after_run?: boolean;
+  /** Absent while nothing is due. */
+  next_run_at?: number;
+}
+
+/** The scheduled jobs and what they did, on disk. */
+export class JobTable {
+  readonly #workspace: string;
+  jobs: Job[];
+  runs: CronRun[];
+
+  constructor(workspace: string) {
+    this.#workspace = workspace;
+    this.jobs = (this.#read(CRON_JOBS_FILE) as { jobs?: Job[] }).jobs ?? [];
+    this.runs = (this.#read(RUNS_FILE) as { runs?: CronRun[] }).runs ?? [];
+    this.#recover();
+  }
+
+  create(params: Record<string, unknown>): Job {
+    const now = Date.now() / 1000;
+    const job: Job = { ...params, id: randomUUID(), created_at: now, updated_at: now };
+    // A job for one time may name the minute that has begun.
+    this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
+    this.jobs.push(job);
+    this.save();
+    return job;
+  }
+
+  update(job: Job, patch: Record<string, unknown>): void {
+    Object.assign(job, patch, { id: job.id, updated_at: Date.now() / 1000 });
+    if ('cron_expr' in patch) this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
+    this.save();
+  }
+
+  /** With its runs: nobody asks for them any more. */
+  delete(id: string): void {
+    this.jobs = this.jobs.filter((job) => job.id !== id);
+    this.runs = this.runs.filter((run) => run.taskId !== id);
+    this.save();
+  }
+
+  schedule(job: Job, after = Date.now()): void {
+    const next = nextCronFireAt(job.cron_expr ?? '', job.timezone, after);
+    job.next_run_at = next && next / 1000;
+  }
+
+  save(): void {
+    this.#write(CRON_JOBS_FILE, { version: 1, jobs: this.jobs });
+    this.#write(RUNS_FILE, { version: 1, runs: this.runs.slice(-RUNS_KEPT) });
+  }
+
+  /** A gateway that was down has missed what was due, and lost what was running. */
+  #recover(): void {
+    for (const run of this.runs.filter(({ status }) => status === 'running')) {
+      Object.assign(run, { status: 'failed', finishedAt: Date.now(), summary: '执行被中断' });
+    }
+    for (const job of this.jobs) {
+      if (!job.delete_after_run) this.schedule(job);
+      else if (!job.next_run_at) job.expired = true;
+    }
+    if (this.jobs.length + this.runs.length > 0) this.save();
+  }
+
+  #read(name: string): object {
+    const path = join(this.#workspace, name);
+    return existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as object) : {};
+  }
+
+  #write(name: string, content: object): void {
+    const path = join(this.#workspace, name);
+    writeFileSync(`${path}.tmp`, JSON.stringify(content, null, 2));
+    renameSync(`${path}.tmp`, path);
+  }
+}
