@@ -1,4 +1,5 @@
-import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage } from '#shared/chat';
+import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat';
+import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
 import type { FrameworkEvent } from '#shared/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
 import type { FrameworkHealth, FrameworkId } from '#shared/runtime';
@@ -52,6 +53,21 @@ export interface AskUserFacet {
   resolve(promptId: string, answers: AskUserAnswer[]): Promise<void>;
 }
 
+/** Scheduled tasks. */
+export interface CronFacet {
+  /** The newest first. */
+  list(): Promise<CronTask[]>;
+  create(task: CronTaskInput): Promise<CronTask>;
+  update(taskId: string, patch: CronTaskPatch): Promise<CronTask>;
+  remove(taskId: string): Promise<void>;
+  annotate(taskId: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask>;
+  runNow(taskId: string): Promise<void>;
+  /** The newest first; of all tasks when none is named. */
+  listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
+  /** The runs that go on now, as turns of their conversations. */
+  openTurns(): OpenTurn[];
+}
+
 /** What runs a chat turn: the agent on this computer or the one in the cloud. */
 export interface AgentFramework {
   readonly id: FrameworkId;
@@ -59,9 +75,12 @@ export interface AgentFramework {
   readonly chat: ChatFacet;
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
+  readonly cron: CronFacet;
   /** May be called again while connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   health(): Promise<FrameworkHealth>;
   hasActiveRun(): boolean;
+  /** The user has removed a workspace: its conversations go, and nothing works there any more. */
+  forgetWorkspace(workspaceId: string): Promise<void>;
 }

@@ -1,9 +1,10 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/app';
-import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import type { Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat';
 import { errorMessage } from '#shared/errors';
 import type { FrameworkEvent } from '#shared/events';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/runtime';
-import type { AgentFramework, FrameworkEventSink } from './contract.ts';
+import type { CronScope } from '#shared/cron';
+import type { AgentFramework, CronFacet, FrameworkEventSink } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';
 
@@ -11,7 +12,7 @@ export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
   /** A fresh one for each user: his conversations lie in his own folder. */
-  createLocalFramework(sink: FrameworkEventSink): AgentFramework;
+  createLocalFramework(sink: FrameworkEventSink, user: UserScope): AgentFramework;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
@@ -35,12 +36,13 @@ export class FrameworkService implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     const { registry, runtime, onEvent } = this.#deps;
-    const framework = this.#deps.createLocalFramework({
+    const sink: FrameworkEventSink = {
       onEvent,
       onHealthChange: (health) => {
         if (!user.signal.aborted) runtime.acceptFrameworkHealth(health);
       },
-    });
+    };
+    const framework = this.#deps.createLocalFramework(sink, user);
     this.#local = framework;
     registry.register(framework);
   }
@@ -106,10 +108,23 @@ export class FrameworkService implements UserArea {
     return this.conversationFramework(conversationId).chat.resolveConversationProjectDir(conversationId);
   }
 
+  /** The scheduled tasks of one place. */
+  cron(scope: CronScope = 'my-pc'): CronFacet {
+    if (scope === 'cloud-pc') throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
+    return this.#requireLocal().cron;
+  }
+
+  scheduledTurns(): OpenTurn[] {
+    return this.#local?.cron.openTurns() ?? [];
+  }
+
+  async forgetWorkspace(workspaceId: string): Promise<void> {
+    await this.#local?.forgetWorkspace(workspaceId);
+  }
+
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
-    if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
-    const rows = await this.#local.chat.listConversations();
+    const rows = await this.#requireLocal().chat.listConversations();
     return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
@@ -124,5 +139,10 @@ export class FrameworkService implements UserArea {
       }
     }
     return result;
+  }
+
+  #requireLocal(): AgentFramework {
+    if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
+    return this.#local;
   }
 }

@@ -40,7 +40,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
   };
   const chat = createChatHandlers({
     ...turns,
-    frameworks: { conversationFramework: () => framework } as unknown as FrameworkService,
+    frameworks: { conversationFramework: () => framework, scheduledTurns: () => [] } as unknown as FrameworkService,
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
     sends: new PendingChatSends(),
   });

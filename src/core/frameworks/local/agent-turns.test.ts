@@ -9,6 +9,7 @@ import type { ChatMessage } from '#shared/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
 import { RezuveVovizFramework } from './framework.ts';
+import { WITHOUT_GATEWAY } from './scripted-agent.ts';
 
 let agent: AgentFixture;
 let framework: RezuveVovizFramework;
@@ -32,6 +33,7 @@ beforeAll(async () => {
     permissions: { begin: async () => false, end: async () => false },
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,
+    scheduling: WITHOUT_GATEWAY,
   });
 });
 afterAll(async () => {

@@ -4,7 +4,7 @@ import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
 import type { PermissionProfile } from '#shared/permission';
 import type { FrameworkHealth } from '#shared/runtime';
 import { RezuveVovizFramework } from './framework.ts';
-import { ScriptedAgent } from './scripted-agent.ts';
+import { ScriptedAgent, WITHOUT_GATEWAY } from './scripted-agent.ts';
 
 let agent: ScriptedAgent;
 let framework: RezuveVovizFramework;
@@ -37,6 +37,7 @@ beforeEach(() => {
       models: [{ value: 'small', input: ['text'] }, { value: 'old', gray: true }],
     }),
     sessionsDir: '/nowhere',
+    scheduling: WITHOUT_GATEWAY,
   });
 });
 

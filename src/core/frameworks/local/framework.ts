@@ -1,13 +1,23 @@
 import type { Log } from '#core/app';
+import { openCronSessionBindings } from '#core/cron';
 import { errorMessage } from '#shared/errors';
 import type { FrameworkHealth } from '#shared/runtime';
-import type { AgentFramework, ApprovalsFacet, AskUserFacet, ChatFacet, FrameworkEventSink } from '../contract.ts';
+import type {
+  AgentFramework,
+  ApprovalsFacet,
+  AskUserFacet,
+  ChatFacet,
+  CronFacet,
+  FrameworkEventSink,
+} from '../contract.ts';
 import { RezuveVovizClient } from './client.ts';
+import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
 import { readHistoryPage, readMessages } from './history.ts';
 import type { OfferedModels } from './model-params.ts';
+import { AgentPermissions, type TurnPermissions } from './permissions.ts';
 import { LocalSessions } from './sessions.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './transport.ts';
-import { ChatTurns, type TurnPermissions } from './turns.ts';
+import { ChatTurns } from './turns.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
 const INTERACTIVE_MESSAGES = 200;
@@ -20,6 +30,7 @@ export interface RezuveVovizFrameworkDeps {
   getModelCatalog(): OfferedModels;
   /** The folder in which the agent of this user keeps its sessions. */
   sessionsDir: string;
+  scheduling: SchedulingSurroundings;
   onFrame?: FrameObserver;
 }
 
@@ -30,42 +41,56 @@ export class RezuveVovizFramework implements AgentFramework {
   readonly chat: ChatFacet;
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
+  readonly cron: CronFacet;
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
+  readonly #scheduling: Scheduling;
 
   constructor(deps: RezuveVovizFrameworkDeps) {
-    const { sink } = deps;
+    const { sink, log } = deps;
     const client = new RezuveVovizClient({
       createTransport: (events) => new StdioTransport(deps, events),
       onConnect: () => {
         sink.onHealthChange(this.#health('running'));
         sink.onEvent({ type: 'conversation-changed', markUnread: false });
+        scheduling.start();
       },
       onDisconnect: () => {
         turns.loseAll();
         sink.onHealthChange(this.#health('stopped'));
       },
     });
-    const turns = new ChatTurns({ ...deps, client });
+    const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
+    const turns = new ChatTurns({ ...deps, client, permissions });
+    const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
     const sessions = new LocalSessions({
       client,
       sessionsDir: deps.sessionsDir,
+      bindings,
       endTurns: (conversationId) => turns.cut(conversationId),
     });
+    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, sink, log });
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
+    this.#scheduling = scheduling;
+    this.cron = scheduling.facet;
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;
     this.chat = {
       send: (...turn) => turns.send(...turn),
       abort: (conversationId) => turns.abort(conversationId),
       listConversations: (signal) => sessions.list(signal),
-      getMessages: (id, limit = INTERACTIVE_MESSAGES) => readMessages(client, id, limit),
-      getHistoryPage: (id, page) => readHistoryPage(client, id, page),
+      getMessages: async (id, limit = INTERACTIVE_MESSAGES) =>
+        scheduling.withMissingRuns(id, await readMessages(client, id, limit), limit <= 0),
+      async getHistoryPage(id, page) {
+        const read = await readHistoryPage(client, id, page);
+        if (page.cursor !== null) return read;
+        return { ...read, messages: await scheduling.withMissingRuns(id, read.messages, !read.hasMore) };
+      },
       createConversation: (conversation) => sessions.create(conversation),
-      deleteConversation: (id) => sessions.delete(id),
+      deleteConversation: (id) => scheduling.deleteConversation(id),
       renameConversation: (id, title) => sessions.rename(id, title),
       resolveConversationProjectDir: (id) => sessions.resolveProjectDir(id),
     };
@@ -80,8 +105,10 @@ export class RezuveVovizFramework implements AgentFramework {
 
   /** Ends the running turns as stopped. */
   async disconnect(): Promise<void> {
+    const isSchedulingStopped = this.#scheduling.stop();
     await this.#turns.cut();
     this.#client.disconnect();
+    await isSchedulingStopped;
   }
 
   async health(): Promise<FrameworkHealth> {
@@ -95,6 +122,10 @@ export class RezuveVovizFramework implements AgentFramework {
 
   hasActiveRun(): boolean {
     return this.#turns.hasActiveRun();
+  }
+
+  forgetWorkspace(workspaceId: string): Promise<void> {
+    return this.#scheduling.forgetWorkspace(workspaceId);
   }
 
   #health(phase: FrameworkHealth['phase']): FrameworkHealth {

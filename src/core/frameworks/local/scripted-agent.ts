@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { encodeFrame, FrameDecoder } from '#shared/frame-codec';
+import type { SchedulingSurroundings } from './cron/scheduling.ts';
 import type { E2aRequestEnvelope, Fields } from './frames.ts';
 import type { AgentAttachment } from './transport.ts';
 
@@ -94,3 +95,16 @@ export class ScriptedAgent {
     this.#arrivals.emit('request');
   }
 }
+
+/** For tests in which no task is scheduled. */
+export const WITHOUT_GATEWAY: SchedulingSurroundings = {
+  recordsDir: '/nowhere',
+  cronJobsPath: '/nowhere/cron_jobs.json',
+  connectGateway: () => Promise.reject(new Error('no gateway')),
+  signal: new AbortController().signal,
+  workspaces: {
+    ensureCronWorkspace: () => Promise.reject(new Error('no workspaces')),
+    releaseCronWorkspace: async () => undefined,
+    pathExists: async () => false,
+  },
+};

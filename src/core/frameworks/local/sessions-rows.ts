@@ -9,6 +9,7 @@ const STRING_FIELDS = [
   'last_message_text',
   'devu_mode',
   'project_dir',
+  'cron_id',
   'expert_id',
   'expert_type',
   'was_expert_type',

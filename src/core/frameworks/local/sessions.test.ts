@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { openCronSessionBindings } from '#core/cron';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
 import { fetchAllSessionListRows } from './sessions-list.ts';
 import { mapSessionRow, type AgentSessionRow } from './sessions-rows.ts';
@@ -14,6 +15,7 @@ function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
   return new LocalSessions({
     client: agent.client,
     sessionsDir: agent.sessionsDir,
+    bindings: openCronSessionBindings(agent.workspace),
     endTurns: async (id) => void ended.push(id),
     ...changes,
   });

@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/app';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat';
-import { errorMessage } from '#shared/errors';
-import type { PermissionProfile } from '#shared/permission';
 import type { ChatSendControl, FrameworkEventSink } from '../contract.ts';
 import { unlessCancelled } from './cancellation.ts';
 import type { RezuveVovizClient } from './client.ts';
 import { requireSuccess, type E2aResponseFrame } from './frames.ts';
 import { resolveModelParams, type OfferedModels } from './model-params.ts';
 import { PendingQuestions } from './pending-questions.ts';
+import type { AgentPermissions } from './permissions.ts';
 import { describeQuestion, toolCallPurpose } from './question-data.ts';
 import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
@@ -17,19 +16,12 @@ import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 const INTERRUPT_TIMEOUT_MS = 15_000;
 /** When the application or the user's session ends: whatever is left goes with the agent's process. */
 const FAREWELL_MS = 1_000;
-const RELOAD_PERMISSIONS_TIMEOUT_MS = 15_000;
-
-export interface TurnPermissions {
-  /** Puts the profile in force. True: the agent has to read its permissions again. */
-  begin(runId: string, profile: PermissionProfile): Promise<boolean>;
-  end(runId: string): Promise<boolean>;
-}
 
 export interface ChatTurnsDeps {
   client: RezuveVovizClient;
   sink: FrameworkEventSink;
   log: Log;
-  permissions: TurnPermissions;
+  permissions: AgentPermissions;
   getModelCatalog(): OfferedModels;
 }
 
@@ -60,8 +52,7 @@ export class ChatTurns {
     const turn = this.#prepare(conversationId, options, control.requestId);
     const signal = AbortSignal.any([control.signal, turn.cancellation.signal]);
     try {
-      const isChanged = await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
-      if (isChanged) await unlessCancelled(this.#reloadPermissionsConfig(), signal);
+      await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
       await client.requestAcceptedStream(
         'chat.send',
         { ...turn.params, query: text, content: text },
@@ -232,7 +223,7 @@ export class ChatTurns {
     turn.state = 'ended';
     if (!this.#turns.delete(turn)) return;
     this.questions.clear(turn);
-    void this.#releasePermissions(turn);
+    void this.#deps.permissions.end(turn.runId);
     if (wasRunning) this.#report(turn, end);
   }
 
@@ -259,25 +250,6 @@ export class ChatTurns {
   ): Promise<void> {
     const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, timeoutMs));
     await Promise.allSettled(interrupts);
-  }
-
-  async #releasePermissions(turn: Turn): Promise<void> {
-    try {
-      if (await this.#deps.permissions.end(turn.runId)) await this.#reloadPermissionsConfig();
-    } catch {
-      // The stricter profile stays in force, and the writer has logged why.
-    }
-  }
-
-  async #reloadPermissionsConfig(): Promise<void> {
-    const { client, log } = this.#deps;
-    // An agent that starts reads them anyway.
-    if (!client.isConnected()) return;
-    try {
-      await client.request('agent.reload_config', { reload_scopes: ['permissions'] }, RELOAD_PERMISSIONS_TIMEOUT_MS);
-    } catch (error) {
-      log.warn(`[permission] agent.reload_config 失败（yaml 已落盘，下次权限检查读盘兜底）: ${errorMessage(error)}`);
-    }
   }
 }
 

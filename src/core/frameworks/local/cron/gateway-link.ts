@@ -1,0 +1,37 @@
+import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import type { GatewayWebEvents } from '../gateway/web-client.ts';
+
+export type ConnectGateway = (events: GatewayWebEvents, signal: AbortSignal) => Promise<GatewayCronJobRpc>;
+
+/** The one connection to the gateway, made when it is first needed. */
+export class GatewayLink {
+  readonly #connect: ConnectGateway;
+  readonly #events: GatewayWebEvents;
+  #use = new AbortController();
+  #rpc: Promise<GatewayCronJobRpc> | undefined;
+
+  constructor(connect: ConnectGateway, events: GatewayWebEvents) {
+    this.#connect = connect;
+    this.#events = events;
+  }
+
+  /** A failure is not remembered: the next call tries again. */
+  rpc = (): Promise<GatewayCronJobRpc> => {
+    if (!this.#rpc) {
+      const connecting = this.#connect(this.#events, this.#use.signal);
+      this.#rpc = connecting;
+      connecting.catch(() => {
+        if (this.#rpc === connecting) this.#rpc = undefined;
+      });
+    }
+    return this.#rpc;
+  };
+
+  close(): void {
+    const rpc = this.#rpc;
+    this.#rpc = undefined;
+    this.#use.abort();
+    this.#use = new AbortController();
+    void rpc?.then((each) => each.close()).catch(() => undefined);
+  }
+}

@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto';
+import { type Log, formatError } from '#core/app';
+import {
+  type CronJobMeta,
+  type CronJobMetaStore,
+  type CronRunEnrichmentStore,
+  type CronRunTranscript,
+  type CronSessionBindingStore,
+  type CronSessionTranscriptStore,
+  NEW_JOB_META,
+  compactMeta,
+} from '#core/cron';
+import { SerialQueue } from '#shared/async';
+import type { ChatMessage, OpenTurn } from '#shared/chat';
+import type { CronRun } from '#shared/cron';
+import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/message-order';
+import type { FrameworkEventSink } from '../../contract.ts';
+import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
+import type { GatewayEvent } from '../gateway/web-client.ts';
+import type { AgentPermissions } from '../permissions.ts';
+import { isInternalDovrinSessionId } from '../sessions-rows.ts';
+import type { LocalSessions } from '../sessions.ts';
+
+const SHOWN_RUNS = 20;
+/** The agent may note a question a moment before its gateway's news arrives here. */
+const CLOCK_TOLERANCE_MS = 10_000;
+
+export interface ScheduledRunsDeps {
+  rpc(): Promise<GatewayCronJobRpc>;
+  meta: CronJobMetaStore;
+  bindings: CronSessionBindingStore;
+  transcripts: CronSessionTranscriptStore;
+  enrichment: CronRunEnrichmentStore;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'nameUntitled'>;
+  permissions: Pick<AgentPermissions, 'begin' | 'end'>;
+  sink: Pick<FrameworkEventSink, 'onEvent'>;
+  /** Aborted when the user leaves. */
+  signal: AbortSignal;
+  log: Log;
+  onChange(): void;
+  /** The conversation of a job is another one now. */
+  onRelinked(): void;
+}
+
+interface LiveRun extends OpenTurn {
+  jobId: string;
+}
+
+/** What scheduled tasks do: the gateway fires them and tells how each run begins and ends. */
+export class ScheduledRuns {
+  readonly #deps: ScheduledRunsDeps;
+  readonly #live = new Map<string, LiveRun>();
+  /** The news of one run must not overtake each other. */
+  readonly #news = new SerialQueue();
+
+  constructor(deps: ScheduledRunsDeps) {
+    this.#deps = deps;
+  }
+
+  /** The newest first; of all tasks when none is named. */
+  async list(taskId = '', limit = SHOWN_RUNS): Promise<CronRun[]> {
+    const id = taskId.trim();
+    const runs = (await (await this.#deps.rpc()).listRuns())
+      .filter((run) => !id || run.taskId === id)
+      .sort((a, b) => b.startedAt - a.startedAt)
+      .slice(0, limit);
+    const enriched = await this.#deps.enrichment.enrich(runs);
+    return enriched.map((run) => (this.#live.has(run.id) ? { ...run, active: true } : run));
+  }
+
+  openTurns(): OpenTurn[] {
+    return [...this.#live.values()].map(({ jobId: _, ...turn }) => turn);
+  }
+
+  receive(event: GatewayEvent): void {
+    const push = parseGatewayCronPush(event);
+    if (!push) return;
+    const isEnd = event.event === 'chat.final' && !push.isPlaceholder;
+    void this.#news.run(() => this.#take(push, isEnd));
+  }
+
+  /** The gateway is gone, and with it the runs that it was following. */
+  loseAll(): Promise<void> {
+    return this.#news.run(async () => {
+      const lost = [...this.#live.values()];
+      this.#live.clear();
+      for (const { runId, conversationId } of lost) {
+        await this.#deps.permissions.end(runId);
+        this.#deps.sink.onEvent({ type: 'error', conversationId, runId, error: '执行被中断' });
+      }
+      if (lost.length > 0) this.#deps.onChange();
+    });
+  }
+
+  /** Adds the runs of which the agent's history knows nothing, such as those that it refused. */
+  async withMissingRuns(conversationId: string, messages: ChatMessage[], isWhole: boolean): Promise<ChatMessage[]> {
+    const runs = await this.#deps.transcripts.list(conversationId);
+    const from = isWhole ? 0 : (messages[0]?.createdAt ?? 0);
+    const told = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
+    const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
+      finishedAt !== undefined && startedAt >= from && !told.has(runId);
+    // An agent may have given the turn another id.
+    const named = new Set(runs.map(({ runId }) => runId));
+    const others = messages.filter(({ role, id }) => role === 'user' && !named.has(runKeyFromMessageId(id) ?? ''));
+    const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));
+    if (missing.length === 0) return messages;
+    return sortMessagesKeepingRunPairs([
+      ...messages,
+      ...missing.flatMap((run) => buildCronTranscriptMessages(conversationId, run)),
+    ]);
+  }
+
+  async #take(push: GatewayCronPush, isEnd: boolean): Promise<void> {
+    const { sessionId, content } = push;
+    const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
+    if (!sessionId || isInternalDovrinSessionId(sessionId) || signal.aborted) return;
+    const runId = this.#runIdOf(push);
+    const turn = { conversationId: sessionId, runId };
+    const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt: Date.now(), text: '' };
+    if (isEnd) {
+      this.#live.delete(runId);
+      await permissions.end(runId);
+    } else if (push.isPlaceholder) {
+      // Nobody is there to be asked. A stricter profile that another turn needs stays in force all the same.
+      await permissions.begin(runId, 'full_access').catch(() => undefined);
+      this.#live.set(runId, run);
+    }
+    if (sessions.isDeleted(sessionId)) return onChange();
+    // First of all: a conversation that the list shows already must not look as if it had ended.
+    if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
+
+    try {
+      run.text = await this.#record(push, run, isEnd);
+    } catch (error) {
+      log.warn(`[cron] 定时任务的执行未能记录 ${runId}: ${formatError(error)}`);
+    }
+    if (isEnd) sink.onEvent(hasFailed(push) ? { type: 'error', ...turn, error: content } : { type: 'done', ...turn });
+    sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true, markUnread: isEnd });
+    onChange();
+  }
+
+  /** Answers what the run asks of the agent. */
+  async #record(push: GatewayCronPush, { conversationId, runId, startedAt }: LiveRun, isEnd: boolean): Promise<string> {
+    const { sessions, enrichment, transcripts } = this.#deps;
+    const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
+    const userPrompt = taskPrompt ?? (title ? `执行定时任务：${title}` : '执行定时任务');
+    await enrichment.patch(runId, { sessionId: conversationId, consumedPoints: push.consumedPoints });
+    await transcripts.upsert(conversationId, {
+      runId,
+      taskId: push.jobId,
+      userPrompt,
+      startedAt,
+      ...(isEnd && { assistantText: push.content, finishedAt: Date.now() }),
+      ...(isEnd && hasFailed(push) && { failed: true }),
+    });
+    if (title) await sessions.nameUntitled(conversationId, title).catch(() => undefined);
+    return userPrompt;
+  }
+
+  /** Later runs go to the same conversation, and the user's questions there work in the task's folder. */
+  async #link(jobId: string, sessionId: string): Promise<CronJobMeta> {
+    const { meta, bindings, onRelinked } = this.#deps;
+    const known = (await meta.get(jobId)) ?? NEW_JOB_META;
+    const { workspaceId } = known;
+    if (workspaceId) await bindings.change((workspaces) => void workspaces.set(sessionId, workspaceId));
+    if (known.sidebarSessionId !== sessionId) {
+      await meta.change((metas) => {
+        metas.set(jobId, compactMeta({ ...(metas.get(jobId) ?? NEW_JOB_META), sidebarSessionId: sessionId }));
+      });
+      onRelinked();
+    }
+    return known;
+  }
+
+  /** A gateway that names no run means the one that is going on. */
+  #runIdOf({ jobId, runId }: GatewayCronPush): string {
+    if (runId !== jobId) return runId;
+    return [...this.#live].find(([, run]) => run.jobId === jobId)?.[0] ?? randomUUID();
+  }
+}
+
+function hasFailed({ status }: GatewayCronPush): boolean {
+  return status === 'failed';
+}
+
+function isQuestionOf({ userPrompt, startedAt, finishedAt = 0 }: CronRunTranscript, question: ChatMessage): boolean {
+  const { blocks, createdAt } = question;
+  const isThen = createdAt >= startedAt - CLOCK_TOLERANCE_MS && createdAt <= finishedAt;
+  return isThen && blocks.some((block) => block.type === 'text' && block.text.trim() === userPrompt);
+}
+
+function buildCronTranscriptMessages(conversationId: string, run: CronRunTranscript): ChatMessage[] {
+  const { runId, userPrompt, assistantText, startedAt, finishedAt = startedAt + 1, failed } = run;
+  const question: ChatMessage = {
+    id: `${runId}:user`,
+    conversationId,
+    role: 'user',
+    blocks: [{ type: 'text', text: userPrompt }],
+    createdAt: startedAt,
+  };
+  if (!assistantText) return [question];
+  return [
+    question,
+    {
+      id: `${runId}:assistant`,
+      conversationId,
+      role: 'assistant',
+      blocks: [{ type: 'text', text: assistantText, ...(failed && { trace: 'error' }) }],
+      createdAt: finishedAt,
+      ...(failed && { historyError: true }),
+    },
+  ];
+}

@@ -1,0 +1,162 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } from '#core/cron';
+import type { ChatMessage } from '#shared/chat';
+import type { CronTaskInput } from '#shared/cron';
+import type { FrameworkEvent } from '#shared/events';
+import type { Workspace } from '#shared/workspace';
+import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import type { GatewayWebEvents } from '../gateway/web-client.ts';
+import type { AgentPermissions } from '../permissions.ts';
+import type { LocalSessions } from '../sessions.ts';
+import { Scheduling } from './scheduling.ts';
+
+let folder: string;
+let scheduling: Scheduling;
+let jobs: Map<string, GatewayCronJobRow>;
+let gateway: GatewayWebEvents;
+let events: FrameworkEvent[];
+let permissions: string[];
+let workspaces: string[];
+let sessions: { session_id: string; cron_id?: string }[];
+let deleted: string[];
+
+const TASK: CronTaskInput = { name: '周报', prompt: '写周报', schedule: { kind: 'interval', everyMs: 3_600_000 } };
+
+const rpc = {
+  list: async () => [...jobs.values()].map((job) => ({ ...job })),
+  get: async (id: string) => jobs.get(id),
+  async create(params: CronJobPatch) {
+    const job: GatewayCronJobRow = { ...params, id: `j${jobs.size + 1}`, created_at: 100, updated_at: 100 };
+    jobs.set(job.id, job);
+    return job;
+  },
+  async update(id: string, patch: CronJobPatch) {
+    jobs.set(id, { ...jobs.get(id)!, ...patch });
+    return jobs.get(id)!;
+  },
+  delete: async (id: string) => void jobs.delete(id),
+  close: () => undefined,
+};
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
+  [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
+  const silent = () => undefined;
+  scheduling = new Scheduling({
+    recordsDir: folder,
+    cronJobsPath: join(folder, 'cron_jobs.json'),
+    connectGateway: async (received) => {
+      gateway = received;
+      return rpc as unknown as GatewayCronJobRpc;
+    },
+    workspaces: {
+      async ensureCronWorkspace(createdAt) {
+        const id = `ws-${createdAt === 100_000 ? 'again' : 'new'}`;
+        workspaces.push(id);
+        return { id, hostPath: `/${id}` } as Workspace;
+      },
+      releaseCronWorkspace: async (id) => void (workspaces = workspaces.filter((each) => each !== id)),
+      pathExists: async (id) => workspaces.includes(id),
+    },
+    signal: new AbortController().signal,
+    bindings: openCronSessionBindings(folder),
+    sessions: {
+      rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
+      cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
+      isDeleted: (id: string) => deleted.includes(id),
+      delete: async (id: string) => void deleted.push(id),
+      discard: async (ids: string[]) => void deleted.push(...ids),
+      nameUntitled: async () => undefined,
+    } as unknown as LocalSessions,
+    permissions: {
+      begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
+      end: async (runId: string) => void permissions.push(`${runId} ended`),
+    } as unknown as AgentPermissions,
+    sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
+    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+  });
+});
+afterEach(async () => {
+  await scheduling.stop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'success', content = ''): void {
+  const cron = { job_id: jobId, run_id: runId, is_placeholder: state === 'begins', status: state };
+  gateway.onEvent({ event: 'chat.final', payload: { session_id: 's1', content, cron } });
+}
+
+const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
+const jobOf = (id: string) => jobs.get(id);
+
+test('a task has its folder from its first run on, and gives it back with the task', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  expect(jobOf(id)).toMatchObject({ cron_expr: '0 */1 * * *', workspace_id: 'ws-new', project_dir: '/ws-new' });
+  expect(await scheduling.facet.update(id, { enabled: false })).toMatchObject({ name: '周报', enabled: false });
+  await scheduling.facet.remove(id);
+  expect([jobs.size, workspaces]).toEqual([0, []]);
+  await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
+});
+
+test('the jobs of the gateway itself are neither shown nor touched', async () => {
+  jobs.set('own', { id: 'own', system: true, cron_expr: '0 0 3 * * ?' });
+  expect(await scheduling.facet.list()).toEqual([]);
+  await expect(scheduling.facet.remove('own')).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_PROTECTED' });
+  await expect(scheduling.facet.annotate('own', { scope: 'my-pc', source: 'chat' })).rejects.toThrow('任务不存在: own');
+});
+
+test('a task that the agent has made is noticed, put into the form of the gateway and given a folder', async () => {
+  scheduling.start();
+  expect(await scheduling.facet.list()).toEqual([]);
+  jobs.set('chat', { id: 'chat', name: '喝水', cron_expr: '0 30 9 ? * 1', created_at: 100 });
+  await writeFile(join(folder, 'cron_jobs.json'), '{}');
+  await expect.poll(() => jobOf('chat')).toMatchObject({ cron_expr: '30 9 * * 1', workspace_id: 'ws-again' });
+  expect(events).toContainEqual({ type: 'task-changed' });
+});
+
+test('a run is a turn of the conversation that the task keeps', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'begins');
+  const turn = { conversationId: 's1', runId: 'r1', text: '写周报' };
+  await expect.poll(() => scheduling.facet.openTurns()).toMatchObject([turn]);
+  push(id, 'r1', 'failed', '智能体很忙');
+  await ended().toBe(1);
+  expect(permissions).toEqual(['r1 full_access', 'r1 ended']);
+  expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '智能体很忙' });
+  await expect.poll(() => jobOf(id)).toMatchObject({ delivery_session_id: 's1' });
+  expect(await scheduling.facet.list()).toMatchObject([{ id, conversationId: 's1' }]);
+
+  // The agent never took the run on, so that its history knows nothing of it.
+  const shown = await scheduling.withMissingRuns('s1', [], true);
+  expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
+  const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
+  expect(await scheduling.withMissingRuns('s1', [answered], true)).toEqual([answered]);
+});
+
+test('a run that goes on when the gateway dies has an end', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'begins');
+  gateway.onDisconnect();
+  await ended().toBe(1);
+  expect(scheduling.facet.openTurns()).toEqual([]);
+  expect(permissions.at(-1)).toBe('r1 ended');
+});
+
+test('a task whose conversation or workspace was removed goes on elsewhere', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  sessions = [{ session_id: 's1', cron_id: id }, { session_id: 's0', cron_id: id }, { session_id: 'mine' }];
+  push(id, 'r1', 'success', '好');
+  await ended().toBe(1);
+  await expect.poll(() => jobOf(id)?.delivery_session_id).toBe('s1');
+  await scheduling.deleteConversation('s1');
+  expect(deleted).toEqual(['s1', 's0']);
+  await expect.poll(() => jobOf(id)).toMatchObject({ delivery_session_id: '', last_session_id: '' });
+
+  workspaces = [];
+  await scheduling.forgetWorkspace('ws-new');
+  await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
+  expect(await scheduling.withMissingRuns('s1', [], true)).toEqual([]);
+});

@@ -1,0 +1,217 @@
+import { type Log, formatError } from '#core/app';
+import {
+  type CronJobMeta,
+  type CronJobMetaStore,
+  type CronJobPatch,
+  type GatewayCronJobRow,
+  NEW_JOB_META,
+  compactMeta,
+  cronJobListFingerprint,
+  gatewayRowCorrections,
+  isUserCronJob,
+  mapGatewayCronJob,
+  reconcileCronMetaFromGateway,
+  secondsToMs,
+  toCronJobCreateParams,
+  toCronJobPatch,
+} from '#core/cron';
+import { SerialQueue } from '#shared/async';
+import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
+import { errorMessage } from '#shared/errors';
+import type { Workspace } from '#shared/workspace';
+import { FrameworkError } from '../../errors.ts';
+import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+
+/** The folders in which scheduled tasks work. */
+export interface CronWorkspaces {
+  ensureCronWorkspace(createdAt: number): Promise<Workspace>;
+  /** Removes the folder of a task that is gone, unless something lies in it. */
+  releaseCronWorkspace(workspaceId: string): Promise<void>;
+  pathExists(workspaceId: string): Promise<boolean>;
+}
+
+export interface ScheduledTasksDeps {
+  rpc(): Promise<GatewayCronJobRpc>;
+  meta: CronJobMetaStore;
+  workspaces: CronWorkspaces;
+  /** Aborted when the user leaves: the workspaces are those of the next one then. */
+  signal: AbortSignal;
+  log: Log;
+  onChange(): void;
+}
+
+/** The user's tasks: jobs of the gateway, and beside each what the desktop knows of it. */
+export class ScheduledTasks {
+  readonly #deps: ScheduledTasksDeps;
+  readonly #settling = new SerialQueue();
+  #fingerprint: string | undefined;
+
+  constructor(deps: ScheduledTasksDeps) {
+    this.#deps = deps;
+  }
+
+  /** The newest first. */
+  async list(): Promise<CronTask[]> {
+    const rows = await this.#readRows(await this.#deps.rpc());
+    const metas = await this.#deps.meta.all();
+    return rows
+      .map((row) => mapGatewayCronJob(row, metas.get(row.id)))
+      .sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
+  }
+
+  async create(input: CronTaskInput): Promise<CronTask> {
+    const params = toCronJobCreateParams(input);
+    const rpc = await this.#deps.rpc();
+    // Before the job exists: one that is due at once needs its folder for its first run.
+    const folder = await this.#ensureFolder(Date.now());
+    let row: GatewayCronJobRow;
+    try {
+      row = await rpc.create({ ...params, ...folder });
+    } catch (error) {
+      if (folder) await this.#releaseFolder(folder.workspace_id);
+      throw error;
+    }
+    const { scope = 'my-pc', source = 'manual' } = input;
+    return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
+  }
+
+  async update(id: string, patch: CronTaskPatch): Promise<CronTask> {
+    const rpc = await this.#deps.rpc();
+    await this.#requireJob(rpc, id);
+    const row = await rpc.update(id, toCronJobPatch(patch));
+    const { scope, source } = patch;
+    return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
+  }
+
+  /** What the task has done stays, in its conversation. */
+  async remove(id: string): Promise<void> {
+    const rpc = await this.#deps.rpc();
+    const row = await rpc.get(id);
+    if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
+    await rpc.delete(id);
+    this.#deps.onChange();
+    await this.settle();
+  }
+
+  async annotate(id: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask> {
+    const row = await this.#requireJob(await this.#deps.rpc(), id);
+    return this.#record(row, { scope: meta.scope, source: meta.source });
+  }
+
+  async runNow(id: string): Promise<void> {
+    await (await this.#deps.rpc()).runNow(id);
+    this.#deps.onChange();
+  }
+
+  /** Brings the gateway's jobs and what is known of them into line, whoever has changed either. Never fails. */
+  settle(): Promise<void> {
+    return this.#settling.run(async () => {
+      try {
+        // Read before the jobs: what is known of a job that is missing then has outlived it.
+        const known = await this.#deps.meta.all();
+        const rpc = await this.#deps.rpc();
+        const rows = await this.#readRows(rpc);
+        for (const row of rows) await this.#correct(rpc, row);
+        await this.#forgetGone(known, rows);
+      } catch (error) {
+        this.#deps.log.warn(`[cron] 定时任务未能同步: ${formatError(error)}`);
+      }
+    });
+  }
+
+  /** Completes when no settling is under way. */
+  settled(): Promise<void> {
+    return this.#settling.run(async () => undefined);
+  }
+
+  get #workspaces(): CronWorkspaces {
+    this.#deps.signal.throwIfAborted();
+    return this.#deps.workspaces;
+  }
+
+  async #readRows(rpc: GatewayCronJobRpc): Promise<GatewayCronJobRow[]> {
+    const rows = (await rpc.list()).filter(isUserCronJob);
+    await this.#deps.meta.change((metas) => {
+      for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
+    });
+    const fingerprint = cronJobListFingerprint(rows);
+    const isNews = this.#fingerprint !== undefined && this.#fingerprint !== fingerprint;
+    this.#fingerprint = fingerprint;
+    if (isNews) this.#deps.onChange();
+    return rows;
+  }
+
+  async #correct(rpc: GatewayCronJobRpc, row: GatewayCronJobRow): Promise<void> {
+    const meta = (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META;
+    const patch: CronJobPatch = { ...gatewayRowCorrections(row, meta), ...(await this.#folderOf(row, meta)) };
+    if (Object.keys(patch).length === 0) return;
+    try {
+      await rpc.update(row.id, patch);
+    } catch (error) {
+      this.#deps.log.warn(`[cron] 还原/规范化任务失败 id=${row.id}: ${errorMessage(error)}`);
+    }
+  }
+
+  /** Nothing while the job has a folder to work in. */
+  async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
+    const known = row.workspace_id;
+    const isUsable = known && row.project_dir && (await this.#workspaces.pathExists(known).catch(() => false));
+    const folder = isUsable ? undefined : await this.#ensureFolder(secondsToMs(row.created_at) ?? Date.now());
+    const workspaceId = folder?.workspace_id ?? known;
+    if (workspaceId && workspaceId !== meta.workspaceId) await this.#amend(row.id, { workspaceId });
+    return folder;
+  }
+
+  async #ensureFolder(createdAt: number): Promise<JobFolder | undefined> {
+    try {
+      const { id, hostPath } = await this.#workspaces.ensureCronWorkspace(createdAt);
+      return { workspace_id: id, project_dir: hostPath };
+    } catch (error) {
+      this.#deps.log.warn(`[cron] 定时任务的文件夹不可用: ${formatError(error)}`);
+      return undefined;
+    }
+  }
+
+  /** A conversation that shows what the job has done keeps what is known of it. */
+  async #forgetGone(known: ReadonlyMap<string, CronJobMeta>, rows: readonly GatewayCronJobRow[]): Promise<void> {
+    const ids = new Set(rows.map(({ id }) => id));
+    const gone = [...known].filter(([id, meta]) => !ids.has(id) && !meta.sidebarSessionId);
+    if (gone.length === 0) return;
+    await this.#deps.meta.change((metas) => {
+      for (const [id, meta] of gone) if (metas.get(id) === meta) metas.delete(id);
+    });
+    for (const [, { workspaceId }] of gone) if (workspaceId) await this.#releaseFolder(workspaceId);
+  }
+
+  async #releaseFolder(workspaceId: string): Promise<void> {
+    const metas = await this.#deps.meta.all();
+    if ([...metas.values()].some((meta) => meta.workspaceId === workspaceId)) return;
+    await this.#workspaces.releaseCronWorkspace(workspaceId);
+  }
+
+  async #requireJob(rpc: GatewayCronJobRpc, id: string): Promise<GatewayCronJobRow> {
+    const row = await rpc.get(id);
+    if (!row || !isUserCronJob(row)) throw new FrameworkError(`任务不存在: ${id}`, 'TASK_NOT_FOUND');
+    return row;
+  }
+
+  async #record(row: GatewayCronJobRow, changes: Partial<CronJobMeta>): Promise<CronTask> {
+    await this.#amend(row.id, changes);
+    await this.#deps.meta.change((metas) => {
+      metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
+    });
+    this.#deps.onChange();
+    return mapGatewayCronJob(row, await this.#deps.meta.get(row.id));
+  }
+
+  #amend(id: string, changes: Partial<CronJobMeta>): Promise<void> {
+    return this.#deps.meta.change((metas) => {
+      metas.set(id, compactMeta({ ...(metas.get(id) ?? NEW_JOB_META), ...changes }));
+    });
+  }
+}
+
+interface JobFolder {
+  workspace_id: string;
+  project_dir: string;
+}

@@ -1,0 +1,146 @@
+import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
+import { delay } from '#shared/async';
+import type { CronRun } from '#shared/cron';
+import { errorCode } from '#shared/errors';
+import { FrameworkError } from '../../errors.ts';
+import { isFields, textOf, type Fields } from '../frames.ts';
+import { GatewayWebClient, type GatewayEvent, type GatewayWebEndpoint, type GatewayWebEvents } from './web-client.ts';
+
+const ATTEMPTS = 3;
+const ATTEMPT_PAUSE_MS = 2_000;
+
+/** The scheduled jobs of the gateway, which fires them itself. */
+export class GatewayCronJobRpc {
+  readonly #client: GatewayWebClient;
+
+  constructor(client: GatewayWebClient) {
+    this.#client = client;
+  }
+
+  async list(): Promise<GatewayCronJobRow[]> {
+    const { jobs } = await this.#ask('cron.job.list');
+    return Array.isArray(jobs) ? jobs.filter(isGatewayCronJobRow) : [];
+  }
+
+  async get(id: string): Promise<GatewayCronJobRow | undefined> {
+    try {
+      const { job } = await this.#ask('cron.job.get', { id });
+      return isGatewayCronJobRow(job) ? job : undefined;
+    } catch (error) {
+      if (errorCode(error)?.includes('NOT_FOUND')) return undefined;
+      throw error;
+    }
+  }
+
+  async create(job: CronJobPatch): Promise<GatewayCronJobRow> {
+    return jobOf('cron.job.create', await this.#client.request('cron.job.create', job));
+  }
+
+  async update(id: string, patch: CronJobPatch): Promise<GatewayCronJobRow> {
+    return jobOf('cron.job.update', await this.#ask('cron.job.update', { id, patch }));
+  }
+
+  async delete(id: string): Promise<void> {
+    try {
+      await this.#client.request('cron.job.delete', { id });
+    } catch (error) {
+      if (!isLost(error)) throw error;
+      // It may have been the last thing that the gateway did.
+      if (await this.get(id)) await this.#client.request('cron.job.delete', { id });
+    }
+  }
+
+  async runNow(id: string): Promise<void> {
+    await this.#client.request('cron.job.run_now', { id });
+  }
+
+  /** The runs of all jobs. */
+  async listRuns(): Promise<CronRun[]> {
+    const { runs } = await this.#ask('cron.run.list');
+    return Array.isArray(runs) ? (runs as CronRun[]) : [];
+  }
+
+  close(): void {
+    this.#client.disconnect();
+  }
+
+  /** For what may be asked twice: a request that the gateway took with it when it died goes to the next one. */
+  async #ask(method: string, params?: Fields): Promise<Fields> {
+    try {
+      return await this.#client.request(method, params);
+    } catch (error) {
+      if (!isLost(error)) throw error;
+      return this.#client.request(method, params);
+    }
+  }
+}
+
+function isLost(error: unknown): boolean {
+  return errorCode(error) === 'FRAMEWORK_DISCONNECTED';
+}
+
+function jobOf(method: string, { job }: Fields): GatewayCronJobRow {
+  if (!isGatewayCronJobRow(job)) throw new FrameworkError(`${method} 未返回任务`, 'CRON_RPC_FAILED');
+  return job;
+}
+
+/** Tries the endpoints in their order until the signal aborts. */
+export async function connectGatewayCronJobRpc(
+  endpoints: readonly GatewayWebEndpoint[],
+  events: GatewayWebEvents,
+  signal: AbortSignal,
+): Promise<GatewayCronJobRpc> {
+  let failure: unknown;
+  for (const endpoint of endpoints) {
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+      const client = new GatewayWebClient(endpoint, events);
+      const giveUp = () => client.disconnect();
+      signal.addEventListener('abort', giveUp, { once: true });
+      try {
+        signal.throwIfAborted();
+        await client.connect();
+        return new GatewayCronJobRpc(client);
+      } catch (error) {
+        signal.throwIfAborted();
+        failure = error;
+        client.disconnect();
+      } finally {
+        signal.removeEventListener('abort', giveUp);
+      }
+      if (attempt < ATTEMPTS) await delay(ATTEMPT_PAUSE_MS, signal);
+    }
+  }
+  throw failure ?? new FrameworkError('Gateway cron RPC 连接失败', 'CONNECT_FAILED');
+}
+
+/** What the gateway pushes of a run that it has fired. */
+export interface GatewayCronPush {
+  jobId: string;
+  jobName?: string;
+  /** The job's own id when the gateway named no run. */
+  runId: string;
+  /** The conversation in which the job ran. */
+  sessionId?: string;
+  content: string;
+  /** The run has only begun. */
+  isPlaceholder: boolean;
+  status?: string;
+  consumedPoints?: number;
+}
+
+export function parseGatewayCronPush({ event, payload }: GatewayEvent): GatewayCronPush | undefined {
+  const { cron } = payload;
+  if ((event !== 'chat.final' && event !== 'chat.file') || !isFields(cron)) return undefined;
+  const jobId = textOf(typeof cron.job_id === 'number' ? String(cron.job_id) : cron.job_id);
+  if (!jobId) return undefined;
+  return {
+    jobId,
+    jobName: textOf(cron.job_name),
+    runId: textOf(cron.run_id) ?? jobId,
+    sessionId: textOf(cron.exec_session_id) ?? textOf(payload.session_id),
+    content: textOf(payload.content) ?? '',
+    isPlaceholder: cron.is_placeholder === true,
+    status: textOf(cron.status),
+    consumedPoints: pointsOf(cron.consumed_points),
+  };
+}

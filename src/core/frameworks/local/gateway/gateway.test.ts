@@ -1,0 +1,94 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { encodeFrame } from '#shared/frame-codec';
+import { installTestAgent } from '../../../../../dev/agent/testing.ts';
+import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
+import type { GatewayWebEndpoint } from './web-client.ts';
+
+const TOKEN = 'e2a_test';
+const PORT = 20_000 + (process.pid % 20_000);
+
+let root: string;
+let program: string;
+let pipe: string;
+let gateway: ChildProcess;
+let disconnects: number;
+
+const events = { onEvent: () => undefined, onDisconnect: () => void (disconnects += 1) };
+const never = new AbortController().signal;
+const connect = (endpoint: GatewayWebEndpoint) => connectGatewayCronJobRpc([endpoint], events, never);
+
+function startGateway(): void {
+  const env = { ...process.env, WEB_PORT: String(PORT) };
+  gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: join(root, 'workspace'), env });
+  gateway.stdin!.write(encodeFrame({ e2aToken: TOKEN, pipes: { cron: pipe } }));
+}
+
+beforeAll(async () => {
+  root = await mkdtemp(join(tmpdir(), 'gateway-'));
+  pipe = join(root, 'cron.sock');
+  await mkdir(join(root, 'workspace'));
+  program = await installTestAgent(root);
+  startGateway();
+});
+afterAll(async () => {
+  gateway.kill('SIGKILL');
+  await rm(root, { recursive: true, force: true });
+});
+beforeEach(() => {
+  disconnects = 0;
+});
+
+test.each<GatewayWebEndpoint>([
+  { kind: 'pipe', path: '', token: TOKEN },
+  { kind: 'ws', url: `ws://127.0.0.1:${PORT}`, token: TOKEN },
+])('jobs are kept by the gateway, reached by $kind', async (endpoint) => {
+  const rpc = await connect(endpoint.kind === 'pipe' ? { ...endpoint, path: pipe } : endpoint);
+  const job = await rpc.create({ name: '周报', cron_expr: '0 9 * * 1', enabled: true });
+  expect(await rpc.update(job.id, { name: '月报' })).toMatchObject({ id: job.id, name: '月报', cron_expr: '0 9 * * 1' });
+  expect(await rpc.list()).toEqual([expect.objectContaining({ id: job.id })]);
+  await rpc.delete(job.id);
+  expect(await rpc.get(job.id)).toBeUndefined();
+  await expect(rpc.delete(job.id)).rejects.toMatchObject({ code: 'FRAMEWORK_JOB_NOT_FOUND' });
+  rpc.close();
+  await expect.poll(() => disconnects).toBe(1);
+});
+
+test('a gateway that was killed is found again, with its jobs', async () => {
+  const rpc = await connect({ kind: 'pipe', path: pipe, token: TOKEN });
+  const { id } = await rpc.create({ name: '留下', cron_expr: '0 9 * * *' });
+  gateway.kill('SIGKILL');
+  // On its way while the gateway dies.
+  const listing = rpc.list();
+  await once(gateway, 'exit');
+  startGateway();
+  expect(await listing).toEqual([expect.objectContaining({ id, name: '留下' })]);
+  expect(disconnects).toBe(1);
+  rpc.close();
+});
+
+test('who gives up waiting for a gateway is answered at once', async () => {
+  const abort = new AbortController();
+  const nowhere = { kind: 'pipe', path: join(root, 'none'), token: TOKEN } as const;
+  const connecting = connectGatewayCronJobRpc([nowhere], events, abort.signal);
+  abort.abort(new Error('gone'));
+  await expect(connecting).rejects.toThrow('gone');
+});
+
+test.each([
+  ['chat.final', { cron: { job_id: 7 }, content: ' 好 ' }, { jobId: '7', runId: '7', content: '好' }],
+  ['chat.final', { cron: { job_id: 'j', exec_session_id: 'e' }, session_id: 's' }, { sessionId: 'e' }],
+  ['chat.file', { cron: { job_id: 'j', run_id: 'r', consumed_points: 0 } }, { runId: 'r', consumedPoints: 0 }],
+  ['chat.final', { cron: { job_id: 'j', consumed_points: -1 } }, { consumedPoints: undefined }],
+  ['chat.final', { cron: [{ job_id: 'j' }] }, undefined],
+  ['chat.final', { cron: { run_id: 'r' } }, undefined],
+  ['chat.delta', { cron: { job_id: 'j' } }, undefined],
+])('%s with %o is read', (event, payload, expected) => {
+  const push = parseGatewayCronPush({ event, payload });
+  if (expected) expect(push).toMatchObject(expected);
+  else expect(push).toBeUndefined();
+});

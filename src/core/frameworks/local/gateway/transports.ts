@@ -1,0 +1,187 @@
+import { createConnection } from 'node:net';
+import { WebSocket } from 'ws';
+import { delay } from '#shared/async';
+import { encodeFrame, FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
+import { TransportError } from '../transport.ts';
+
+const OPEN_TIMEOUT_MS = 8_000;
+const RECONNECT_BASE_MS = 800;
+const RECONNECT_MAX_MS = 8_000;
+
+export interface GatewayTransportEvents {
+  onMessage(message: unknown): void;
+  onDisconnect(): void;
+}
+
+/** An open stream to the gateway. */
+interface Stream {
+  send(frame: object): void;
+  close(): void;
+}
+
+interface StreamEvents {
+  onOpen(): void;
+  onMessage(message: unknown): void;
+  /** Comes once, also for a stream that never opened. */
+  onClose(error?: Error): void;
+}
+
+/** Frames to and from the gateway. A link that breaks is opened again, for as long as nobody disconnects. */
+export abstract class GatewayTransport {
+  readonly #events: GatewayTransportEvents;
+  #stream: Stream | undefined;
+  #opening: Promise<void> | undefined;
+  #use = new AbortController();
+  #lastError: Error | undefined;
+
+  constructor(events: GatewayTransportEvents) {
+    this.#events = events;
+  }
+
+  protected abstract openStream(events: StreamEvents): Stream;
+
+  /** Completes when the stream is open. A gateway that is just being started is waited for. */
+  async connect(): Promise<void> {
+    if (this.#stream) return;
+    const limit = new AbortController();
+    const isTooLate = delay(OPEN_TIMEOUT_MS, limit.signal).then(() => {
+      throw new TransportError(this.#lastError?.message ?? '连接超时', 'CONNECT_FAILED');
+    });
+    isTooLate.catch(() => undefined);
+    try {
+      await Promise.race([this.#open(), isTooLate]);
+    } finally {
+      limit.abort();
+    }
+  }
+
+  disconnect(): void {
+    this.#use.abort(new TransportError('连接已关闭', 'DISCONNECTED'));
+    this.#use = new AbortController();
+    this.#opening = undefined;
+    this.#lose();
+  }
+
+  send(frame: object): void {
+    if (!this.#stream) throw new TransportError('连接未建立，无法发送消息', 'NOT_CONNECTED');
+    this.#stream.send(frame);
+  }
+
+  #open(): Promise<void> {
+    if (!this.#opening) {
+      const opening = this.#tryUntilOpen(this.#use.signal).finally(() => {
+        if (this.#opening === opening) this.#opening = undefined;
+      });
+      opening.catch(() => undefined);
+      this.#opening = opening;
+    }
+    return this.#opening;
+  }
+
+  async #tryUntilOpen(signal: AbortSignal): Promise<void> {
+    for (let wait = RECONNECT_BASE_MS; ; wait = Math.min(2 * wait, RECONNECT_MAX_MS)) {
+      try {
+        return await this.#tryOnce(signal);
+      } catch (error) {
+        signal.throwIfAborted();
+        this.#lastError = error as Error;
+      }
+      await delay(wait, signal);
+    }
+  }
+
+  #tryOnce(signal: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const stream = this.openStream({
+        onOpen: () => {
+          if (signal.aborted) return;
+          this.#stream = stream;
+          resolve();
+        },
+        onMessage: (message) => {
+          if (!signal.aborted) this.#events.onMessage(message);
+        },
+        onClose: (error) => {
+          signal.removeEventListener('abort', close);
+          reject(error ?? new TransportError('连接断开', 'DISCONNECTED'));
+          if (this.#stream !== stream) return;
+          this.#lose();
+          void this.#open();
+        },
+      });
+      const close = () => stream.close();
+      signal.addEventListener('abort', close, { once: true });
+    });
+  }
+
+  #lose(): void {
+    if (!this.#stream) return;
+    this.#stream = undefined;
+    this.#events.onDisconnect();
+  }
+}
+
+/** The gateway's private pipe; the token is the first frame. */
+export class PipeTransport extends GatewayTransport {
+  readonly #path: string;
+  readonly #token: string;
+
+  constructor({ path, token }: { path: string; token: string }, events: GatewayTransportEvents) {
+    super(events);
+    this.#path = path;
+    this.#token = token;
+  }
+
+  protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
+    const socket = createConnection(this.#path);
+    const decoder = new FrameDecoder();
+    const feed = (chunk: Buffer): void => {
+      try {
+        decoder.feed(chunk).forEach(onMessage);
+      } catch (error) {
+        if (!(error instanceof FrameCodecError)) throw error;
+        error.values.forEach(onMessage);
+        // Out of step: only a new stream finds its way back.
+        if (error instanceof FrameLengthError) socket.destroy(error);
+        else feed(Buffer.alloc(0));
+      }
+    };
+    let failure: Error | undefined;
+    socket.once('connect', () => {
+      socket.write(encodeFrame({ type: 'auth', token: this.#token }));
+      onOpen();
+    });
+    socket.on('data', feed);
+    socket.once('error', (error) => (failure = error));
+    socket.once('close', () => onClose(failure));
+    return { send: (frame) => void socket.write(encodeFrame(frame)), close: () => socket.destroy() };
+  }
+}
+
+/** The gateway's port on this computer, which any program can reach: the token goes with the first request. */
+export class WebSocketTransport extends GatewayTransport {
+  readonly #url: string;
+  readonly #token: string;
+
+  constructor({ url, token }: { url: string; token: string }, events: GatewayTransportEvents) {
+    super(events);
+    this.#url = url;
+    this.#token = token;
+  }
+
+  protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
+    const socket = new WebSocket(this.#url, { headers: { authorization: `Bearer ${this.#token}` } });
+    let failure: Error | undefined;
+    socket.once('open', onOpen);
+    socket.on('message', (data) => {
+      try {
+        onMessage(JSON.parse(String(data)));
+      } catch (error) {
+        if (!(error instanceof SyntaxError)) throw error;
+      }
+    });
+    socket.on('error', (error) => (failure = error));
+    socket.once('close', () => onClose(failure));
+    return { send: (frame) => socket.send(JSON.stringify(frame)), close: () => socket.terminate() };
+  }
+}

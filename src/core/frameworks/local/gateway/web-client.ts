@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import { FrameworkError } from '../../errors.ts';
+import { fieldsOf, isConnectionAck, textOf, type Fields } from '../frames.ts';
+import { Replies } from '../replies.ts';
+import { PipeTransport, WebSocketTransport, type GatewayTransport } from './transports.ts';
+
+const REQUEST_TIMEOUT_MS = 20_000;
+const HANDSHAKE_TIMEOUT_MS = 10_000;
+const ACKNOWLEDGEMENT = 'connection.ack';
+
+/** Where the gateway's channel is reached. */
+export type GatewayWebEndpoint =
+  | { kind: 'pipe'; path: string; token: string }
+  | { kind: 'ws'; url: string; token: string };
+
+export interface GatewayEvent {
+  event: string;
+  payload: Fields;
+}
+
+export interface GatewayWebEvents {
+  onEvent(event: GatewayEvent): void;
+  onDisconnect(): void;
+}
+
+/** Requests to the gateway and the events that it pushes. Each call connects first when there is no connection. */
+export class GatewayWebClient {
+  readonly #events: GatewayWebEvents;
+  readonly #transport: GatewayTransport;
+  readonly #acknowledgement = new Replies<void>();
+  readonly #replies = new Replies<Fields>();
+  #connected = false;
+  #isClosed = false;
+  #connecting: Promise<void> | undefined;
+
+  constructor(endpoint: GatewayWebEndpoint, events: GatewayWebEvents) {
+    this.#events = events;
+    const received = {
+      onMessage: (message: unknown) => this.#receive(message),
+      onDisconnect: () => this.#drop('连接断开'),
+    };
+    this.#transport =
+      endpoint.kind === 'pipe' ? new PipeTransport(endpoint, received) : new WebSocketTransport(endpoint, received);
+  }
+
+  async connect(): Promise<void> {
+    if (this.#connected) return;
+    if (this.#isClosed) throw new FrameworkError('连接已关闭', 'DISCONNECTED');
+    this.#connecting ??= this.#handshake().finally(() => {
+      this.#connecting = undefined;
+    });
+    return this.#connecting;
+  }
+
+  /** For good: what still comes must not open the connection again. */
+  disconnect(): void {
+    this.#isClosed = true;
+    this.#acknowledgement.rejectAll(handshakeError);
+    this.#drop('连接已关闭');
+    this.#transport.disconnect();
+  }
+
+  /** The payload of the answer; an answer that says so fails the call. */
+  async request(method: string, params: Fields = {}, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Fields> {
+    await this.connect();
+    const id = randomUUID();
+    const timeoutError = () => new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
+    const reply = this.#replies.wait(id, timeoutMs, timeoutError);
+    try {
+      this.#transport.send({ type: 'req', id, method, params });
+    } catch (error) {
+      this.#replies.reject(id, error);
+    }
+    return reply;
+  }
+
+  async #handshake(): Promise<void> {
+    // Waited for from now on: it may arrive with the opening itself.
+    const acknowledged = this.#acknowledgement.wait(ACKNOWLEDGEMENT, HANDSHAKE_TIMEOUT_MS, handshakeError);
+    this.#transport.connect().catch((error: unknown) => this.#acknowledgement.reject(ACKNOWLEDGEMENT, error));
+    await acknowledged;
+  }
+
+  #receive(message: unknown): void {
+    if (isConnectionAck(message)) {
+      this.#connected = true;
+      return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
+    }
+    const { type, event, id, ok, payload, error, code } = fieldsOf(message);
+    if (type === 'event') return this.#events.onEvent({ event: String(event), payload: fieldsOf(payload) });
+    if (type !== 'res' || typeof id !== 'string') return;
+    if (ok !== false) return this.#replies.resolve(id, fieldsOf(payload));
+    this.#replies.reject(id, new FrameworkError(textOf(error) ?? 'request failed', textOf(code) ?? 'CRON_RPC_FAILED'));
+  }
+
+  /** A handshake that is under way goes on: the transport opens the next stream by itself. */
+  #drop(message: string): void {
+    const wasConnected = this.#connected;
+    this.#connected = false;
+    this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
+    if (wasConnected) this.#events.onDisconnect();
+  }
+}
+
+function handshakeError(): FrameworkError {
+  return new FrameworkError('Gateway WebChannel 握手超时', 'CONNECT_FAILED');
+}
