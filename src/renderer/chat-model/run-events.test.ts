@@ -135,6 +135,14 @@ test('events of another run and late echoes change nothing', () => {
   expect(play(undefined, [{ type: 'done' }])).toBeUndefined();
 });
 
+test('a turn that a schedule has begun follows one that has ended, and disturbs none that goes on', () => {
+  const begin: ChatStreamEvent = { type: 'lifecycle', phase: 'started', conversationId: 'c1', runId: 'r2', startedAt: 5000 };
+  const ended = play(sentRun, [{ type: 'done' }]);
+  expect(applyRunEvent(ended, begin)).toMatchObject({ runId: 'r2', status: 'running', startedAt: 5000 });
+  const running = play(sentRun, [{ type: 'delta', text: '好' }]);
+  expect(applyRunEvent(running, begin)).toBe(running);
+});
+
 test('a run made up for a question learns whose it is', () => {
   const placeholder: ChatRun = { ...sentRun, runId: 'question-1', userMessageId: 'ask-user-question-1', userText: '' };
   expect(play(placeholder, [{ type: 'delta', text: '好' }])).toMatchObject({

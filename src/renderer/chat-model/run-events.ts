@@ -28,7 +28,9 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
     case 'stopping':
       return isRunActive(run) && ownRun(run, event.runId) ? { ...run, status: 'stopping' } : run;
   }
-  const own = run ? ownRun(run, event.runId) : fallbackRun(event, now);
+  // A scheduled task begins its work after a turn that has ended, and nobody has sent anything here.
+  const isNext = event.type === 'lifecycle' && !isRunActive(run) && event.runId !== run?.runId;
+  const own = run && !isNext ? ownRun(run, event.runId) : fallbackRun(event, now);
   if (!own) return run;
   // Files and sources may follow the end of a turn; anything else is a late echo.
   if (!isRunActive(own) && event.type !== 'file' && event.type !== 'reference') return run;

@@ -24,7 +24,11 @@ export function createConversationListSlice(context: StoreContext): Conversation
   const refresh = user.own((): { running?: Promise<void>; isOutdated: boolean } => ({ isOutdated: false }));
   const missingRounds = user.own(() => new Map<string, number>());
 
-  zarn.chat.onChanged(() => void get().refreshConversations());
+  zarn.chat.onChanged(({ conversationId, cron }) => {
+    void get().refreshConversations();
+    // What a scheduled task asks stands in the history only.
+    if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
+  });
 
   async function readList(): Promise<void> {
     const { signal } = user;
