@@ -26,6 +26,7 @@ import {
   FrameworkService,
   PendingChatSends,
   RezuveVovizFramework,
+  connectGatewayCronJobRpc,
   createE2aFrameSink,
 } from '#core/frameworks';
 import { uploadFileToQuarn } from '#core/drive';
@@ -38,7 +39,7 @@ import {
   WorkspaceRunLocks,
   WorkspaceService,
 } from '#core/workspaces';
-import { AGENT_SESSIONS_DIR } from '#shared/agent-files';
+import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
 import { claimInstance, createPlatform, openShell } from '#shell';
@@ -48,6 +49,7 @@ import { createChatHandlers } from './chat/handlers.ts';
 import { withoutModeration } from './chat/turn-checks.ts';
 import {
   createAppHandlers,
+  createCronHandlers,
   createFrameworkHandlers,
   createLogHandlers,
 } from './handlers.ts';
@@ -57,7 +59,7 @@ import { UserSessionCoordinator } from './session/user-session.ts';
 import { AppUpdateService } from './updates/update-service.ts';
 import { withoutFileSafety } from './user-files/file-safety.ts';
 import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
-import { createWorkspaceHandlers, withoutScheduledTasks } from './user-files/workspace-handlers.ts';
+import { createWorkspaceHandlers } from './user-files/workspace-handlers.ts';
 import { MainWindow } from './window/main-window.ts';
 import { UiPrefs } from './window/ui-prefs.ts';
 
@@ -189,7 +191,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     log,
     runtime: runtime.service,
     onEvent: createEventSink({ log, ...turns }),
-    createLocalFramework: (sink) =>
+    createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,
         log,
@@ -197,6 +199,18 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         permissions: runtime.permissions,
         getModelCatalog: () => runtime.catalogs.getModelCatalog(),
         sessionsDir: join(runtime.service.workspaceDir(), AGENT_SESSIONS_DIR),
+        scheduling: {
+          recordsDir: user.root,
+          cronJobsPath: join(runtime.service.workspaceDir(), CRON_JOBS_FILE),
+          workspaces,
+          signal: user.signal,
+          async connectGateway(events, signal) {
+            await runtime.service.ensureRunning();
+            if (!runtime.service.isRunning()) throw new Error('本地服务未运行');
+            const endpoints = runtime.cronChannelEndpoints();
+            return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]));
+          },
+        },
         ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
       }),
   });
@@ -281,6 +295,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       }),
       billing: createBillingHandlers({ billing: account.billing, platform }),
       chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
+      cron: createCronHandlers({ frameworks, log }),
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
       files: files.createHandlers(),
       framework: createFrameworkHandlers(registry, frameworks),
@@ -290,7 +305,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       workspaces: createWorkspaceHandlers({
         platform,
         workspaces,
-        ties: withoutScheduledTasks,
+        frameworks,
         resolveConversationProjectDir,
         log,
       }),

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses } from '#core/app';
+import type { GatewayWebEndpoint } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
 import type { RoundCost } from '#shared/billing';
 import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
@@ -57,6 +58,8 @@ export interface Runtime {
   handlers: Pick<BridgeHandlers, 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
   /** The running agent server and the token that it expects. */
   getAgent(): { child: ChildProcess; token: string } | undefined;
+  /** Where the gateway's channel is reached, in the order in which to try. */
+  cronChannelEndpoints(): GatewayWebEndpoint[];
   /** Afterwards no process of the agent is left. */
   dispose(): Promise<void>;
 }
@@ -156,6 +159,14 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     getAgent() {
       const child = service.getAgentChild();
       return child && { child, token: secrets.e2aToken };
+    },
+    cronChannelEndpoints() {
+      const token = secrets.e2aToken;
+      const port = service.gatewayWebPort();
+      return [
+        { kind: 'pipe', path: pipes.cron, token },
+        ...(port === undefined ? [] : [{ kind: 'ws' as const, url: `ws://127.0.0.1:${port}`, token }]),
+      ];
     },
     async dispose() {
       await service.leave();

@@ -73,6 +73,10 @@ export class RuntimeService implements AgentControl, UserArea {
     return this.#session?.processes.getAgentChild();
   }
 
+  gatewayWebPort(): number | undefined {
+    return this.#session?.processes.webPort;
+  }
+
   isRunning(): boolean {
     return this.getAgentChild() !== undefined;
   }

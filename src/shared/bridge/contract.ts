@@ -2,6 +2,7 @@ import type { AppOperations, AppPushes, LogOperations, WindowOperations, WindowP
 import type { AuthOperations, AuthPushes } from './auth.ts';
 import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
+import type { CronOperations, CronPushes } from './cron.ts';
 import type {
   DockOperations,
   DockPushes,
@@ -28,6 +29,7 @@ export interface Operations {
   auth: AuthOperations;
   billing: BillingOperations;
   chat: ChatOperations;
+  cron: CronOperations;
   dock: DockOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
@@ -47,6 +49,7 @@ export interface Pushes {
   auth: AuthPushes;
   billing: BillingPushes;
   chat: ChatPushes;
+  cron: CronPushes;
   dock: DockPushes;
   framework: FrameworkPushes;
   rezuvevoviz: RezuvevovizPushes;
@@ -108,6 +111,16 @@ export const IPC = {
     deleteConversations: 'chat.deleteConversations',
     stream: 'chat.stream',
     changed: 'chat.changed',
+  },
+  cron: {
+    list: 'cron.list',
+    create: 'cron.create',
+    update: 'cron.update',
+    remove: 'cron.remove',
+    annotate: 'cron.annotate',
+    runNow: 'cron.runNow',
+    listRuns: 'cron.listRuns',
+    changed: 'cron.changed',
   },
   dock: { watchFiles: 'dock.watchFiles', fileChanged: 'dock.fileChanged' },
   files: {
@@ -182,6 +195,7 @@ export const PUSH_CHANNELS = [
   IPC.billing.roundCost,
   IPC.chat.stream,
   IPC.chat.changed,
+  IPC.cron.changed,
   IPC.dock.fileChanged,
   IPC.framework.changed,
   IPC.rezuvevoviz.healthChanged,

@@ -94,6 +94,8 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         return;
       }
       case 'task-changed':
+        broadcast(IPC.cron.changed, null);
+        return;
       case 'cron-changed':
         return;
     }

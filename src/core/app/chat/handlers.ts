@@ -8,7 +8,7 @@ export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
 
   return {
     send: createSend(deps),
-    listOpenTurns: () => [...openTurns.values()],
+    listOpenTurns: () => [...openTurns.values(), ...frameworks.scheduledTurns()],
     async abort(conversationId) {
       const stillWaiting = sends.has(conversationId);
       const called = sends.cancel(conversationId);

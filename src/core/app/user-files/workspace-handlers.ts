@@ -1,4 +1,5 @@
 import type { Log } from '#core/app';
+import type { FrameworkService } from '#core/frameworks';
 import { FolderRules, type WorkspaceService, listWorkspaceDirectory, searchWorkspaceFiles } from '#core/workspaces';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
@@ -6,28 +7,10 @@ import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
 import { auditOperation } from '../bridge/audit-operation.ts';
 
-/** Conversations and scheduled jobs that lose their workspace. */
-export interface WorkspaceRemovalHandoff {
-  workspaceId: string;
-  sessionIds: string[];
-  jobIds: string[];
-}
-
-/** What scheduled tasks have tied to a workspace. */
-export interface WorkspaceTies {
-  detachWorkspaceForRemoval(workspaceId: string): WorkspaceRemovalHandoff;
-  cleanupWorkspaceRemoval(handoff: WorkspaceRemovalHandoff): Promise<void>;
-}
-
-export const withoutScheduledTasks: WorkspaceTies = {
-  detachWorkspaceForRemoval: (workspaceId) => ({ workspaceId, sessionIds: [], jobIds: [] }),
-  cleanupWorkspaceRemoval: async () => {},
-};
-
 export interface WorkspaceHandlersDeps {
   platform: Pick<Platform, 'path'>;
   workspaces: WorkspaceService;
-  ties: WorkspaceTies;
+  frameworks: Pick<FrameworkService, 'forgetWorkspace'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   log: Log;
 }
@@ -84,24 +67,13 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
   };
 }
 
-async function removeWorkspace({ workspaces, ties, log }: WorkspaceHandlersDeps, rawId: unknown): Promise<void> {
+async function removeWorkspace({ workspaces, frameworks, log }: WorkspaceHandlersDeps, rawId: unknown): Promise<void> {
   const id = isText(rawId) ? rawId.trim() : '';
   if (!id) throw new Error('工作空间 id 无效');
-  const startedAt = performance.now();
   const operation = { event: 'workspace.remove', target: { type: 'workspace', id } };
   await auditOperation(log, operation, () => workspaces.remove(id));
-  const registryMs = Math.round(performance.now() - startedAt);
-
   try {
-    const handoff = ties.detachWorkspaceForRemoval(id);
-    log.info(
-      `[workspace-remove] registry removed id=${id} registryMs=${registryMs} ` +
-        `sessions=${handoff.sessionIds.length} jobs=${handoff.jobIds.length}`,
-    );
-    // The conversations of removed tasks go in the background.
-    ties.cleanupWorkspaceRemoval(handoff).catch((error: unknown) => {
-      log.warn(`[workspace-remove] 后台清理失败 id=${id}: ${errorMessage(error)}`);
-    });
+    await frameworks.forgetWorkspace(id);
   } catch (error) {
     log.warn(`[workspace-remove] detach 失败 id=${id}: ${errorMessage(error)}`);
   }

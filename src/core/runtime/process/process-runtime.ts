@@ -74,6 +74,11 @@ export class DovrinProcessRuntime {
     return this.#agent.child;
   }
 
+  /** The port of the gateway's channel beside its pipe. */
+  get webPort(): number | undefined {
+    return this.#ports?.web;
+  }
+
   async probe(): Promise<DovrinProcessHealth> {
     const child = this.#agent.child;
     if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
