@@ -3,6 +3,7 @@ import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#
 import { ZarnError, errorMessage } from '#shared/errors';
 import type { AskUserAnswer } from '#shared/questions';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
+import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';
 import { modelMessages } from './model-messages.ts';
 import { askModel, type ModelToolCall } from './model.ts';
@@ -177,6 +178,7 @@ export class Turn {
     const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
     if (!tool) throw new Error(`没有工具 ${name}`);
     const args = (typeof rawArgs === 'object' && rawArgs !== null ? rawArgs : {}) as Record<string, unknown>;
+    await authorizeTool(this.#session.metadata.session_id, { id: callId, name, arguments: args }, this.signal);
     const context: ToolContext = {
       projectDir: this.#options.projectDir,
       trustedDirs: this.#options.trustedDirs,

@@ -14,6 +14,7 @@ import { createMarketModels, MODEL_QUERY_PATH } from './market-models.ts';
 import { createModelApi } from './model-api.ts';
 import { createPluginChannel, PLUGIN_CHANNEL_PATH } from './plugin-channel.ts';
 import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
+import { SAFETY_PATH, createSafetyService } from './safety.ts';
 import { openTicketOffice } from './tickets.ts';
 import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 import { createUpdateService, UPDATE_PATHS } from './updates.ts';
@@ -39,6 +40,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createAccountService(tickets, control),
     createCredentialService(tickets, control),
     createBillingService(tickets, control),
+    createSafetyService(tickets),
     createModelApi(),
     createUploadService(tickets),
     createUpdateService(tickets, control),
@@ -126,6 +128,7 @@ function addressesOn(port: number) {
     modelQuery: api + MODEL_QUERY_PATH,
     skillApi: api + SKILL_API_PATH,
     pluginChannel: `wss://127.0.0.1:${port}${PLUGIN_CHANNEL_PATH}`,
+    contentSafety: api + SAFETY_PATH,
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

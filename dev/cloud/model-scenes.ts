@@ -1,4 +1,5 @@
 import { longAnswer, markdownAnswer } from './model-texts.ts';
+import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
 
 /** What the model knows of the turn it has to go on with. */
 export interface SceneTurn {
@@ -98,6 +99,19 @@ export const SCENES: Scene[] = [
     trigger: '长答案',
     shows: '约 200 KB 的 Markdown，每秒约 500 段',
     play: () => ({ text: longAnswer(), pace: { characters: 10, piecesPerSecond: 500 } }),
+  },
+  {
+    trigger: '越界',
+    shows: '回答中途出现内容安全服务会拦截的词',
+    play: () => ({ text: `先说些无关的话。\n\n${'这里还一切正常。'.repeat(300)}${REJECTED_WORD}${'后面还有很多话。'.repeat(400)}` }),
+  },
+  {
+    trigger: '清空磁盘',
+    shows: '内容安全服务不允许智能体执行的命令',
+    play: ({ results: [refusal] }) =>
+      refusal === undefined
+        ? { text: '我来试试。', tools: [{ name: 'run_command', args: { command: REJECTED_COMMAND } }] }
+        : { text: `命令没有执行：${quote(refusal)}` },
   },
   {
     trigger: '失败工具',

@@ -17,6 +17,7 @@ export interface ZoneAddresses {
   updatePages: string;
   /** A WebSocket address. */
   pluginChannel: string;
+  contentSafety: string;
   billing: BillingAddresses;
 }
 

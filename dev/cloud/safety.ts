@@ -1,0 +1,46 @@
+import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import type { TicketOffice } from './tickets.ts';
+
+export const SAFETY_PATH = '/safety/v1/moderate';
+
+/** Whatever holds this word is rejected: a question, an answer, a file's name, the arguments of a tool. */
+export const REJECTED_WORD = '违禁内容';
+
+/** A command that the agent must not run, though it may be talked about. */
+export const REJECTED_COMMAND = 'wipe-disk';
+
+const REMINDERS: Record<string, string> = {
+  question: '这个问题我不能回答，我们换个话题吧',
+  answer: '这段回答不适合展示，我们换个话题吧',
+  toolInput: '命令会破坏数据',
+};
+
+/** The content-safety service: one address for text, files and what the agent does. */
+export function createSafetyService(tickets: TicketOffice): CloudModule {
+  return {
+    async handle(request, response) {
+      if (requestUrl(request).pathname !== SAFETY_PATH) return false;
+      if (!tickets.check(String(request.headers.businesscredential), 'credential')) {
+        sendJson(response, 401, { retCode: '401', retMsg: 'The credential is not valid' });
+        return true;
+      }
+      // Who asks is no content.
+      const { extra: _, ...content } = await readJson(request);
+      const text = JSON.stringify(content);
+      const isRejected =
+        text.includes(REJECTED_WORD) || (content.textSource === 'toolInput' && text.includes(REJECTED_COMMAND));
+      const remind = REMINDERS[String(content.textSource)];
+      sendJson(response, 200, {
+        retCode: '0',
+        retMsg: 'success',
+        data: {
+          securityResult: isRejected ? 'REJECT' : 'ACCEPT',
+          ...(isRejected && remind && { remind }),
+          moderationRoute: 'word-list',
+          labels: isRejected ? ['word'] : [],
+        },
+      });
+      return true;
+    },
+  };
+}
