@@ -5,5 +5,8 @@ export { billingTraceId } from './billing/trace-id.ts';
 export { type AuthHandlersDeps, createAuthHandlers } from './bridge.ts';
 export type { CredentialLocker } from './credential-locker.ts';
 export type { ShowSignIn } from './login.ts';
+export { createSafety, type Safety } from './safety/create-safety.ts';
+export type { BehaviorReply, BehaviorSecurityService } from './safety/behavior-security.ts';
+export type { FileDescription, RiskControlService } from './safety/risk-control.ts';
 export { SecureStore } from './secure-store.ts';
 export { sessionUid } from './session.ts';

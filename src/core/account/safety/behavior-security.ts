@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto';
+import type { Log } from '#core/app';
+import { type BehaviorEvent, behaviorLogTag, parseBehaviorEvent } from './behavior-event.ts';
+import type { RiskVerdict } from './run-moderation.ts';
+
+const CAPACITY = 64;
+const REMEMBERED_REPLIES = 512;
+
+export interface BehaviorReply {
+  decision: 'allow' | 'deny' | 'unavailable' | 'accepted';
+  reason?: string;
+}
+
+export interface BehaviorSecurityDeps {
+  log: Log;
+  /** The signed-in user. */
+  userId(): string | null;
+  /** Answers or fails within bounded time. */
+  send(event: BehaviorEvent, signal: AbortSignal): Promise<RiskVerdict>;
+}
+
+/** Decides on what the agent does. It never holds the agent up for long. */
+export class BehaviorSecurityService {
+  readonly #deps: BehaviorSecurityDeps;
+  readonly #stop = new AbortController();
+  /** Oldest first. */
+  readonly #replies = new Map<string, { fingerprint: string; reply: Promise<BehaviorReply> }>();
+  #inFlight = 0;
+
+  constructor(deps: BehaviorSecurityDeps) {
+    this.#deps = deps;
+  }
+
+  /** Fails only for an invalid event. */
+  async handle(value: unknown): Promise<BehaviorReply> {
+    const event = parseBehaviorEvent(value);
+    const key = `${this.#deps.userId() ?? ''}:${event.eventId}`;
+    const fingerprint = createHash('sha256').update(JSON.stringify(event)).digest('hex');
+    const known = this.#replies.get(key);
+    if (known) return known.fingerprint === fingerprint ? known.reply : failureReply(event, 'event_id_conflict');
+    if (this.#stop.signal.aborted || this.#inFlight >= CAPACITY) {
+      this.#deps.log.warn(`${behaviorLogTag(event)} failure=queue_unavailable`);
+      return failureReply(event, 'queue_unavailable');
+    }
+
+    const request = this.#request(event);
+    const reply = event.mode === 'report' ? Promise.resolve<BehaviorReply>({ decision: 'accepted' }) : request;
+    this.#replies.set(key, { fingerprint, reply });
+    if (this.#replies.size > REMEMBERED_REPLIES) this.#replies.delete(this.#replies.keys().next().value!);
+    return reply;
+  }
+
+  /** For good: every later event gets the answer of a service that is not there. */
+  stop(): void {
+    this.#stop.abort();
+    this.#replies.clear();
+  }
+
+  async #request(event: BehaviorEvent): Promise<BehaviorReply> {
+    this.#inFlight += 1;
+    try {
+      return behaviorReply(await this.#deps.send(event, this.#stop.signal));
+    } catch {
+      this.#deps.log.warn(`${behaviorLogTag(event)} failure=request_failed`);
+      return failureReply(event, 'request_failed');
+    } finally {
+      this.#inFlight -= 1;
+    }
+  }
+}
+
+function behaviorReply({ securityResult, remind }: RiskVerdict): BehaviorReply {
+  return securityResult === 'REJECT'
+    ? { decision: 'deny', reason: remind ?? '内容安全策略不允许这项操作' }
+    : { decision: 'allow' };
+}
+
+/** Whoever installs a skill decides for himself what to do without an answer. */
+function failureReply({ mode, stage }: BehaviorEvent, reason: string): BehaviorReply {
+  const isHarmless = mode !== 'report' && stage !== 'skill.before_install';
+  return { decision: isHarmless ? 'allow' : 'unavailable', reason };
+}

@@ -1,0 +1,59 @@
+import { type Log, type NetworkRoutes, formatError } from '#core/app';
+import type { MarketAccount } from '#core/skills';
+import { buildBehaviorBody } from './behavior-body.ts';
+import type { BehaviorEvent } from './behavior-event.ts';
+import { BehaviorSecurityService } from './behavior-security.ts';
+import { type RiskControlDeps, RiskControlService } from './risk-control.ts';
+import { SafetyClient } from './safety-client.ts';
+import { type SkillInstallFile, buildSkillInstallFileEntry } from './staged-skill.ts';
+
+const BEHAVIOR_TIMEOUT_MS = 3_000;
+
+export interface SafetyDeps extends Omit<RiskControlDeps, 'client' | 'enabled'> {
+  account: MarketAccount;
+  routes: NetworkRoutes;
+  appVersion: string;
+  /** The content-safety service in the access zone in force. */
+  url(): string;
+}
+
+export interface Safety {
+  /** Judges questions, answers and files. */
+  riskControl: RiskControlService;
+  /** Judges what the agent does. */
+  behaviorSecurity: BehaviorSecurityService;
+}
+
+export function createSafety(deps: SafetyDeps): Safety {
+  const { account, log } = deps;
+  const client = new SafetyClient(deps);
+  const enabled = process.env.ZARN_RISK_CONTROL?.trim().toLowerCase() !== 'off';
+  const riskControl = new RiskControlService({ ...deps, client, enabled });
+
+  const sendBehavior = (event: BehaviorEvent, signal: AbortSignal) => {
+    const { eventId: requestId, stage, sessionId } = event;
+    const isInstall = stage === 'skill.before_install';
+    const interactionId = isInstall ? undefined : riskControl.currentInteractionId(sessionId);
+    const seqNo = Math.max(1, riskControl.currentSeq(sessionId));
+    const owner = account.getUid();
+    const call = { requestId, timeoutMs: BEHAVIOR_TIMEOUT_MS, sessionId, interactionId, signal };
+    return client.moderateBehavior(event, call, async (auth) => {
+      const skillFile = isInstall ? await describeSkill(event, log) : undefined;
+      // Whoever signed in meanwhile must not answer for the former user's agent.
+      if (!owner || auth.uid !== owner || account.getUid() !== owner) throw new Error('Behavior user changed');
+      return buildBehaviorBody(event, auth, seqNo, skillFile);
+    });
+  };
+  const userId = () => account.getUid();
+  return { riskControl, behaviorSecurity: new BehaviorSecurityService({ log, userId, send: sendBehavior }) };
+}
+
+async function describeSkill({ eventId, skill }: BehaviorEvent, log: Log): Promise<SkillInstallFile | undefined> {
+  try {
+    return await buildSkillInstallFileEntry(skill!.stagedPath);
+  } catch (error) {
+    const reason = `failure=file_entry_unavailable: ${formatError(error)}`;
+    log.warn(`[behavior-security] source=skillInstall req=${eventId} ${reason}`);
+    return undefined;
+  }
+}

@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/app';
+import type { MarketAuth } from '#core/skills';
+import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
+
+export const RISK_BUSINESS_ID = 'pelvoDevu';
+const RISK_DEVICE_TYPE = 'pc';
+const PACKAGE_NAME = BUILD_FLAVOR === 'debug' ? `${APP_USER_MODEL_ID}.debug` : APP_USER_MODEL_ID;
+const MAX_SESSION_ID = 128;
+const MAX_MEDIA_NAME = 128;
+const MAX_FILE_NAME = 64;
+
+export interface TextToCheck {
+  /** Of a question. */
+  questionText?: string;
+  /** Of a part of an answer. */
+  answerText?: string;
+  textStatus: 'partial' | 'complete';
+  sessionId: string;
+  seqNo: number;
+}
+
+export interface FileToCheck {
+  kind: RiskFileKind;
+  name: string;
+  /** Where the service fetches the file. */
+  url: string;
+  mimeType?: string;
+  /** Who brought the file in. */
+  source: string;
+  sessionId?: string;
+}
+
+export function buildModerateBody(text: TextToCheck, auth: MarketAuth): object {
+  const { questionText = '', answerText = '', textStatus, sessionId, seqNo } = text;
+  const textSource = text.answerText === undefined ? 'question' : 'answer';
+  return {
+    sessionID: sessionId,
+    seqNo,
+    questionText,
+    answerText,
+    textSource,
+    textStatus,
+    language: 'zh-CN',
+    extra: buildExtra(auth),
+  };
+}
+
+export function buildModerateFileBody(file: FileToCheck, auth: MarketAuth): object {
+  const { kind, name, url, source, mimeType } = file;
+  const taskID = buildFileTaskId(source);
+  const extra = buildExtra(auth);
+  const sessionID = file.sessionId?.trim().slice(0, MAX_SESSION_ID);
+  const session = sessionID ? { sessionID } : {};
+  switch (kind) {
+    case 'image':
+      return { taskID, imageURLs: [{ name: name.slice(0, MAX_MEDIA_NAME), url }], imageSource: source, extra };
+    case 'video': {
+      const video = { name: name.slice(0, MAX_MEDIA_NAME), videoPath: url, videoSource: source };
+      return { taskID, ...video, syncRequest: true, ...session, extra };
+    }
+    case 'audio': {
+      const encoding = audioEncodingForFile(name, mimeType);
+      if (!encoding) throw new Error(`不支持的音频编码（接口仅支持 pcm/aac/amr/mp3）: ${name}`);
+      return { taskID, url, encoding, audioSource: source, syncRequest: true, ...session, extra };
+    }
+    case 'file':
+      return { taskID, fileName: name.slice(0, MAX_FILE_NAME), filePath: url, fileSource: source, extra };
+  }
+}
+
+function buildFileTaskId(source: string): string {
+  return `${source}-${randomUUID()}`;
+}
+
+/** Who asks and from where; a JSON text inside the body. */
+export function buildExtra({ uid, deviceId }: MarketAuth, now = new Date()): string {
+  return JSON.stringify({
+    deviceType: RISK_DEVICE_TYPE,
+    isKidsMode: false,
+    packageName: PACKAGE_NAME,
+    deviceId,
+    userId: uid,
+    timeStamp: formatLocalTime(now),
+  });
+}
+
+function formatLocalTime(time: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
+  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`;
+}

@@ -1,0 +1,200 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { UserScope } from '#core/app';
+import type { ChatMessage } from '#shared/chat';
+import { DEFAULT_RISK_REMIND } from '#shared/risk';
+import type { TextToCheck } from './request-bodies.ts';
+import { RiskControlService, type RiskEvent } from './risk-control.ts';
+import type { RiskVerdict } from './run-moderation.ts';
+
+let root: string;
+let judge: (text: TextToCheck) => Promise<RiskVerdict>;
+let asked: TextToCheck[];
+let files: string[];
+let events: RiskEvent[];
+let pings: string[];
+let stopped: string[];
+let risk: RiskControlService;
+
+const user = (name: string): UserScope => {
+  return { uid: name, key: name, root: join(root, name), signal: new AbortController().signal };
+};
+const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
+
+function createRiskControl(enabled = true): RiskControlService {
+  return new RiskControlService({
+    log,
+    enabled,
+    client: {
+      moderateText: (text) => (asked.push(text), judge(text)),
+      moderateFile: async ({ name }) => (files.push(name), { rejected: name.includes('坏') }),
+    },
+    upload: async (path) => ({ ok: true, fileId: '1', fileUrl: `https://files/${path}`, name: path }),
+    emitLiveness: (conversationId, runId) => pings.push(`${conversationId}/${runId}`),
+    emitRiskEvent: (event) => events.push(event),
+    abortRun: async (conversationId) => void stopped.push(conversationId),
+  });
+}
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'risk-'));
+  [asked, files, events, pings, stopped] = [[], [], [], [], []];
+  judge = async ({ answerText = '', questionText = '' }) =>
+    (answerText + questionText).includes('坏') ? { securityResult: 'REJECT' } : {};
+  risk = createRiskControl();
+  await risk.enter(user('one'));
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await risk.leave();
+  await rm(root, { recursive: true, force: true });
+});
+
+const turn = (runId: string) => ({ conversationId: 'c', runId });
+const begin = (runId: string) => risk.beginRun({ ...turn(runId), mode: 'local' });
+const ask = (query: string, interactionId = 'r1') =>
+  risk.checkQuery({ conversationId: 'c', mode: 'local', query, interactionId });
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+const answer = (runId: string, text: string, suffix = ''): ChatMessage => ({
+  id: `${runId}:assistant${suffix}`,
+  conversationId: 'c',
+  role: 'assistant',
+  blocks: [{ type: 'text', text }],
+  createdAt: 1,
+});
+
+test('only the words of the user are checked, and his questions are counted', async () => {
+  await ask('<zarn_context>{"timestamp":"now","files":[{"name":"坏","path":"/坏"}]}</zarn_context>\n\n');
+  await ask('<zarn_context>{"timestamp":"now"}</zarn_context>\n\n你好');
+  await expect(ask('坏')).rejects.toMatchObject({ code: 'RISK_REJECTED', message: DEFAULT_RISK_REMIND });
+  expect(asked.map(({ questionText, seqNo }) => [questionText, seqNo])).toEqual([['你好', 1], ['坏', 2]]);
+  judge = async () => ({ securityResult: 'REJECT', lastingRemind: '以后也不行' });
+  await expect(ask('你好')).rejects.toThrow('以后也不行');
+  judge = () => Promise.reject(new Error('没有网络'));
+  await ask('坏');
+});
+
+test('a rejected answer is stopped at once, and stays withheld for its user only', async () => {
+  begin('r1');
+  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
+  await settled();
+  expect([events, stopped]).toEqual([[{ ...turn('r1'), remind: DEFAULT_RISK_REMIND }], ['c']]);
+  expect(risk.isRejected(turn('r1'))).toBe(true);
+  risk.endRun(turn('r1'));
+  expect(risk.isRejected(turn('r1'))).toBe(false);
+
+  const stored = [answer('r0', '好'), answer('r1', '坏'), answer('r1', '模型出错', '#b-error')];
+  const shown = [{ type: 'text', text: DEFAULT_RISK_REMIND, trace: 'error' }];
+  const withheld = [stored[0], { ...stored[1], blocks: shown, riskRejected: true, historyError: true }];
+  expect(risk.withholdRejected('c', stored)).toEqual(withheld);
+  await risk.leave();
+  await risk.enter(user('two'));
+  expect(risk.withholdRejected('c', stored)).toEqual(stored);
+  await risk.leave();
+  await risk.enter(user('one'));
+  expect(risk.withholdRejected('c', stored)).toEqual(withheld);
+});
+
+test('the end of an answer waits for the last verdict, and shows signs of life', async () => {
+  vi.useFakeTimers();
+  const verdicts: ((verdict: RiskVerdict) => void)[] = [];
+  judge = () => new Promise((resolve) => verdicts.push(resolve));
+  const released: boolean[] = [];
+  for (const [runId, verdict] of [['r1', 'ACCEPT'], ['r2', 'REJECT']] as const) {
+    begin(runId);
+    risk.observeStreamText(turn(runId), '短');
+    expect(risk.gateTerminalEvent(turn(runId), (allowed) => released.push(allowed))).toBe(false);
+    await vi.advanceTimersByTimeAsync(3_500);
+    verdicts.shift()!({ securityResult: verdict });
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect([released, pings, stopped]).toEqual([[true, false], ['c/r1', 'c/r2'], []]);
+
+  // Nobody answers: the end is shown, and what is rejected later still goes.
+  begin('r3');
+  risk.observeStreamText(turn('r3'), '短');
+  risk.gateTerminalEvent(turn('r3'), (allowed) => released.push(allowed));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(released).toEqual([true, false, true]);
+  verdicts.shift()!({ securityResult: 'REJECT' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(events.map(({ runId }) => runId)).toEqual(['r2', 'r3']);
+});
+
+test('what comes late from one turn leaves the next one alone', async () => {
+  let reject!: () => void;
+  judge = () => new Promise((resolve) => (reject = () => resolve({ securityResult: 'REJECT' })));
+  begin('r1');
+  risk.observeStreamText(turn('r1'), '长'.repeat(500));
+  begin('r2');
+  reject();
+  await settled();
+  expect([events.length, stopped]).toEqual([1, []]);
+  expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(false);
+  expect(risk.gateTerminalEvent(turn('r0'), () => {})).toBe(true);
+
+  judge = async () => ({ securityResult: 'REJECT' });
+  risk.observeStreamText(turn('r2'), '长'.repeat(500));
+  await settled();
+  expect([risk.isRejected(turn('r2')), stopped]).toEqual([true, ['c']]);
+});
+
+test('a final report waits until its answer has been judged', async () => {
+  let accept!: () => void;
+  judge = () => new Promise((resolve) => (accept = () => resolve({})));
+  begin('r1');
+  risk.attachRunSyncId(turn('r1'), 's1');
+  risk.observeStreamText(turn('r1'), '短');
+  await risk.waitForReportFinal({ conversationId: 'c', syncInteractionId: 'other' });
+  let isReady = false;
+  const waiting = risk.waitForReportFinal({ conversationId: 'c', syncInteractionId: 's1' }).then(() => (isReady = true));
+  await settled();
+  expect(isReady).toBe(false);
+  accept();
+  await waiting;
+});
+
+test('files are judged where the service can fetch them', async () => {
+  const url = 'https://files/1';
+  expect(await risk.checkFile({ name: '坏.png', url })).toBe('reject');
+  expect(await risk.checkFile({ name: '好.png', url })).toBe('accept');
+  expect(await risk.checkFile({ name: '坏.png', url: 'file:///坏.png' })).toBe('accept');
+  expect(await risk.checkFile({ name: '坏.ogg', url })).toBe('accept');
+  expect(files).toEqual(['坏.png', '好.png']);
+});
+
+test('a rejected file is known again, and shown as such', async () => {
+  risk.recordFileReject({ path: 'C:\\Work\\坏.png' });
+  risk.recordFileReject({ path: '/work//a/../坏.png', name: '坏' });
+  expect(['c:/work/坏.png', '/work/坏.png', '/Work/坏.png', ''].map((path) => risk.isRejectedFilePath(path))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  const message: ChatMessage = { ...answer('r1', ''), blocks: [{ type: 'file', url: '/work/坏.png' }] };
+  expect(risk.withholdRejected('c', [message])[0]!.blocks[0]).toMatchObject({ isError: true, fileError: 'risk-rejected' });
+});
+
+test('a registry keeps what is whole in a file that is partly damaged', async () => {
+  const good = { path: '/a', name: '', rejectedAt: 1 };
+  const entries = [null, good, { path: '/b', name: '' }];
+  risk.recordFileReject({ path: '/c' });
+  await risk.leave();
+  await writeFile(join(root, 'one/risk-rejected-files.json'), JSON.stringify({ version: 1, entries }));
+  await risk.enter(user('one'));
+  expect(['/a', '/b', '/c'].map((path) => risk.isRejectedFilePath(path))).toEqual([true, false, false]);
+});
+
+test('switched off, nothing is asked and nothing held', async () => {
+  risk = createRiskControl(false);
+  await ask('坏');
+  begin('r1');
+  risk.observeStreamText(turn('r1'), '坏'.repeat(600));
+  expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(true);
+  expect(await risk.checkFile({ name: '坏.png', url: 'https://files/1' })).toBe('accept');
+  expect([asked, files]).toEqual([[], []]);
+});

@@ -1,0 +1,409 @@
+import { randomUUID } from 'node:crypto';
+import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/app';
+import type { ChatMessage } from '#shared/chat';
+import type { CloudUploadResult } from '#shared/files';
+import { ZarnError } from '#shared/errors';
+import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/risk';
+import { restoreVisibleUserText } from '#shared/user-context';
+import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
+import { applyRiskRedactionFilter, markRejectedFiles } from './redaction.ts';
+import { RejectRegistry, normalizeFileRejectKey } from './reject-registry.ts';
+import type { FileToCheck } from './request-bodies.ts';
+import { type ModerationRequest, type RiskVerdict, RunModeration } from './run-moderation.ts';
+import { type SafetyClient, riskLogContext } from './safety-client.ts';
+import { type FileVerdict, moderateLocalVideo } from './video-moderation.ts';
+
+// A service that doesn't answer holds a question up for this long, and the end of an answer for the gate's time.
+const QUERY_TIMEOUT_MS = 3_000;
+const ANSWER_TIMEOUT_MS = 3_000;
+const TERMINAL_GATE_TIMEOUT_MS = 5_000;
+const TERMINAL_GATE_LIVENESS_INTERVAL_MS = 3_000;
+const FILE_TIMEOUT_MS = 10_000;
+const MEDIA_TIMEOUT_MS = 20_000;
+const VIDEO_BUDGET_MS = 45_000;
+const VIDEO_LIVENESS_INTERVAL_MS = 5_000;
+
+type RunMode = 'local' | 'cloud';
+
+/** A turn as its events name it; those of the cloud may come without a run id. */
+interface TurnRef {
+  conversationId: string;
+  runId?: string;
+}
+
+interface RiskRun {
+  conversationId: string;
+  runId: string;
+  mode: RunMode;
+  seqNo: number;
+  syncInteractionId?: string;
+  moderation: RunModeration;
+  /** The agent has nothing more to say. */
+  hasEnded: boolean;
+}
+
+export interface RiskEvent {
+  conversationId: string;
+  runId: string;
+  remind: string;
+}
+
+export interface FileDescription {
+  name?: string;
+  mimeType?: string;
+  /** Where the service can fetch the file. */
+  url?: string;
+  localPath?: string;
+  source?: string;
+  sessionId?: string;
+  interactionId?: string;
+}
+
+export interface RiskControlDeps {
+  log: Log;
+  client: Pick<SafetyClient, 'moderateText' | 'moderateFile'>;
+  enabled: boolean;
+  /** Puts a file of this computer where the service can fetch it. */
+  upload(path: string): Promise<CloudUploadResult>;
+  /** A turn that seems silent is still being judged. */
+  emitLiveness(conversationId: string, runId?: string): void;
+  /** An answer was rejected: nothing of it may be seen any longer. */
+  emitRiskEvent(event: RiskEvent): void;
+  /** Stops the running turn of the conversation. */
+  abortRun(conversationId: string): Promise<void>;
+}
+
+export class RiskRejectError extends ZarnError {
+  constructor(remind: string) {
+    super(remind, RISK_REJECTED);
+  }
+}
+
+/** Has questions, answers and files judged. Only a "REJECT" stops anything: whatever fails lets the content through. */
+export class RiskControlService implements UserArea {
+  readonly #deps: RiskControlDeps;
+  #rejections: Awaited<ReturnType<typeof RejectRegistry.load>> | undefined;
+  /** By run id, in the order in which they began. */
+  readonly #runs = new Map<string, RiskRun>();
+  /** Local turns whose final report still has to wait for the last verdict. */
+  readonly #reports = new Map<string, RiskRun>();
+  readonly #sequence = new Map<string, number>();
+  readonly #interactionIds = new Map<string, string>();
+
+  constructor(deps: RiskControlDeps) {
+    this.#deps = deps;
+    if (!deps.enabled) deps.log.info('[risk-control] ZARN_RISK_CONTROL=off，风控审核整体旁路');
+  }
+
+  async enter(user: UserScope): Promise<void> {
+    this.#rejections = await RejectRegistry.load(user.root, this.#deps.log);
+  }
+
+  async leave(): Promise<void> {
+    const rejections = this.#rejections;
+    this.#rejections = undefined;
+    for (const table of [this.#runs, this.#reports, this.#sequence, this.#interactionIds]) table.clear();
+    await Promise.all([rejections?.turns.saved(), rejections?.files.saved()]);
+  }
+
+  /** Fails with the reminder when the question is rejected. */
+  async checkQuery(question: {
+    conversationId: string;
+    mode: RunMode;
+    query: string;
+    interactionId: string;
+  }): Promise<void> {
+    const { log, client, enabled } = this.#deps;
+    if (!enabled) return;
+    const { conversationId, mode, query, interactionId } = question;
+    const rejections = this.#rejections;
+    this.#interactionIds.set(conversationId, interactionId);
+    const questionText = restoreVisibleUserText(query).trim();
+    if (!questionText) return;
+
+    const seqNo = this.currentSeq(conversationId) + 1;
+    this.#sequence.set(conversationId, seqNo);
+    const requestId = buildRequestId(conversationId, seqNo, 'q');
+    const call = { requestId, timeoutMs: QUERY_TIMEOUT_MS, sessionId: conversationId, interactionId };
+    const line = (result: string, rest = '') =>
+      `[risk-control] source=question status=complete ${result} seq=${seqNo} req=${requestId}${rest}`;
+    const masked = ` questionText=${maskSecret(questionText)}`;
+    let verdict: RiskVerdict;
+    try {
+      const text = { questionText, textStatus: 'complete' as const, sessionId: conversationId, seqNo };
+      verdict = await client.moderateText(text, call);
+    } catch (error) {
+      const reason = `${masked} reason=${formatError(error)}`;
+      return log.warn(line('result=ACCEPT via=failopen', reason), riskLogContext(call));
+    }
+    if (verdict.securityResult === 'CLARIFY') {
+      log.info(line('result=CLARIFY via=api action=accept（按 ACCEPT 放行）'), riskLogContext(call));
+    }
+    if (verdict.securityResult !== 'REJECT') return;
+
+    const { clearDialogContext } = verdict;
+    const remind = verdict.remind ?? verdict.lastingRemind ?? DEFAULT_RISK_REMIND;
+    const rest = ` clear=${clearDialogContext ?? '-'}${masked}`;
+    log.info(line('result=REJECT via=api action=blocked', rest), riskLogContext(call));
+    const rejectedAt = Date.now();
+    rejections?.turns.add({
+      mode,
+      conversationId,
+      sessionId: conversationId,
+      remind,
+      clearDialogContext,
+      rejectedAt,
+    });
+    throw new RiskRejectError(remind);
+  }
+
+  beginRun({ conversationId, runId, mode }: { conversationId: string; runId: string; mode: RunMode }): void {
+    if (!this.#deps.enabled) return;
+    const rejections = this.#rejections;
+    const run: RiskRun = {
+      conversationId,
+      runId,
+      mode,
+      seqNo: this.currentSeq(conversationId),
+      hasEnded: false,
+      moderation: new RunModeration({
+        log: this.#deps.log,
+        moderate: (request) => this.#moderateAnswer(run, request),
+        onReject: (verdict) => {
+          // A verdict that comes after its user has left concerns nobody any more.
+          if (rejections === this.#rejections) void this.#handleAnswerReject(run, verdict);
+        },
+      }),
+    };
+    this.#runs.set(runId, run);
+    if (mode === 'local') this.#reports.set(conversationId, run);
+  }
+
+  observeStreamText(turn: TurnRef, text: string): void {
+    this.#runOf(turn)?.moderation.append(text);
+  }
+
+  isRejected(turn: TurnRef): boolean {
+    return this.#runOf(turn)?.moderation.isRejected ?? false;
+  }
+
+  /** True: the end of the turn may be shown now; else `release` tells later whether it may. */
+  gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean {
+    const run = this.#runOf(turn);
+    if (!run) return true;
+    const { conversationId, runId, moderation } = run;
+    run.hasEnded = true;
+    moderation.finalize();
+    void moderation.drain().then(() => this.#forgetReport(run));
+    if (moderation.isDrained) {
+      this.#runs.delete(runId);
+      return !moderation.isRejected;
+    }
+
+    const pings = setInterval(
+      () => this.#deps.emitLiveness(conversationId, runId),
+      TERMINAL_GATE_LIVENESS_INTERVAL_MS,
+    );
+    const open = (allowForward: boolean) => {
+      clearInterval(pings);
+      clearTimeout(timeout);
+      if (this.#runs.delete(runId)) release(allowForward);
+    };
+    const timeout = setTimeout(() => {
+      const context = { conversationId, requestId: runId };
+      this.#deps.log.warn('[risk-control] 终态门控超时（fail-open 放行终态）', context);
+      open(true);
+    }, TERMINAL_GATE_TIMEOUT_MS);
+    void moderation.drain().then(() => open(!moderation.isRejected));
+    return false;
+  }
+
+  /** The turn never began, or its rejected answer has come to its end. */
+  endRun(turn: TurnRef): void {
+    const run = this.#runOf(turn);
+    if (!run) return;
+    this.#runs.delete(run.runId);
+    this.#forgetReport(run);
+  }
+
+  attachRunSyncId(turn: TurnRef, syncInteractionId: string): void {
+    const run = this.#runOf(turn);
+    if (run) run.syncInteractionId = syncInteractionId;
+  }
+
+  /** Completes once the answer that a final report is about has been judged. */
+  async waitForReportFinal(report: {
+    conversationId: string;
+    syncInteractionId: string;
+    sourceInteractionId?: string;
+  }): Promise<void> {
+    const run = this.#reports.get(report.conversationId);
+    const isOwn = run?.syncInteractionId === report.syncInteractionId || run?.runId === report.sourceInteractionId;
+    if (!run || !isOwn) return;
+    run.moderation.finalize();
+    await run.moderation.drain();
+    this.#forgetReport(run);
+  }
+
+  /** How many questions of the conversation were checked since the application started. */
+  currentSeq(conversationId: string): number {
+    return this.#sequence.get(conversationId) ?? 0;
+  }
+
+  currentInteractionId(conversationId: string): string | undefined {
+    return this.#interactionIds.get(conversationId);
+  }
+
+  async checkFile(file: FileDescription): Promise<FileVerdict> {
+    const { log, enabled } = this.#deps;
+    if (!enabled) return 'accept';
+    const { mimeType, source = 'user', sessionId, interactionId } = file;
+    const name = file.name?.trim() || 'file';
+    const url = file.url?.trim() ?? '';
+    const localPath = file.localPath?.trim();
+    const kind = riskFileKind(name, mimeType);
+    const checked = { kind, name, url, mimeType, source, sessionId };
+    if (kind === 'audio' && !audioEncodingForFile(name, mimeType)) {
+      const reason = 'via=skip（编码不在接口枚举 pcm/aac/amr/mp3）';
+      log.info(`[risk-control] kind=audio source=${source} result=ACCEPT ${reason}name=${name}`);
+      return 'accept';
+    }
+    if (kind === 'video' && localPath) return this.#checkVideoFile(checked, localPath, interactionId);
+    return /^https?:\/\//i.test(url) ? this.#moderateSingleFile(checked, interactionId) : 'accept';
+  }
+
+  isRejectedFilePath(path: string): boolean {
+    const key = normalizeFileRejectKey(path);
+    return this.#rejections?.files.list().some((entry) => entry.path === key) ?? false;
+  }
+
+  recordFileReject({ path, name = '' }: { path: string; name?: string }): void {
+    this.#rejections?.files.add({ path: normalizeFileRejectKey(path), name, rejectedAt: Date.now() });
+  }
+
+  /** Stored messages of a conversation as the user may see them. */
+  withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
+    if (!this.#rejections) return messages;
+    const { turns, files } = this.#rejections;
+    const entries = turns.list().filter((entry) => entry.sessionId === conversationId);
+    const paths = new Set(files.list().map(({ path }) => path));
+    return markRejectedFiles(applyRiskRedactionFilter(messages, entries), paths);
+  }
+
+  /** The turn that an event is about; a late event of an earlier turn must not touch the present one. */
+  #runOf({ conversationId, runId }: TurnRef): RiskRun | undefined {
+    const named = runId !== undefined && this.#runs.get(runId);
+    if (named) return named;
+    const latest = this.#latestRun(conversationId);
+    return runId === undefined || latest?.mode === 'cloud' ? latest : undefined;
+  }
+
+  #latestRun(conversationId: string): RiskRun | undefined {
+    return [...this.#runs.values()].findLast((run) => run.conversationId === conversationId);
+  }
+
+  #forgetReport(run: RiskRun): void {
+    if (this.#reports.get(run.conversationId) === run) this.#reports.delete(run.conversationId);
+  }
+
+  async #moderateAnswer(run: RiskRun, { text, textStatus }: ModerationRequest): Promise<RiskVerdict> {
+    const { conversationId, runId, seqNo } = run;
+    const requestId = buildRequestId(conversationId, seqNo, 'a');
+    const call = { requestId, timeoutMs: ANSWER_TIMEOUT_MS, sessionId: conversationId, interactionId: runId };
+    try {
+      const answer = { answerText: text, textStatus, sessionId: conversationId, seqNo };
+      return await this.#deps.client.moderateText(answer, call);
+    } catch (error) {
+      this.#deps.log.warn(
+        `[risk-control] source=answer status=${textStatus} result=ACCEPT via=failopen seq=${seqNo} ` +
+          `req=${requestId} answerText=${maskSecret(text)} reason=${formatError(error)}`,
+        riskLogContext(call),
+      );
+      return { securityResult: 'ACCEPT' };
+    }
+  }
+
+  async #handleAnswerReject(run: RiskRun, verdict: RiskVerdict): Promise<void> {
+    const { log, emitRiskEvent, abortRun } = this.#deps;
+    const { conversationId, runId, mode, seqNo, syncInteractionId, hasEnded } = run;
+    const context = { conversationId, requestId: runId };
+    const remind = verdict.remind ?? DEFAULT_RISK_REMIND;
+    const isLate = hasEnded && !this.#runs.has(runId);
+    const note = isLate ? '（终审迟到，门控已放行）' : '';
+    log.info(`[risk-control] source=answer result=REJECT via=api action=blocked mode=${mode} seq=${seqNo}${note}`, context);
+    this.#rejections?.turns.add({
+      mode,
+      conversationId,
+      sessionId: conversationId,
+      requestId: runId,
+      taskId: runId,
+      syncInteractionId,
+      remind,
+      clearDialogContext: verdict.clearDialogContext,
+      rejectedAt: Date.now(),
+    });
+
+    // The stop is on its way before the window may send the next question, and can't hit that one.
+    const isCurrent = !hasEnded && this.#latestRun(conversationId) === run;
+    const stopped = isCurrent ? abortRun(conversationId) : undefined;
+    emitRiskEvent({ conversationId, runId, remind });
+    if (!stopped && !hasEnded) {
+      log.info(`[risk-control] REJECT 迟到且已进入新一轮，跳过中断（避免误杀当前轮） seq=${seqNo}`, context);
+    }
+    await stopped?.catch((error: unknown) =>
+      log.warn(`[risk-control] REJECT 中断失败: ${formatError(error)}`, context),
+    );
+  }
+
+  async #moderateSingleFile(
+    file: FileToCheck,
+    interactionId: string | undefined,
+  ): Promise<FileVerdict> {
+    const { log, client } = this.#deps;
+    const { kind, source, name, sessionId } = file;
+    const requestId = `pvw-f-${randomUUID().replaceAll('-', '')}`;
+    const timeoutMs = kind === 'audio' || kind === 'video' ? MEDIA_TIMEOUT_MS : FILE_TIMEOUT_MS;
+    const call = { requestId, timeoutMs, sessionId, interactionId };
+    const line = (result: string) =>
+      `[risk-control] kind=${kind} source=${source} ${result} name=${name} req=${requestId}`;
+    try {
+      const { rejected } = await client.moderateFile(file, call);
+      if (rejected) log.info(line('result=REJECT via=api action=blocked'), riskLogContext(call));
+      return rejected ? 'reject' : 'accept';
+    } catch (error) {
+      log.warn(`${line('result=ACCEPT via=failopen')} reason=${formatError(error)}`, riskLogContext(call));
+      return 'accept';
+    }
+  }
+
+  async #checkVideoFile(
+    file: FileToCheck,
+    localPath: string,
+    interactionId: string | undefined,
+  ): Promise<FileVerdict> {
+    const { log, upload, emitLiveness } = this.#deps;
+    const { name, url, sessionId } = file;
+    const hasUrl = /^https?:\/\//i.test(url);
+    const pings =
+      sessionId && setInterval(() => emitLiveness(sessionId, interactionId), VIDEO_LIVENESS_INTERVAL_MS);
+    try {
+      return await moderateLocalVideo(
+        { localPath, name, urlForShortVideo: hasUrl ? url : undefined, budgetMs: VIDEO_BUDGET_MS },
+        {
+          log,
+          uploadOne: async (path) => {
+            const uploaded = await upload(path);
+            return uploaded.ok ? uploaded.fileUrl : undefined;
+          },
+          moderateOne: (part) => this.#moderateSingleFile({ ...file, ...part }, interactionId),
+        },
+      );
+    } finally {
+      if (pings) clearInterval(pings);
+    }
+  }
+}
+
+function buildRequestId(sessionId: string, seqNo: number, letter: 'q' | 'a'): string {
+  return `pvw-${letter}-${sessionId}-${seqNo}`;
+}

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { AnswerWindowAccumulator } from './answer-windows.ts';
+import { type ModerationRequest, type RiskVerdict, RunModeration, mergeBacklogSegments } from './run-moderation.ts';
+
+const ALPHABET = 'abcdefghijklmnopqrstuvwxy';
+
+test.each([
+  [25, 3, ['abcdefghij', 'ijklmnopqr'], 'qrstuvwxy'],
+  [10, 10, ['abcdefghij'], null],
+  [18, 1, ['abcdefghij', 'ijklmnopqr'], null],
+  [5, 5, [], 'abcde'],
+  [0, 1, [], null],
+])('an answer of %i letters is cut into windows that overlap', (length, pieceLength, windows, tail) => {
+  const accumulator = new AnswerWindowAccumulator({ windowSize: 10, overlap: 2 });
+  const text = ALPHABET.slice(0, length);
+  const pieces = text.match(new RegExp(`.{1,${pieceLength}}`, 'g')) ?? [''];
+  expect(pieces.flatMap((piece) => accumulator.append(piece))).toEqual(windows);
+  expect(accumulator.finalize()).toBe(tail);
+  expect(accumulator.finalize()).toBe(null);
+});
+
+test('windows as long as their overlap are refused', () => {
+  expect(() => new AnswerWindowAccumulator({ windowSize: 8, overlap: 8 })).toThrow(
+    '风控滑窗参数非法：overlap(8) 必须小于 windowSize(8)',
+  );
+});
+
+test('a backlog is joined without repeating anything but the border between two texts', () => {
+  const windows = ['abcdefghij', 'ijklmnopqr', 'qrstuvwxy'];
+  expect(mergeBacklogSegments(windows, 2)).toEqual([ALPHABET]);
+  expect(mergeBacklogSegments(windows, 2, 18)).toEqual(['abcdefghijklmnopqr', 'qrstuvwxy']);
+});
+
+/** Requests are answered one by one by hand. */
+function setUp() {
+  const asked: ModerationRequest[] = [];
+  const answers: ((verdict: RiskVerdict | Error) => void)[] = [];
+  const rejected: RiskVerdict[] = [];
+  const warnings: string[] = [];
+  const moderation = new RunModeration({
+    windowSize: 10,
+    overlap: 2,
+    log: { warn: (line) => warnings.push(line) },
+    moderate: (request) =>
+      new Promise((resolve, reject) => {
+        asked.push(request);
+        answers.push((verdict) => (verdict instanceof Error ? reject(verdict) : resolve(verdict)));
+      }),
+    onReject: (verdict) => rejected.push(verdict),
+  });
+  const answer = async (verdict: RiskVerdict | Error = {}) => {
+    answers.shift()!(verdict);
+    await new Promise((resolve) => setImmediate(resolve));
+  };
+  return { moderation, asked, rejected, warnings, answer };
+}
+
+test('one request at a time; what has piled up goes out together, and the end is waited for', async () => {
+  const { moderation, asked, warnings, answer } = setUp();
+  let isDrained = false;
+  void moderation.drain().then(() => (isDrained = true));
+  const answerText = `${ALPHABET.repeat(2)}z`;
+  for (const letter of answerText) moderation.append(letter);
+  expect(asked).toEqual([{ text: 'abcdefghij', textStatus: 'partial' }]);
+  moderation.finalize();
+  moderation.append('too late');
+  await answer(new Error('没有网络'));
+  expect(warnings).toEqual(['[risk-control] moderate 异常（按 ACCEPT 继续）: 没有网络']);
+  expect(asked[1]).toEqual({ text: answerText.slice(8), textStatus: 'complete' });
+  expect([moderation.isDrained, isDrained]).toEqual([false, false]);
+  await answer();
+  expect([moderation.isDrained, isDrained, asked.length]).toEqual([true, true, 2]);
+});
+
+test('the first rejection is the last word', async () => {
+  const { moderation, asked, rejected, answer } = setUp();
+  moderation.append(ALPHABET);
+  await answer({ securityResult: 'REJECT', remind: '不行' });
+  moderation.append(ALPHABET);
+  moderation.finalize();
+  await moderation.drain();
+  expect(rejected).toEqual([{ securityResult: 'REJECT', remind: '不行' }]);
+  expect(asked).toHaveLength(1);
+});
+
+test('an answer of white space is nothing to judge', async () => {
+  const { moderation, asked } = setUp();
+  moderation.append(' \n'.repeat(30));
+  moderation.finalize();
+  await moderation.drain();
+  expect(asked).toEqual([]);
+});

@@ -1,0 +1,135 @@
+import type { Log } from '#core/app';
+import { errorMessage } from '#shared/errors';
+import { AnswerWindowAccumulator, type AnswerWindowOptions } from './answer-windows.ts';
+
+/** With more windows waiting than this, the service is behind: they are sent together. */
+const BACKLOG_MERGE_THRESHOLD = 3;
+const MODERATION_MAX_BODY = 8_000;
+
+export interface ModerationRequest {
+  text: string;
+  /** "complete" for the end of the answer. */
+  textStatus: 'partial' | 'complete';
+}
+
+export interface RiskVerdict {
+  securityResult?: string;
+  /** What the user reads in place of the content. */
+  remind?: string;
+  lastingRemind?: string;
+  clearDialogContext?: unknown;
+}
+
+export interface RunModerationDeps extends AnswerWindowOptions {
+  log: Pick<Log, 'warn'>;
+  moderate(request: ModerationRequest): Promise<RiskVerdict>;
+  /** Told once; nothing more is asked about the answer afterwards. */
+  onReject(verdict: RiskVerdict): void;
+}
+
+/** Has the answer of one turn judged while it streams, one request at a time. */
+export class RunModeration {
+  readonly #deps: RunModerationDeps;
+  readonly #windows: AnswerWindowAccumulator;
+  readonly #drained: Promise<void>;
+  #settle!: () => void;
+  #queue: ModerationRequest[] = [];
+  #isJudging = false;
+  #isFinalized = false;
+  #isRejected = false;
+
+  constructor(deps: RunModerationDeps) {
+    this.#deps = deps;
+    this.#windows = new AnswerWindowAccumulator(deps);
+    this.#drained = new Promise((resolve) => {
+      this.#settle = resolve;
+    });
+  }
+
+  get isRejected(): boolean {
+    return this.#isRejected;
+  }
+
+  /** Whether every word of a finished answer has been judged. */
+  get isDrained(): boolean {
+    return this.#isRejected || (this.#isFinalized && !this.#isJudging);
+  }
+
+  append(text: string): void {
+    if (this.#isRejected || this.#isFinalized) return;
+    this.#enqueue(this.#windows.append(text).map((window) => ({ text: window, textStatus: 'partial' })));
+  }
+
+  /** The answer has ended: its last words are judged as well. */
+  finalize(): void {
+    if (this.#isFinalized) return;
+    this.#isFinalized = true;
+    const tail = this.#windows.finalize();
+    this.#enqueue(tail?.trim() ? [{ text: tail, textStatus: 'complete' }] : []);
+  }
+
+  /** Completes once the finished answer has been judged, or a part of it rejected. */
+  drain(): Promise<void> {
+    return this.#drained;
+  }
+
+  #enqueue(requests: ModerationRequest[]): void {
+    this.#queue.push(...requests);
+    if (!this.#isJudging && !this.#isRejected) void this.#judge();
+  }
+
+  async #judge(): Promise<void> {
+    this.#isJudging = true;
+    while (this.#queue.length > 0) {
+      for (const request of this.#takeBatch()) {
+        if (!request.text.trim()) continue;
+        const verdict = await this.#moderate(request);
+        if (verdict.securityResult === 'REJECT') return this.#reject(verdict);
+      }
+    }
+    this.#isJudging = false;
+    if (this.#isFinalized) this.#settle();
+  }
+
+  #takeBatch(): ModerationRequest[] {
+    if (this.#queue.length <= BACKLOG_MERGE_THRESHOLD) return this.#queue.splice(0, 1);
+    const backlog = this.#queue.splice(0);
+    const texts = mergeBacklogSegments(
+      backlog.map(({ text }) => text),
+      this.#windows.overlap,
+    );
+    const lastStatus = backlog.at(-1)!.textStatus;
+    return texts.map((text, index) => ({ text, textStatus: index === texts.length - 1 ? lastStatus : 'partial' }));
+  }
+
+  async #moderate(request: ModerationRequest): Promise<RiskVerdict> {
+    try {
+      return await this.#deps.moderate(request);
+    } catch (error) {
+      this.#deps.log.warn(`[risk-control] moderate 异常（按 ACCEPT 继续）: ${errorMessage(error)}`);
+      return {};
+    }
+  }
+
+  #reject(verdict: RiskVerdict): void {
+    this.#isRejected = true;
+    this.#queue = [];
+    this.#deps.onReject(verdict);
+    this.#settle();
+  }
+}
+
+/** Joins windows that follow one another; only where a text begins anew does it repeat the end of the one before. */
+export function mergeBacklogSegments(
+  windows: readonly string[],
+  overlap: number,
+  maxLength = MODERATION_MAX_BODY,
+): string[] {
+  const texts: string[] = [];
+  for (const window of windows) {
+    const joined = texts.length > 0 ? texts.at(-1)! + window.slice(overlap) : '';
+    if (joined && joined.length <= maxLength) texts[texts.length - 1] = joined;
+    else texts.push(window);
+  }
+  return texts;
+}

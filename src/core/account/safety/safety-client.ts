@@ -1,0 +1,208 @@
+import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/app';
+import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/skills';
+import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
+import type { RiskFileKind } from './file-kind.ts';
+import {
+  type FileToCheck,
+  RISK_BUSINESS_ID,
+  type TextToCheck,
+  buildModerateBody,
+  buildModerateFileBody,
+} from './request-bodies.ts';
+import type { RiskVerdict } from './run-moderation.ts';
+import { withinTime } from './within-time.ts';
+
+const TEXT_MODERATION_SKILL_ID = 'moderation-text';
+const FILE_MODERATION_SKILL_IDS: Record<RiskFileKind, string> = {
+  image: 'moderation-image',
+  video: 'moderation-video',
+  audio: 'moderation-audio',
+  file: 'moderation-file',
+};
+
+export interface SafetyClientDeps {
+  account: MarketAccount;
+  routes: NetworkRoutes;
+  log: Log;
+  appVersion: string;
+  /** The service's address in the access zone in force. */
+  url(): string;
+}
+
+/** What belongs to one call, whatever it asks about. */
+export interface SafetyCall {
+  requestId: string;
+  /** Covers all that the answer waits for: the credential, a second route, the service. */
+  timeoutMs: number;
+  sessionId?: string;
+  interactionId?: string;
+  signal?: AbortSignal;
+}
+
+interface SafetyAnswer {
+  retCode?: unknown;
+  retMsg?: unknown;
+  data?: unknown;
+}
+
+type VerdictFields = Record<string, unknown>;
+
+/** The service answered with an HTTP status that means failure. */
+export class RiskControlHttpError extends Error {
+  readonly status: number;
+
+  constructor(status: number, answer: string) {
+    super(`HTTP ${status}: ${answer}`);
+    this.name = 'RiskControlHttpError';
+    this.status = status;
+  }
+}
+
+/** Asks the content-safety service, once for each call. What a verdict or a failure means is the caller's matter. */
+export class SafetyClient {
+  readonly #deps: SafetyClientDeps;
+
+  constructor(deps: SafetyClientDeps) {
+    this.#deps = deps;
+  }
+
+  async moderateText(text: TextToCheck, call: SafetyCall): Promise<RiskVerdict> {
+    const startedAt = Date.now();
+    const answer = await this.#post(TEXT_MODERATION_SKILL_ID, call, (auth) => buildModerateBody(text, auth));
+    const data = dataOfSuccess(answer);
+    const [field, checked] =
+      text.answerText === undefined ? ['questionText', text.questionText] : ['answerText', text.answerText];
+    const labels = Array.isArray(data.labels) && data.labels.length > 0 ? data.labels.join(',') : '-';
+    this.#deps.log.info(
+      `[risk-control] source=${field === 'answerText' ? 'answer' : 'question'} status=${text.textStatus} ` +
+        `${resultOf(data.securityResult)} duration=${Date.now() - startedAt}ms route=${data.moderationRoute ?? '-'} ` +
+        `labels=${labels} seq=${text.seqNo} req=${call.requestId} ${field}=${maskSecret(checked)}`,
+      riskLogContext(call),
+    );
+    return {
+      securityResult: textOrNothing(data.securityResult),
+      remind: textOrNothing(data.remind),
+      lastingRemind: textOrNothing(data.lastingRemind),
+      clearDialogContext: data.clearDialogContext,
+    };
+  }
+
+  async moderateFile(file: FileToCheck, call: SafetyCall): Promise<{ rejected: boolean; securityResult?: string }> {
+    const { kind, source, name } = file;
+    const startedAt = Date.now();
+    const skillId = FILE_MODERATION_SKILL_IDS[kind];
+    const answer = await this.#post(skillId, call, (auth) => buildModerateFileBody(file, auth));
+    const securityResult = extractFileSecurityResult(kind, dataOfSuccess(answer));
+    this.#deps.log.info(
+      `[risk-control] kind=${kind} source=${source} ${resultOf(securityResult)} ` +
+        `duration=${Date.now() - startedAt}ms name=${name} req=${call.requestId}`,
+      riskLogContext(call),
+    );
+    return { rejected: securityResult === 'REJECT', securityResult };
+  }
+
+  /** The verdict is always "REJECT" or "ACCEPT". */
+  async moderateBehavior(
+    event: BehaviorEvent,
+    call: SafetyCall,
+    buildBody: (auth: MarketAuth) => Promise<object>,
+  ): Promise<RiskVerdict> {
+    const { log } = this.#deps;
+    const context = riskLogContext(call);
+    const tag = behaviorLogTag(event);
+    const startedAt = Date.now();
+    log.info(`${tag} request_started`, context);
+    try {
+      const { retCode, data } = await this.#post(TEXT_MODERATION_SKILL_ID, call, buildBody);
+      if (String(retCode ?? '') !== '0' || !isFields(data)) throw new Error('Invalid behavior moderation response');
+      const securityResult = data.securityResult === 'REJECT' ? 'REJECT' : 'ACCEPT';
+      const raw = behaviorLogValue(data.securityResult);
+      log.info(`${tag} rawResult=${raw} result=${securityResult} duration_ms=${Date.now() - startedAt}`, context);
+      return { securityResult, remind: textOrNothing(data.remind) };
+    } catch (error) {
+      const reason = call.signal?.aborted
+        ? 'cancelled'
+        : error instanceof RiskControlHttpError
+          ? `http_${error.status}`
+          : 'transport_or_invalid_response';
+      log.warn(`${tag} failure=${reason} duration_ms=${Date.now() - startedAt}`, context);
+      throw error;
+    }
+  }
+
+  #post(
+    skillId: string,
+    call: SafetyCall,
+    buildBody: (auth: MarketAuth) => object | Promise<object>,
+  ): Promise<SafetyAnswer> {
+    const { account, routes, appVersion, url } = this.#deps;
+    const { requestId, sessionId, interactionId } = call;
+    const ask = (signal: AbortSignal) =>
+      callWithMarketAuth(account, async (auth) => {
+        const body = JSON.stringify(await buildBody(auth));
+        const headers = {
+          ...buildMarketHeaders(auth),
+          ...(interactionId && { 'x-quov-trace-id': interactionId }),
+          'x-request-from': 'pelvoDevu',
+          'x-businessId': RISK_BUSINESS_ID,
+          appVersion,
+          'X-Request-ID': requestId,
+          'x-skill-id': skillId,
+          ...(sessionId && { 'x-session-id': sessionId }),
+          ...(interactionId && { 'x-interaction-id': interactionId }),
+          'Content-Type': 'application/json; charset=utf-8',
+        };
+        const { status, text } = await routes.requestWithProxyFallback(url(), (agent) =>
+          httpRequest(url(), { method: 'POST', headers, body, signal, agent }),
+        );
+        if (status < 200 || status > 299) throw new RiskControlHttpError(status, text);
+        return parseAnswer(text);
+      });
+    return withinTime(call.timeoutMs, '风控接口请求超时', ask, call.signal);
+  }
+}
+
+/** Lets the lines about a call be found with those of its conversation. */
+export function riskLogContext({ sessionId, interactionId }: Pick<SafetyCall, 'sessionId' | 'interactionId'>): LogContext {
+  return { conversationId: sessionId, requestId: interactionId };
+}
+
+/** One part of a file's answer may reject it all. */
+export function extractFileSecurityResult(kind: RiskFileKind, data: VerdictFields): string | undefined {
+  const own = textOrNothing(data.securityResult);
+  if (kind === 'audio' || kind === 'file') return own;
+  const isUnfinished = kind === 'video' && data.resultCode !== undefined && String(data.resultCode) !== '0';
+  if (isUnfinished) return undefined;
+  const results = Array.isArray(data.result)
+    ? data.result.flatMap((entry) => (isFields(entry) ? (textOrNothing(entry.securityResult) ?? []) : []))
+    : [];
+  return results.find((result) => result === 'REJECT') ?? results[0] ?? own;
+}
+
+function parseAnswer(text: string): SafetyAnswer {
+  if (!text.trim()) return {};
+  try {
+    const answer: unknown = JSON.parse(text);
+    return isFields(answer) ? answer : {};
+  } catch {
+    throw new Error('风控接口返回了非法 JSON');
+  }
+}
+
+/** Some services send the code as a number. */
+function dataOfSuccess({ retCode, retMsg, data }: SafetyAnswer): VerdictFields {
+  if (String(retCode ?? '0') !== '0') throw new Error(`风控接口返回 retCode=${retCode} retMsg=${retMsg ?? ''}`);
+  return isFields(data) ? data : {};
+}
+
+function resultOf(securityResult: unknown): string {
+  return securityResult ? `result=${securityResult} via=api` : 'result=ACCEPT via=api raw=empty';
+}
+
+function textOrNothing(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() ? value.trim() : undefined;
+}
+
+function isFields(value: unknown): value is VerdictFields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

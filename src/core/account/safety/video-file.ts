@@ -1,0 +1,72 @@
+import type * as Mediabunny from 'mediabunny';
+import type { VideoRange } from './video-plan.ts';
+import { withinTime } from './within-time.ts';
+
+export interface VideoProbe {
+  durationSec: number;
+  /** The times of the first keyframes, in seconds. */
+  keyframes: number[];
+}
+
+const KEYFRAME_SCAN_CAP = 5_000;
+const VIDEO_SEGMENT_CUT_TIMEOUT_MS = 10_000;
+const NO_VIDEO_TRACK = '无视频轨';
+const WEBM_CODECS = ['vp8', 'vp9', 'av1'];
+
+export function probeVideo(path: string): Promise<VideoProbe> {
+  return withVideo(path, async (input, { EncodedPacketSink }) => {
+    const [durationSec, track] = await Promise.all([input.computeDuration(), input.getPrimaryVideoTrack()]);
+    if (!track) throw new Error(NO_VIDEO_TRACK);
+    const sink = new EncodedPacketSink(track);
+    const keyframes: number[] = [];
+    let packet = await sink.getFirstKeyPacket({ metadataOnly: true });
+    while (packet && keyframes.length < KEYFRAME_SCAN_CAP) {
+      keyframes.push(packet.timestamp);
+      packet = await sink.getNextKeyPacket(packet, { metadataOnly: true });
+    }
+    return { durationSec, keyframes };
+  });
+}
+
+/** Copies a piece of the video into a file of its own and answers its path. */
+export function cutVideoSegment(inputPath: string, outPathBase: string, { start, end }: VideoRange): Promise<string> {
+  return withVideo(inputPath, async (input, media) => {
+    const track = await input.getPrimaryVideoTrack();
+    if (!track) throw new Error(NO_VIDEO_TRACK);
+    const isWebM = WEBM_CODECS.includes((await track.getCodec()) ?? '');
+    const format = isWebM ? new media.WebMOutputFormat() : new media.Mp4OutputFormat();
+    const path = outPathBase + format.fileExtension;
+    const conversion = await media.Conversion.init({
+      input,
+      output: new media.Output({ format, target: new media.FilePathTarget(path) }),
+      trim: { start, end },
+      copy: { mode: 'forced', boundaryPolicy: 'shrink', shiftTolerance: Infinity },
+      showWarnings: false,
+    });
+    // Sound that doesn't fit into the container may stay behind.
+    if (!conversion.isValid || !conversion.utilizedTracks.includes(track)) {
+      const reasons = conversion.discardedTracks.map((discarded) => `${discarded.track.type}:${discarded.reason}`);
+      throw new Error(`视频轨无法 copy 进输出容器（${reasons.join(',') || 'unknown'}）`);
+    }
+    try {
+      await withinTime(VIDEO_SEGMENT_CUT_TIMEOUT_MS, 'cut 超时', () => conversion.execute());
+    } finally {
+      if (conversion.state === 'executing') await conversion.cancel().catch(() => undefined);
+    }
+    return path;
+  });
+}
+
+/** The library is loaded with the first video: the application's start doesn't wait for it. */
+async function withVideo<T>(
+  path: string,
+  work: (input: Mediabunny.Input, media: typeof Mediabunny) => Promise<T>,
+): Promise<T> {
+  const media = await import('mediabunny');
+  const input = new media.Input({ source: new media.FilePathSource(path), formats: media.ALL_FORMATS });
+  try {
+    return await work(input, media);
+  } finally {
+    input.dispose();
+  }
+}
