@@ -6,6 +6,7 @@ import {
   createAccount,
   createAuthHandlers,
   createBillingHandlers,
+  createSafety,
   sessionUid,
 } from '#core/account';
 import {
@@ -42,11 +43,11 @@ import {
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
+import { RISK_REJECTED } from '#shared/risk';
 import { claimInstance, createPlatform, openShell } from '#shell';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers } from './chat/handlers.ts';
-import { withoutModeration } from './chat/turn-checks.ts';
 import {
   createAppHandlers,
   createCronHandlers,
@@ -57,7 +58,6 @@ import { createLoginChain } from './session/login-chain.ts';
 import { quitWithin } from './session/quit.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
 import { AppUpdateService } from './updates/update-service.ts';
-import { withoutFileSafety } from './user-files/file-safety.ts';
 import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
 import { createWorkspaceHandlers } from './user-files/workspace-handlers.ts';
 import { MainWindow } from './window/main-window.ts';
@@ -140,6 +140,29 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   owner.add(() => account.dispose());
   owner.add(() => account.billing.dispose());
 
+  const upload = (path: string) =>
+    uploadFileToQuarn(path, {
+      account: account.locker,
+      routes: network,
+      uploadBase: () => services.zones[runtime.accessZone.getAccessZone()].fileUpload,
+      log,
+    });
+  const { riskControl, behaviorSecurity } = createSafety({
+    log,
+    account: account.locker,
+    routes: network,
+    appVersion: version,
+    url: () => services.zones[runtime.accessZone.getAccessZone()].contentSafety,
+    upload,
+    emitLiveness: (conversationId, runId) =>
+      broadcast(IPC.chat.stream, { type: 'status', conversationId, runId, text: '' }),
+    emitRiskEvent: ({ conversationId, runId, remind }) =>
+      broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: remind, errorCode: RISK_REJECTED }),
+    abortRun: (conversationId) => frameworks.chatForConversation(conversationId).abort(conversationId),
+  });
+  owner.add(() => behaviorSecurity.stop());
+  owner.add(() => riskControl.leave());
+
   const runtime = await createRuntime({
     dataDir,
     resourcesDir,
@@ -149,6 +172,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     services,
     account: account.locker,
     network,
+    behaviorHandler: (event) => behaviorSecurity.handle(event),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     broadcast,
     onConnectionNeeded: () => void frameworks.connectRezuveVoviz(),
@@ -179,7 +203,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     openTurns: new Map<string, OpenTurn>(),
     broadcast,
     billing: account.billing,
-    moderation: withoutModeration,
+    moderation: riskControl,
     setTrace: (conversationId: string, runId: string) =>
       runtime.modelProxy.setTraceId(conversationId, billingTraceId(conversationId, runId)),
     clearTrace: (conversationId: string, runId?: string) =>
@@ -191,6 +215,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     log,
     runtime: runtime.service,
     onEvent: createEventSink({ log, ...turns }),
+    withholdRejected: (conversationId, messages) => riskControl.withholdRejected(conversationId, messages),
     createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,
@@ -224,17 +249,11 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     platform,
     prefs,
     log,
-    safety: withoutFileSafety,
+    safety: riskControl,
     workspaces,
     share,
     resolveConversationProjectDir,
-    upload: (path) =>
-      uploadFileToQuarn(path, {
-        account: account.locker,
-        routes: network,
-        uploadBase: () => services.zones[runtime.accessZone.getAccessZone()].fileUpload,
-        log,
-      }),
+    upload,
     shell,
   });
   const fileWatch = new FileWatchService({
@@ -247,7 +266,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, files, ...runtime.areas, account.billing, frameworks],
+    areas: [workspaces, files, riskControl, ...runtime.areas, account.billing, frameworks],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 

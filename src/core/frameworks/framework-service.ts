@@ -1,10 +1,10 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/app';
-import type { Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat';
+import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat';
 import { errorMessage } from '#shared/errors';
 import type { FrameworkEvent } from '#shared/events';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/runtime';
 import type { CronScope } from '#shared/cron';
-import type { AgentFramework, CronFacet, FrameworkEventSink } from './contract.ts';
+import type { AgentFramework, ChatFacet, CronFacet, FrameworkEventSink } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';
 
@@ -20,6 +20,8 @@ export interface FrameworkServiceDeps {
   };
   /** Where the events of every framework arrive. */
   onEvent(event: FrameworkEvent): void;
+  /** Takes out of stored messages what content safety has rejected. */
+  withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[];
 }
 
 const DELETE_FAILED = '删除失败，请稍后重试。';
@@ -120,6 +122,20 @@ export class FrameworkService implements UserArea {
 
   async forgetWorkspace(workspaceId: string): Promise<void> {
     await this.#local?.forgetWorkspace(workspaceId);
+  }
+
+  /** The chat of a conversation; whatever is read back shows what the user may see. */
+  chatForConversation(conversationId: string): ChatFacet {
+    const { chat } = this.conversationFramework(conversationId);
+    const { withholdRejected } = this.#deps;
+    return {
+      ...chat,
+      getMessages: async (id, limit) => withholdRejected(id, await chat.getMessages(id, limit)),
+      async getHistoryPage(id, request) {
+        const page = await chat.getHistoryPage(id, request);
+        return { ...page, messages: withholdRejected(id, page.messages) };
+      },
+    };
   }
 
   /** Newest first. */

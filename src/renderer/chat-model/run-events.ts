@@ -1,6 +1,7 @@
 import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/events';
 import { runKeyFromMessageId } from '#shared/message-order';
+import { RISK_REJECTED } from '#shared/risk';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
 import { endedRun, isRunActive, newRun, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
@@ -161,7 +162,7 @@ function fileKey(file: FileBlock): string | undefined {
 }
 
 function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): ChatRun {
-  if (event.type === 'error' && event.errorCode === 'RISK_REJECTED') return withheldRun(run, event.error, now);
+  if (event.type === 'error' && event.errorCode === RISK_REJECTED) return withheldRun(run, event.error, now);
   const status: TerminalRunStatus = event.type === 'done' ? 'completed' : event.type;
   const message = event.type === 'done' ? event.message : undefined;
   const finalText = message ? answerText(message) : '';

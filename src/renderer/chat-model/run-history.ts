@@ -101,7 +101,12 @@ function failRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
   const text = textFromMessage(message);
   const error = text.startsWith(WARNING_SIGN) ? text.slice(WARNING_SIGN.length).trimStart() : text;
   return endedRun(
-    { ...run, endedAt: run.endedAt ?? message.createdAt, error: error || '模型调用失败' },
+    {
+      ...run,
+      endedAt: run.endedAt ?? message.createdAt,
+      error: error || '模型调用失败',
+      ...(message.riskRejected && { riskRejected: true }),
+    },
     run.status === 'stopping' ? 'aborted' : 'error',
   );
 }

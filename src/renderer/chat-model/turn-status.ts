@@ -76,7 +76,7 @@ export function turnRunHeadline(
     case 'aborted':
       return headline('已停止');
     case 'error':
-      if (run?.riskRejected || persisted?.riskRejected) return headline('已拦截');
+      if (isRejected(turn, run, persisted)) return headline('已拦截');
       return { ...headline('失败'), failed: true };
     case 'completed':
       if (isToolRunning) return { text: withDuration('正在调用工具', elapsed), failed: false };
@@ -88,6 +88,10 @@ export function turnRunHeadline(
       if (isToolRunning) return headline('正在调用工具');
       return headline(run?.output ? '正在生成' : '正在思考');
   }
+}
+
+function isRejected(turn: ChatTurn, run: ChatRun | undefined, persisted: ChatRunOutcome | undefined): boolean {
+  return !!(run?.riskRejected || persisted?.riskRejected) || turn.responses.some((response) => response.riskRejected);
 }
 
 function withDuration(text: string, milliseconds: number | undefined): string {

@@ -63,7 +63,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       const release = (allowed: boolean) => {
         if (allowed) broadcast(IPC.chat.stream, event);
       };
-      if (moderation.gateTerminalEvent(event.conversationId, release)) release(true);
+      if (moderation.gateTerminalEvent(event, release)) release(true);
       return;
     }
     if (event.type === 'approval' || event.type === 'ask-user') {
@@ -100,12 +100,12 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         return;
     }
     if (isTerminalEvent(event)) endTurn(event);
-    if (moderation.isRejected(event.conversationId)) {
-      if (isTerminalEvent(event)) moderation.endRun(event.conversationId);
+    if (moderation.isRejected(event)) {
+      if (isTerminalEvent(event)) moderation.endRun(event);
       return;
     }
     const text = moderationText(event);
-    if (text) moderation.observeStreamText(event.conversationId, text);
+    if (text) moderation.observeStreamText(event, text);
     forward(event);
   };
 }

@@ -4,7 +4,7 @@ import { type SendDeps, createSend } from './send.ts';
 /** The window's operations on conversations. */
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
   const { frameworks, sends, openTurns, workspaces } = deps;
-  const chatOf = (conversationId: string) => frameworks.conversationFramework(conversationId).chat;
+  const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
 
   return {
     send: createSend(deps),

@@ -61,8 +61,9 @@ export function createSend(deps: SendDeps) {
     undo.push(() => void billing.endInteraction(conversationId, 'FAILED', interactionId));
     send.check();
 
-    moderation.beginRun({ conversationId, runId: interactionId, mode });
-    undo.push(() => moderation.endRun(conversationId));
+    const turn = { conversationId, runId: interactionId };
+    moderation.beginRun({ ...turn, mode });
+    undo.push(() => moderation.endRun(turn));
 
     if (mode === 'local' && projectDir && (await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir))) {
       undo.push(() => deps.runLocks.releaseWorkspaceRunLock(interactionId));
@@ -72,6 +73,7 @@ export function createSend(deps: SendDeps) {
     send.dispatched = true;
     const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);
     send.check();
+    if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
     return message;
   };
 
@@ -99,8 +101,10 @@ export function createSend(deps: SendDeps) {
       for (const step of undo.reverse()) await step();
       deps.openTurns.delete(runId);
       // The window that has asked may have been opened anew, and waits for no answer any more.
-      deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: errorMessage(error) });
-      log.writeAudit({ ...audit, result: 'failed', errorCode: errorCode(error) ?? 'SEND_FAILED' });
+      const code = errorCode(error);
+      const failure = { error: errorMessage(error), errorCode: code };
+      deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, ...failure });
+      log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
       throw error;
     } finally {
       send.finish();

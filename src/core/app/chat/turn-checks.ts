@@ -10,6 +10,12 @@ export interface TurnBilling {
   endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void>;
 }
 
+/** A turn as its events name it. */
+export interface TurnRef {
+  conversationId: string;
+  runId?: string;
+}
+
 /** What a turn may ask and answer. */
 export interface TurnModeration {
   /** Fails when the question is rejected. */
@@ -20,18 +26,11 @@ export interface TurnModeration {
     interactionId: string;
   }): Promise<void>;
   beginRun(run: { conversationId: string; runId: string; mode: 'local' | 'cloud' }): void;
-  observeStreamText(conversationId: string, text: string): void;
-  isRejected(conversationId: string): boolean;
+  /** Names the turn for other devices. */
+  attachRunSyncId(turn: TurnRef, syncInteractionId: string): void;
+  observeStreamText(turn: TurnRef, text: string): void;
+  isRejected(turn: TurnRef): boolean;
   /** True: the end of the turn may be shown now; else `release` tells later. */
-  gateTerminalEvent(conversationId: string, release: (allowForward: boolean) => void): boolean;
-  endRun(conversationId: string): void;
+  gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean;
+  endRun(turn: TurnRef): void;
 }
-
-export const withoutModeration: TurnModeration = {
-  checkQuery: async () => {},
-  beginRun: () => {},
-  observeStreamText: () => {},
-  isRejected: () => false,
-  gateTerminalEvent: () => true,
-  endRun: () => {},
-};

@@ -4,9 +4,19 @@ import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
 import type { ChatSendOptions, OpenTurn } from '#shared/chat';
 import { createEventSink } from './event-sink.ts';
 import { createChatHandlers } from './handlers.ts';
-import { type TurnBilling, type TurnModeration, withoutModeration } from './turn-checks.ts';
+import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
 const options: ChatSendOptions = { permissionProfile: 'default' };
+
+const withoutModeration: TurnModeration = {
+  checkQuery: async () => {},
+  beginRun: () => {},
+  attachRunSyncId: () => {},
+  observeStreamText: () => {},
+  isRejected: () => false,
+  gateTerminalEvent: () => true,
+  endRun: () => {},
+};
 
 function setUp(moderation: TurnModeration = withoutModeration) {
   const steps: string[] = [];

@@ -11,8 +11,3 @@ export interface FileSafety {
   isRejectedFilePath(path: string): boolean | Promise<boolean>;
   checkFile(file: CheckedFile): Promise<'accept' | 'reject'>;
 }
-
-export const withoutFileSafety: FileSafety = {
-  isRejectedFilePath: () => false,
-  checkFile: async () => 'accept',
-};

@@ -11,6 +11,7 @@ import type { FolderRules } from '#core/workspaces';
 import type { FilesOperations } from '#shared/bridge/files';
 import { ZarnError, errorCode } from '#shared/errors';
 import type { EditorFileWriteRequest } from '#shared/files';
+import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/risk';
 import type { Workspace } from '#shared/workspace';
 import type { FileSafety } from './file-safety.ts';
 
@@ -42,7 +43,6 @@ interface Place {
   details: Record<string, unknown>;
 }
 
-const REJECTED = 'RISK_REJECTED';
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 /** Shows, opens and saves files for the window, only inside the folders that the user works in. */
@@ -55,13 +55,13 @@ export class OpenFiles {
 
   readPreview: FilesOperations['readPreview'] = (workspaceId, path, conversationId) =>
     this.#open(
-      { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: '文件非法，暂不支持加载' },
+      { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT },
       (scope) => readWorkspacePreview(scope, path),
     );
 
   readEditorFile: FilesOperations['readEditorFile'] = (workspaceId, path, conversationId) =>
     this.#open(
-      { event: 'file.read-editor', workspaceId, path, conversationId, rejectedText: '文件非法，暂不支持加载' },
+      { event: 'file.read-editor', workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT },
       (scope) => readWorkspaceEditorFile(scope, path),
     );
 
@@ -107,8 +107,8 @@ export class OpenFiles {
       else this.#audit(event, 'failed', { details, errorCode: 'OPERATION_REJECTED' });
       return answer;
     } catch (error) {
-      if (errorCode(error) === REJECTED) {
-        this.#audit(event, 'denied', { errorCode: REJECTED });
+      if (errorCode(error) === RISK_REJECTED) {
+        this.#audit(event, 'denied', { errorCode: RISK_REJECTED });
         return { ok: false, error: rejectedText };
       }
       this.#audit(event, 'failed', { errorCode: errorCode(error) ?? 'UNKNOWN' });
@@ -146,7 +146,7 @@ export class OpenFiles {
   async #refuseRejected(path: string, text: string): Promise<void> {
     const { safety } = this.#deps;
     const isRejected = await Promise.resolve(path).then((file) => safety.isRejectedFilePath(file)).catch(() => false);
-    if (isRejected) throw new ZarnError(text, REJECTED);
+    if (isRejected) throw new ZarnError(text, RISK_REJECTED);
   }
 
   #audit(

@@ -56,6 +56,7 @@ export function buildAgentEnv(source: EnvironmentSource): Record<string, string>
     ...buildEnv(source),
     ...services,
     AGENT_RUNTIME_DEVICE_ID: device.deviceId,
+    ZARN_RISK_CONTROL: process.env.ZARN_RISK_CONTROL?.trim().toLowerCase() === 'off' ? 'off' : 'on',
     ZARN_DEVICE_HOSTNAME: device.hostname,
     ZARN_DEVICE_SANDBOX_SYSTEM: device.sandboxSystem,
   };

@@ -33,7 +33,7 @@ export function FileCard({ file }: { file: FileBlock }) {
       className={styles.card}
       title={target}
       aria-label={`打开 ${name}`}
-      disabled={!target}
+      disabled={!target || file.isError}
       data-testid="file-card"
       onClick={() => void open()}
     >
@@ -42,11 +42,15 @@ export function FileCard({ file }: { file: FileBlock }) {
       </span>
       <span className={styles.text}>
         <span className={styles.name}>{name}</span>
-        <span className={styles.path}>
-          <bdi>{target}</bdi>
-        </span>
+        {file.isError ? (
+          <span className={styles.error}>{file.errorMessage ?? '文件暂不可用'}</span>
+        ) : (
+          <span className={styles.path}>
+            <bdi>{target}</bdi>
+          </span>
+        )}
       </span>
-      <span className={styles.open}>打开</span>
+      {!file.isError && <span className={styles.open}>打开</span>}
     </button>
   );
 }
