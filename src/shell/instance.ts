@@ -72,9 +72,39 @@ async function askFirst(address: string): Promise<string> {
     return await text(connect(address));
   } catch (error) {
     const code = errorCode(error);
-    // A process that was killed leaves its socket file behind.
-    if (code === 'ECONNREFUSED') await rm(address, { force: true });
+    if (code === 'ECONNREFUSED') await removeDead(address);
     else if (code !== 'ENOENT' && code !== 'ECONNRESET') throw error;
     return '';
+  }
+}
+
+/**
+ * A process that was killed leaves its socket file behind. Only one start at a time may remove it: another one
+ * would take away the socket that the first has put in its place, and both would work on the data.
+ */
+async function removeDead(address: string): Promise<void> {
+  // A name without a file: the system gives it back however its process ends.
+  const turn = createServer().listen(`\0${address}`);
+  try {
+    await once(turn, 'listening');
+    // A start that has just made the file is about to listen on it.
+    await delay(RETRY_MS);
+    if (!(await isAnswered(address))) await rm(address, { force: true });
+  } catch (error) {
+    if (errorCode(error) !== 'EADDRINUSE') throw error;
+  } finally {
+    turn.close();
+  }
+}
+
+async function isAnswered(address: string): Promise<boolean> {
+  const socket = connect(address);
+  try {
+    await once(socket, 'connect');
+    return true;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
   }
 }
