@@ -65,6 +65,11 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await expect(createLinuxPlatform(join(dir, 'other'), process.env).unprotect(sealed[0]!)).rejects.toThrow();
     const [key] = await readdir(join(dir, 'keys'));
     expect((await stat(join(dir, 'keys', key!))).mode & 0o777).toBe(0o600);
+
+    // A damaged key opens nothing any more, but the next secret needs one.
+    await writeFile(join(dir, 'keys', key!), 'half');
+    expect(await platform.unprotect(await platform.protect('新的'))).toBe('新的');
+    expect(await readdir(join(dir, 'keys'))).toHaveLength(2);
   });
 
   test('channels are private, short, and differ between data folders', async () => {

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const KEY_BYTES = 32;
@@ -29,9 +29,12 @@ export function storedOnce(folder: string, name: string, make: () => Buffer): Bu
 }
 
 function readKey(folder: string): Buffer {
-  const key = storedOnce(folder, 'seal.key', () => randomBytes(KEY_BYTES));
-  if (key.length !== KEY_BYTES) throw new Error('the key file is damaged');
-  return key;
+  const read = () => storedOnce(folder, 'seal.key', () => randomBytes(KEY_BYTES));
+  const key = read();
+  if (key.length === KEY_BYTES) return key;
+  // What it sealed is lost; without a new key nothing could be sealed any more.
+  renameSync(join(folder, 'seal.key'), join(folder, `seal.key.damaged-${Date.now()}`));
+  return read();
 }
 
 export function seal(folder: string, plain: string): string {
