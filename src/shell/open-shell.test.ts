@@ -52,6 +52,7 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
     profileDir,
     headless: true,
     debugPort: 0,
+    onCrash: () => undefined,
   });
   shell.serve(handlers, (_channel, run) => run());
   await shell.window.getPlacement();

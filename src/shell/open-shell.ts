@@ -30,6 +30,8 @@ export interface ShellOptions {
   /** The proxy for the pages of the cloud; the system's own setting when absent. */
   proxy?: { server: string; bypassed: string[] };
   debugPort?: number;
+  /** A process of the window ended by a fault. */
+  onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number }): void;
 }
 
 export interface Shell {
@@ -47,6 +49,9 @@ export interface Shell {
   readonly closed: Promise<void>;
   dispose(): Promise<void>;
 }
+
+/** A browser that hangs would keep every later start waiting as well. */
+const OPEN_LIMIT_MS = 60_000;
 
 /** Starts the window and doesn't wait for it: what needs it waits by itself. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
@@ -72,15 +77,18 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const prepared = prepareMainPage(pages.main, {
     script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
     openExternal,
-    onCrash: () => log.warn('[window] 页面进程崩溃，已重新加载'),
+    onCrash: () => options.onCrash({ type: 'renderer', reason: 'crashed' }),
   });
 
   const watchPage = async () => {
+    const limit = setTimeout(() => void browser.end(), OPEN_LIMIT_MS);
     try {
       await prepared;
     } catch (error) {
       const lastWords = await browser.end();
       throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${lastWords}`, 'WINDOW_FAILED', { cause: error });
+    } finally {
+      clearTimeout(limit);
     }
     instance.setWindow(window);
     await (await pages.main).session.closed;

@@ -17,6 +17,8 @@ export interface BrowserOptions {
   proxy?: { server: string; bypassed: string[] };
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
   debugPort?: number;
+  /** The browser ended by a fault, and not because it was asked to. */
+  onCrash(crash: { type: 'browser'; reason: string; exitCode?: number }): void;
 }
 
 export interface Browser {
@@ -71,8 +73,14 @@ export function startBrowser(platform: Platform, options: BrowserOptions): Brows
   });
   const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const exited = watchExit(child);
+  let isAskedToEnd = false;
+  child.once('exit', (exitCode, signal) => {
+    if (isAskedToEnd || exitCode === 0) return;
+    options.onCrash({ type: 'browser', reason: signal ?? 'exit', ...(exitCode !== null && { exitCode }) });
+  });
 
   async function end() {
+    isAskedToEnd = true;
     pipe.browser.send('Browser.close').catch(() => undefined);
     const timer = setTimeout(() => child.pid && platform.killTree(child.pid), END_LIMIT_MS);
     const lastWords = await exited;

@@ -4,7 +4,8 @@ import type { Log } from '../log/logger.ts';
 export interface ShellCrash {
   type: string;
   reason: string;
-  exitCode: number;
+  /** Absent when nobody has seen it. */
+  exitCode?: number;
   name?: string;
   serviceName?: string;
 }
@@ -12,7 +13,7 @@ export interface ShellCrash {
 export function auditShellCrash(log: Pick<Log, 'error' | 'writeAudit'>, crash: ShellCrash): void {
   const { type, reason, exitCode, name, serviceName } = crash;
   const names = (name ? ` name=${name}` : '') + (serviceName ? ` service=${serviceName}` : '');
-  log.error(`[crash] child type=${type} reason=${reason} exitCode=${exitCode}${names}`);
+  log.error(`[crash] child type=${type} reason=${reason} exitCode=${exitCode ?? '?'}${names}`);
   const details = { type, reason, exitCode, ...(name && { name }), ...(serviceName && { service: serviceName }) };
   log.writeAudit({ event: 'app.child-crash', source: 'main', result: 'failed', details });
 }
