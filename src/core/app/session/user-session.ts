@@ -1,6 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { type Log, type UserArea, type UserScope, formatError, uidToKey } from '#core/app';
+import { type Log, type UserArea, type UserScope, formatError, uidToKey, userDataRoot, writeUserIdentity } from '#core/app';
 import { SerialQueue } from '#shared/async';
 
 export interface UserSessionDeps {
@@ -31,12 +30,14 @@ export class UserSessionCoordinator {
     const { areas, dataDir, log } = this.#deps;
     return this.#switches.run(async () => {
       const key = uidToKey(uid);
+      const root = userDataRoot(dataDir, key);
+      await writeUserIdentity(root, uid.trim());
       if (this.#current?.user.key === key) return;
       log.info(`[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`);
       await this.#leaveAreas();
 
       const abort = new AbortController();
-      const user: UserScope = { uid: uid.trim(), key, root: join(dataDir, 'users', key), signal: abort.signal };
+      const user: UserScope = { uid: uid.trim(), key, root, signal: abort.signal };
       try {
         for (const area of areas) await area.enter(user);
       } catch (error) {
