@@ -30,6 +30,7 @@ beforeAll(async () => {
     },
     log,
     getAgent: agent.getAgent,
+    startAgent: async () => undefined,
     permissions: { begin: async () => false, end: async () => false },
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,

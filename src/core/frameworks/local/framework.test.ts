@@ -12,6 +12,7 @@ let events: FrameworkEvent[];
 let health: FrameworkHealth['phase'][];
 let begun: string[];
 let ended: string[];
+let isAgentDown: boolean;
 let putInForce: (profile: PermissionProfile) => Promise<boolean>;
 
 const silent = () => undefined;
@@ -20,11 +21,13 @@ const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
 beforeEach(() => {
   agent = new ScriptedAgent();
   [events, health, begun, ended] = [[], [], [], []];
+  isAgentDown = false;
   putInForce = async () => false;
   framework = new RezuveVovizFramework({
     sink: { onEvent: (event) => events.push(event), onHealthChange: ({ phase }) => health.push(phase) },
     log,
-    getAgent: () => agent.getAgent(),
+    getAgent: () => (isAgentDown ? undefined : agent.getAgent()),
+    startAgent: async () => void (isAgentDown = false),
     permissions: {
       begin: (runId, profile) => {
         begun.push(runId);
@@ -167,6 +170,13 @@ describe('a turn', () => {
 });
 
 describe('sending', () => {
+  test('an agent that has ended is started for the request', async () => {
+    isAgentDown = true;
+    agent.finish(await start());
+    await arrived();
+    expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
+  });
+
   test('a refused request fails with the reason and is no turn', async () => {
     const refused = expect(send('c1', 'r1')).rejects.toMatchObject({ message: '[BUSY] 忙', code: 'FRAMEWORK_BUSY' });
     agent.fail(await agent.next('chat.send'), '忙', 'BUSY');

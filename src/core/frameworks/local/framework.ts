@@ -26,6 +26,8 @@ export interface RezuveVovizFrameworkDeps {
   sink: FrameworkEventSink;
   log: Log;
   getAgent(): AgentAttachment | undefined;
+  /** Completes when the agent runs, or can't. */
+  startAgent(): Promise<unknown>;
   permissions: TurnPermissions;
   getModelCatalog(): OfferedModels;
   /** The folder in which the agent of this user keeps its sessions. */
@@ -61,8 +63,12 @@ export class RezuveVovizFramework implements AgentFramework {
         sink.onHealthChange(this.#health('stopped'));
       },
     });
+    /** Whoever asks just when the agent has ended need not ask again. */
+    const awaitAgent = async () => {
+      if (!deps.getAgent()) await deps.startAgent();
+    };
     const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
-    const turns = new ChatTurns({ ...deps, client, permissions });
+    const turns = new ChatTurns({ ...deps, client, permissions, awaitAgent });
     const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
     const sessions = new LocalSessions({
       client,
@@ -89,7 +95,10 @@ export class RezuveVovizFramework implements AgentFramework {
         if (page.cursor !== null) return read;
         return { ...read, messages: await scheduling.withMissingRuns(id, read.messages, !read.hasMore) };
       },
-      createConversation: (conversation) => sessions.create(conversation),
+      async createConversation(conversation) {
+        await awaitAgent();
+        return sessions.create(conversation);
+      },
       deleteConversation: (id) => scheduling.deleteConversation(id),
       renameConversation: (id, title) => sessions.rename(id, title),
       resolveConversationProjectDir: (id) => sessions.resolveProjectDir(id),

@@ -22,6 +22,8 @@ export interface ChatTurnsDeps {
   sink: FrameworkEventSink;
   log: Log;
   permissions: AgentPermissions;
+  /** Completes when the agent runs, or can't. */
+  awaitAgent(): Promise<void>;
   getModelCatalog(): OfferedModels;
 }
 
@@ -52,6 +54,7 @@ export class ChatTurns {
     const turn = this.#prepare(conversationId, options, control.requestId);
     const signal = AbortSignal.any([control.signal, turn.cancellation.signal]);
     try {
+      await unlessCancelled(this.#deps.awaitAgent(), signal);
       await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
       await client.requestAcceptedStream(
         'chat.send',
