@@ -144,10 +144,10 @@ test('a user who leaves during a start or a restart ends it', async () => {
 test('a program that was tampered with is never started, and a repair says why', async () => {
   await writeFile(program, '#!/bin/sh\n');
   const health = await runtime.ensureRunning();
-  expect(health).toMatchObject({ phase: 'error', error: expect.stringMatching(/请重新安装.*SHA-256 不匹配/) });
+  expect(health).toMatchObject({ phase: 'error', error: expect.stringMatching(/已损坏或被改动.*请重新安装/) });
   expect(await runtime.probe()).toMatchObject({ phase: 'error', error: health.error });
   expect(health.error).not.toMatch(/rezuvevoviz/i);
-  await expect(runtime.repair(() => {})).rejects.toThrow('SHA-256 不匹配');
+  await expect(runtime.repair(() => {})).rejects.toThrow('已损坏或被改动');
   expect(runs('agent')).toEqual([]);
 
   await layOutTestAgent(join(root, 'resources'), platform);

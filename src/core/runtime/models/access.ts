@@ -21,6 +21,7 @@ export async function accessHeaders(
     throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
   }
   const businessCredential = await account.ensure();
-  if (!businessCredential) throw new CallError(401, '账号凭据不可用，请重新登录');
+  // The cloud can't be reached, or it asks for a new sign-in, and then the window does so as well.
+  if (!businessCredential) throw new CallError(401, '账号凭据暂不可用，请稍后重试');
   return { businessCredential };
 }

@@ -140,7 +140,8 @@ export class DovrinProcessRuntime {
     const { resourcesDir, logDir, flavor, platform, log } = this.#deps;
     const { workspaceDir } = this.#session;
     await verifyExeIntegrity(this.#program, flavor, log).catch((error: unknown) => {
-      throw new Error(`程序文件已损坏或被改动，请重新安装 PelvoDevu。${errorMessage(error)}`, { cause: error });
+      log.error(`[dovrin] ${formatError(error)}`);
+      throw new Error('程序文件已损坏或被改动，请重新安装 PelvoDevu', { cause: error });
     });
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
