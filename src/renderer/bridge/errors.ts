@@ -32,7 +32,14 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
 }
 
 /** Failures whose own text speaks to developers. */
-const TEXT_BY_CODE: Record<string, string> = { CONNECT_FAILED: '本地智能体还没有启动，请稍后重试' };
+const TEXT_BY_CODE: Record<string, string> = {
+  CONNECT_FAILED: '本地智能体还没有启动，请稍后重试',
+  FRAMEWORK_RPC_TIMEOUT: '本地智能体没有响应，请稍后重试',
+  ENOSPC: '磁盘空间不足，请清理后重试',
+  EACCES: '没有权限访问这个文件夹或文件',
+  EPERM: '没有权限访问这个文件夹或文件',
+  EROFS: '这个磁盘是只读的，无法写入',
+};
 
 /** What the user reads for a failed call; the fallback when the failure says nothing. */
 export function friendlyIpcErrorMessage(error: unknown, fallback: string): string {

@@ -65,6 +65,7 @@ describe('the state of a turn', () => {
     ['is failed even if it was kept as complete', turn(failed), undefined, outcome({ status: 'completed' }), 'error'],
     ['is failed without any run', turn(failed), undefined, undefined, 'error'],
     ['is plain when an answer stands beside the failure', turn(failed, {}), undefined, undefined, undefined],
+    ['is failed when the answer broke off', turn({}, failed), undefined, undefined, 'error'],
     ['is stopped when history says so', turn({ historyAborted: true }), undefined, undefined, 'aborted'],
     ['is stopped when nobody works on it any more', turn({ historyOpen: true }), undefined, undefined, 'aborted'],
     ['is plain for an answer', turn({}), undefined, undefined, undefined],

@@ -19,7 +19,9 @@ export function resolveTurnRun(
   persisted: ChatRunOutcome | undefined,
 ): TurnRunState | undefined {
   if (isRunActive(liveRun)) return runState(liveRun);
-  const hasFailed = turn.responses.some((response) => response.historyError) && !turn.responses.some(isRealAnswer);
+  const hasFailed =
+    turn.responses.at(-1)?.historyError ||
+    (turn.responses.some((response) => response.historyError) && !turn.responses.some(isRealAnswer));
   const source = persisted ?? liveRun;
   if (source) {
     const state = runState(source);
