@@ -26,6 +26,12 @@ test('an agent that dies in mid-turn ends the turn and is back for the next one'
   expect(await page.getByTestId('chat-user').count()).toBe(2);
 });
 
+test('a request that is made just when the agent has died waits for the next one', async () => {
+  process.kill((await programOf('agent'))!.pid, 'SIGKILL');
+  await startTask(page, '重新来过');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
 test('a stop that the agent refuses is told, and the turn goes on', async () => {
   await startTask(page, '拒停 2 列出文件');
   await page.getByTestId('composer-stop').click();
