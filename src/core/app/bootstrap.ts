@@ -14,6 +14,7 @@ import {
   MultiUserMigration,
   Owner,
   type ServiceAddresses,
+  auditShellCrash,
   createLogger,
   formatError,
   mergeSystemCAIntoDefaultTrust,
@@ -109,6 +110,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     headless,
     proxy: network.browserProxy(),
     debugPort,
+    onCrash: (crash) => auditShellCrash(log, crash),
   });
   const broadcast = shell.broadcast;
   const window = new MainWindow({
@@ -221,6 +223,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         sink,
         log,
         getAgent: runtime.getAgent,
+        startAgent: () => runtime.service.ensureRunning(),
         permissions: runtime.permissions,
         getModelCatalog: () => runtime.catalogs.getModelCatalog(),
         sessionsDir: join(runtime.service.workspaceDir(), AGENT_SESSIONS_DIR),
