@@ -17,3 +17,15 @@ export function errorCode(error: unknown): string | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code;
   return typeof code === 'string' ? code : undefined;
 }
+
+const FILE_FAILURES: Record<string, string> = {
+  ENOSPC: '磁盘空间不足，请清理后重试',
+  EACCES: '没有权限访问这个文件夹或文件',
+  EPERM: '没有权限访问这个文件夹或文件',
+  EROFS: '这个磁盘是只读的，无法写入',
+};
+
+/** The message for the user, in his own words where his disk or his rights are the reason. */
+export function failureText(error: unknown): string {
+  return FILE_FAILURES[errorCode(error) ?? ''] ?? errorMessage(error);
+}
