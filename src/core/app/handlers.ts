@@ -2,7 +2,7 @@ import type { Log, Logger } from '#core/app';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import { errorMessage } from '#shared/errors';
+import { failureText } from '#shared/errors';
 import type { Platform } from '#shell';
 import { auditOperation } from './bridge/audit-operation.ts';
 import type { AppUpdateService } from './updates/update-service.ts';
@@ -25,7 +25,7 @@ export function createAppHandlers(deps: AppHandlersDeps): AreaHandlers<'app'> {
         await accessZone.setAccessZone(zone);
         return { ok: true };
       } catch (error) {
-        return { ok: false, error: errorMessage(error) };
+        return { ok: false, error: failureText(error) };
       }
     },
     openExternal: (url) => platform.openExternal(url),

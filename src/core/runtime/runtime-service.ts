@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type UserArea, type UserScope, formatError } from '#core/app';
 import { AGENT_PACKAGED_RESOURCES } from '#shared/agent-files';
 import { SerialQueue } from '#shared/async';
-import { errorMessage } from '#shared/errors';
+import { failureText } from '#shared/errors';
 import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/runtime';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
@@ -179,7 +179,7 @@ export class RuntimeService implements AgentControl, UserArea {
     } catch (error) {
       if (signal.aborted) return this.current();
       log.error(`dovrin 拉起失败: ${formatError(error)}`);
-      return this.#health.set('error', { framework: 'rezuvevoviz', error: errorMessage(error) });
+      return this.#health.set('error', { framework: 'rezuvevoviz', error: failureText(error) });
     }
   }
 

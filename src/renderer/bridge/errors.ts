@@ -1,5 +1,5 @@
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
-import { errorCode, errorMessage } from '#shared/errors';
+import { errorCode, failureText } from '#shared/errors';
 import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
 
 /** A failed call as the core reported it. */
@@ -35,17 +35,13 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
 const TEXT_BY_CODE: Record<string, string> = {
   CONNECT_FAILED: '本地智能体还没有启动，请稍后重试',
   FRAMEWORK_RPC_TIMEOUT: '本地智能体没有响应，请稍后重试',
-  ENOSPC: '磁盘空间不足，请清理后重试',
-  EACCES: '没有权限访问这个文件夹或文件',
-  EPERM: '没有权限访问这个文件夹或文件',
-  EROFS: '这个磁盘是只读的，无法写入',
 };
 
 /** What the user reads for a failed call; the fallback when the failure says nothing. */
 export function friendlyIpcErrorMessage(error: unknown, fallback: string): string {
   const known = TEXT_BY_CODE[errorCode(error) ?? ''];
   if (known) return known;
-  const text = error instanceof Error || typeof error === 'string' ? errorMessage(error) : '';
+  const text = error instanceof Error || typeof error === 'string' ? failureText(error) : '';
   const said = text.replace(/^(?:[a-z][a-z0-9]*)?Error:\s*/i, '').trim();
   return isModelGatewayBusyText(said) ? MODEL_GATEWAY_BUSY_MESSAGE : said || fallback;
 }

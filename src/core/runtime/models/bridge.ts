@@ -1,6 +1,6 @@
 import type { Result } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import { errorMessage } from '#shared/errors';
+import { failureText } from '#shared/errors';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
@@ -13,7 +13,7 @@ async function resultOf(operation: Promise<unknown>): Promise<Result> {
     await operation;
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: errorMessage(error) };
+    return { ok: false, error: failureText(error) };
   }
 }
 

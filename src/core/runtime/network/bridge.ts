@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import { errorMessage } from '#shared/errors';
+import { failureText } from '#shared/errors';
 import type { AgentControl } from '../contract.ts';
 import type { AppProxy } from './app-proxy.ts';
 
@@ -20,7 +20,7 @@ export function createNetworkHandlers({ network, agent }: NetworkHandlersDeps): 
         if (!isDeepStrictEqual(before, await network.childEnvironment())) await agent.restart();
         return { ok: true };
       } catch (error) {
-        return { ok: false, error: errorMessage(error) };
+        return { ok: false, error: failureText(error) };
       }
     },
     testAppProxy: (url) => network.testAppProxy(url),

@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/app';
 import { AGENT_PROGRAM } from '#shared/agent-files';
-import { errorMessage } from '#shared/errors';
+import { failureText } from '#shared/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
@@ -104,7 +104,7 @@ export class DovrinProcessRuntime {
       await this.#agent.start(signal);
       if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
     } catch (error) {
-      this.#startError = errorMessage(error);
+      this.#startError = failureText(error);
       throw error;
     } finally {
       this.#isStarting = false;

@@ -32,6 +32,7 @@ export class LoginUid {
     const trimmed = uid.trim();
     if (!trimmed) throw new Error('uid 不能为空');
     if (trimmed.length > MAX_LENGTH) throw new Error(`uid 过长（最多 ${MAX_LENGTH} 字符）`);
+    if (trimmed === this.#uid) return;
     await setVerifiedSecret(this.#deps.store, SERVICE, ACCOUNT, JSON.stringify({ uid: trimmed }));
     this.#uid = trimmed;
     this.#deps.log.info('登录 uid 已保存');
