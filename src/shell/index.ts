@@ -1,4 +1,4 @@
-export type { Platform, ProcessEntry } from './platform.ts';
+export type { Platform, ProcessEntry, TerminalTools } from './platform.ts';
 export { createPlatform } from './platform/create.ts';
 export { type InstallerLaunch, parseInstallerLaunchDiagnostic } from './platform/installer.ts';
 export { type Instance, claimInstance } from './instance.ts';

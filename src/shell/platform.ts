@@ -8,6 +8,20 @@ export interface ProcessEntry {
   cmd: string;
 }
 
+/** What a terminal needs of the system. */
+export interface TerminalTools {
+  resolveWorkspaceShell(): { program: string; args: string[] };
+  /** The search path as the system keeps it now; empty where only running processes have one. */
+  readStoredPath(): Promise<string>;
+  /** Where the usual tools lie, whether they are installed or not. */
+  wellKnownToolDirs: string[];
+  /** Scripts for commands that users know from elsewhere, by file name. */
+  aliases: Record<string, string>;
+  variables: Record<string, string>;
+  /** Ends what runs in a shell; absent where the shell does it when it reads Ctrl-C. */
+  interruptProcessChildren?(shellPid: number): void;
+}
+
 /** Everything that differs between operating systems, chosen once at start. */
 export interface Platform {
   readonly kind: 'windows' | 'linux';
@@ -27,6 +41,8 @@ export interface Platform {
   killTree(pid: number): Promise<void>;
   listProcesses(...imageNames: string[]): Promise<ProcessEntry[]>;
   isAlive(pid: number): boolean;
+
+  readonly terminal: TerminalTools;
 
   /** Whether a folder can't be deleted or renamed while a process has it as its working folder. */
   readonly holdsWorkingFolders: boolean;

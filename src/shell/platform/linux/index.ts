@@ -32,6 +32,13 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     killTree,
     listProcesses,
     isAlive,
+    terminal: {
+      resolveWorkspaceShell: () => ({ program: env.SHELL || '/bin/sh', args: [] }),
+      readStoredPath: async () => '',
+      wellKnownToolDirs: [],
+      aliases: {},
+      variables: {},
+    },
     holdsWorkingFolders: false,
 
     protect: async (plain) => seal(folders.keys, plain),

@@ -20,6 +20,7 @@ import {
   SEAL_SCRIPT,
   UNSEAL_SCRIPT,
 } from './scripts.ts';
+import { createWindowsTerminalTools } from './terminal.ts';
 
 const LIMIT_MS = 20_000;
 // The user may take as long as he likes.
@@ -39,6 +40,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     killTree,
     listProcesses,
     isAlive,
+    terminal: createWindowsTerminalTools(env),
     holdsWorkingFolders: true,
 
     protect: (plain) => runScript(SEAL_SCRIPT, { input: Buffer.from(plain).toString('base64') }),

@@ -5,6 +5,7 @@ import { killTreeArgs, parseProcessList, processListScript } from './processes.t
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
 test('no quote of a path ends its PowerShell text', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
@@ -87,4 +88,17 @@ test.each([
 test('a proxy script is asked about the host alone', () => {
   expect(hasProxyScript(internetSettings({ AutoConfigURL: 'REG_SZ    http://corp.test/proxy.pac' }))).toBe(true);
   expect(proxyScript("wss://a.test/path'?key=secret")).toContain("[Uri]'https://a.test'");
+});
+
+test('what runs in a shell ends without the console that shows it', () => {
+  expect(endChildrenScript(42)).toBe(
+    "Get-CimInstance Win32_Process -Filter 'ParentProcessId=42 AND Name<>''conhost.exe''' | " +
+      'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }',
+  );
+});
+
+test('tools are looked for only below folders that have a name', () => {
+  const dirs = wellKnownToolDirs({ LOCALAPPDATA: ' ', APPDATA: 'D:\\Roaming' }, 'C:\\Users\\a');
+  expect(dirs).toHaveLength(7);
+  expect(dirs).toContain('D:\\Roaming\\npm');
 });

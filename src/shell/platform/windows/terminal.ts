@@ -1,0 +1,73 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { win32 } from 'node:path';
+import type { TerminalTools } from '../../platform.ts';
+import { runTool } from '../run-tool.ts';
+import { powershellArgs, psLiteral } from './powershell.ts';
+import { expandVariables, parseRegistryValue, runRegistryTool } from './registry.ts';
+
+const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
+
+/** Commands that users know from elsewhere. */
+const ALIASES = {
+  'ls.cmd': '@echo off\r\ndir %*\r\n',
+  'll.cmd': '@echo off\r\ndir %*\r\n',
+  'cat.cmd': '@echo off\r\ntype %*\r\n',
+  'which.cmd': '@echo off\r\nwhere %*\r\n',
+  'pwd.cmd': '@echo off\r\ncd\r\n',
+  'clear.cmd': '@echo off\r\n',
+  'open.cmd': '@echo off\r\nstart "" %*\r\n',
+};
+
+export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
+  return {
+    // The code page of UTF-8: otherwise programs write the one of the system's language.
+    resolveWorkspaceShell: () => ({ program: env.ComSpec || 'cmd.exe', args: ['/k', 'chcp 65001>nul'] }),
+    readStoredPath: () => readWindowsPathFromRegistry(env),
+    wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
+    aliases: ALIASES,
+    variables: { PATHEXT: env.PATHEXT || '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.MSC' },
+    interruptProcessChildren(pid) {
+      // Nobody waits for it: the user sees in the terminal what has ended.
+      runTool(powershellPath(env), powershellArgs(endChildrenScript(pid))).catch(() => undefined);
+    },
+  };
+}
+
+/** Where the usual tools lie, whether they are installed or not. */
+export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, home: string): string[] {
+  const below = (folder: string | undefined, ...path: string[]) => (folder?.trim() ? [win32.join(folder, ...path)] : []);
+  return [
+    'C:\\Program Files\\Git\\cmd',
+    'C:\\Program Files\\Git\\bin',
+    'C:\\Program Files\\nodejs',
+    ...below(LOCALAPPDATA, 'Programs', 'Git', 'cmd'),
+    ...below(LOCALAPPDATA, 'Programs', 'Microsoft VS Code', 'bin'),
+    ...below(APPDATA, 'npm'),
+    ...below(home, 'AppData', 'Local', 'Programs', 'Python', 'Python312'),
+    ...below(home, 'AppData', 'Local', 'Programs', 'Python', 'Python311'),
+    ...below(home, 'AppData', 'Roaming', 'Python', 'Python312', 'Scripts'),
+  ];
+}
+
+/** Ends what runs in a shell, and leaves the shell with its console. */
+export function endChildrenScript(shellPid: number): string {
+  const filter = psLiteral(`ParentProcessId=${shellPid} AND Name<>'conhost.exe'`);
+  return `Get-CimInstance Win32_Process -Filter ${filter} | ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }`;
+}
+
+/** The machine's part comes first, as in every program that the desktop starts. */
+async function readWindowsPathFromRegistry(env: NodeJS.ProcessEnv): Promise<string> {
+  const parts = await Promise.all(
+    PATH_KEYS.map(async (key) => {
+      const { stdout } = await runRegistryTool(['query', key, '/v', 'Path']).catch(() => ({ stdout: '' }));
+      return parseRegistryValue(stdout, 'Path') ?? parseRegistryValue(stdout, 'PATH') ?? '';
+    }),
+  );
+  return expandVariables(parts.filter(Boolean).join(';'), env);
+}
+
+function powershellPath(env: NodeJS.ProcessEnv): string {
+  const path = win32.join(env.SystemRoot || 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  return existsSync(path) ? path : 'powershell.exe';
+}
