@@ -43,6 +43,8 @@ export interface Shell {
   localPathOf(file: HeldFile): Promise<string>;
   /** The picture on the clipboard as PNG. */
   readClipboardImage(): Promise<Buffer | undefined>;
+  /** Tells each time when a page has gone with all it held, and another one takes its place. */
+  onPageGone(listener: () => void): void;
   /** The callback address that the authorisation page led to, or null when it was closed before. */
   showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
   /** Settles when the user has closed the window; fails when it could not be shown. */
@@ -74,10 +76,16 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const browser = startBrowser(platform, { ...options, program, pagePort: server.port });
   const pages = new Pages(browser.pipe, openExternal);
   const window = new ShellWindow(pages.main);
+  let onPageGone = () => {};
   const prepared = prepareMainPage(pages.main, {
     script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
     openExternal,
+<<<<<<< HEAD
     onCrash: () => options.onCrash({ type: 'renderer', reason: 'crashed' }),
+=======
+    onCrash: () => log.warn('[window] 页面进程崩溃，已重新加载'),
+    onGone: () => onPageGone(),
+>>>>>>> 3b93dc1 (Tell when a page has gone with all it held)
   });
 
   const watchPage = async () => {
@@ -105,6 +113,9 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     window,
     localPathOf: (file) => localPathOf(pages.main, file),
     readClipboardImage: () => readClipboardImage(pages.main),
+    onPageGone(listener) {
+      onPageGone = listener;
+    },
     showSignIn: (url, callback, signal) => showSignIn({ pages, window }, { url, callback, signal }),
     closed,
     async dispose() {

@@ -6,6 +6,8 @@ export interface MainPageOptions {
   script: string;
   openExternal(url: string): void;
   onCrash(): void;
+  /** The page was loaded anew: what it held is lost. */
+  onGone(): void;
 }
 
 interface PausedRequest {
@@ -34,7 +36,9 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
   const reopen = () => void session.send('Page.navigate', { url: PAGE_URL }).catch(() => undefined);
   // A blank page causes no request that could be refused.
   session.on<NavigatedEvent>('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId && !frame.unreachableUrl && !isOwnPage(frame.url)) reopen();
+    if (frame.parentId) return;
+    options.onGone();
+    if (!frame.unreachableUrl && !isOwnPage(frame.url)) reopen();
   });
   session.on('Inspector.targetCrashed', () => {
     options.onCrash();
