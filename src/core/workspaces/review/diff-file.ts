@@ -1,0 +1,79 @@
+import type { ReviewDiffFile, ReviewDiffHunk, ReviewFileStatus } from '#shared/review';
+import { type GitFilePatch, countLines } from './patch.ts';
+
+const REVIEW_DIFF_MAX_LINES_PER_FILE = 5000;
+
+/** What was read of a file that git doesn't track. */
+export interface UntrackedContent {
+  text: string;
+  isBinary: boolean;
+  /** The file goes on after the text. */
+  isCut: boolean;
+}
+
+export function toReviewDiffFile(patch: GitFilePatch, filePath: string): ReviewDiffFile {
+  const { isNewFile, isDeletedFile, isBinary } = patch;
+  const { hunks, isTruncated } = isBinary ? NOTHING : keepLines(patch.hunks, REVIEW_DIFF_MAX_LINES_PER_FILE);
+  return {
+    filePath,
+    status: statusOf(patch),
+    hunks,
+    isNewFile,
+    isDeletedFile,
+    isBinary,
+    isLargeFile: false,
+    isTruncated,
+    isUntracked: false,
+    ...countLines(hunks),
+    lastEditTime: null,
+  };
+}
+
+/** A new file: all of it was added. Without content, only its name is known. */
+export function buildUntrackedFile(
+  filePath: string,
+  content: UntrackedContent | undefined,
+  maxLines = REVIEW_DIFF_MAX_LINES_PER_FILE,
+): ReviewDiffFile {
+  const lines = content && !content.isBinary ? content.text.split('\n') : [];
+  if (lines.at(-1) === '') lines.pop();
+  const kept = lines.slice(0, maxLines).map((line) => `+${line}`);
+  const hunk = { oldStart: 0, oldLines: 0, newStart: 1, newLines: kept.length, lines: kept };
+  return {
+    filePath,
+    status: 'added',
+    hunks: kept.length > 0 ? [hunk] : [],
+    isNewFile: true,
+    isDeletedFile: false,
+    isBinary: content?.isBinary ?? false,
+    isLargeFile: false,
+    isTruncated: (content?.isCut ?? false) || kept.length < lines.length,
+    isUntracked: true,
+    linesAdded: kept.length,
+    linesRemoved: 0,
+    lastEditTime: null,
+  };
+}
+
+const NOTHING = { hunks: [], isTruncated: false };
+
+/** Whole hunks as long as they fit; the first that doesn't is cut and closes the list. */
+function keepLines(hunks: ReviewDiffHunk[], limit: number): { hunks: ReviewDiffHunk[]; isTruncated: boolean } {
+  const kept: ReviewDiffHunk[] = [];
+  let left = limit;
+  for (const hunk of hunks) {
+    if (hunk.lines.length > left) {
+      if (left > 0) kept.push({ ...hunk, lines: hunk.lines.slice(0, left) });
+      return { hunks: kept, isTruncated: true };
+    }
+    kept.push(hunk);
+    left -= hunk.lines.length;
+  }
+  return { hunks: kept, isTruncated: false };
+}
+
+function statusOf({ isNewFile, isDeletedFile, isBinary, path, oldPath }: GitFilePatch): ReviewFileStatus {
+  if (isNewFile) return 'added';
+  if (isDeletedFile) return 'deleted';
+  return path !== oldPath && !isBinary ? 'renamed' : 'modified';
+}

@@ -1,0 +1,52 @@
+import { execFile } from 'node:child_process';
+import { buildRuntimeEnv } from '#core/app';
+import { decodeOutput } from '#shared/decode-output';
+import { ZarnError } from '#shared/errors';
+
+interface GitLimits {
+  timeoutMs?: number;
+  maxBuffer?: number;
+}
+
+/** Runs git in a folder and answers its output; fails with what git says. */
+export type RunGit = (folder: string, args: string[], limits?: GitLimits) => Promise<Buffer>;
+
+const GIT_TIMEOUT_MS = 60_000;
+const GIT_MAX_BUFFER_STATUS = 32 * 1024 * 1024;
+
+/** Whatever the user has set for himself, the output has one form. */
+const SETTINGS = [
+  'core.quotePath=true',
+  'diff.noprefix=false',
+  'diff.mnemonicPrefix=false',
+  'diff.srcPrefix=a/',
+  'diff.dstPrefix=b/',
+  'diff.relative=false',
+  'diff.submodule=short',
+  'diff.suppressBlankEmpty=false',
+  // Names a program that a folder from elsewhere could bring along, and git would start it for a mere look.
+  'core.fsmonitor=false',
+];
+/** Without optional locks the user's own git is never told to wait. */
+const FORMAT_ARGS = ['--no-pager', '--no-optional-locks', ...SETTINGS.flatMap((setting) => ['-c', setting])];
+
+export function createGit(getProgram: () => string): RunGit {
+  return (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS } = {}) =>
+    new Promise((resolve, reject) => {
+      const options = {
+        cwd: folder,
+        // A question for a password would wait for ever.
+        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0' }),
+        timeout: timeoutMs,
+        maxBuffer,
+        windowsHide: true,
+        encoding: 'buffer' as const,
+      };
+      execFile(getProgram(), [...FORMAT_ARGS, ...args], options, (error, stdout, stderr) => {
+        if (!error) return resolve(stdout);
+        const isTooLong = error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER';
+        const reason = isTooLong ? '变更内容过大，无法显示' : error.killed ? 'git 执行超时' : decodeOutput(stderr).trim();
+        reject(new ZarnError(reason || error.message, 'GIT_FAILED', { cause: error }));
+      });
+    });
+}

@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { ZarnError } from '#shared/errors';
+import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/review';
+import { decodeOutput } from '#shared/decode-output';
+import { toReviewDiffFile } from './diff-file.ts';
+import { type RunGit, createGit } from './git.ts';
+import { parseGitDiffPatch } from './patch.ts';
+import { readUntrackedFiles } from './untracked.ts';
+import { WorktreeWatch } from './worktree-watch.ts';
+
+export interface ReviewGitDeps {
+  /** The program to run; another one may be unpacked meanwhile. */
+  getGit(): string;
+  log(line: string): void;
+}
+
+const GIT_MAX_BUFFER_PATCH = 64 * 1024 * 1024;
+/** Git killed at work on the user's files would leave half of them behind. */
+const SWITCH_TIMEOUT_MS = 10 * 60_000;
+const FINGERPRINT_FILES = 500;
+const PATCH_FORMAT = ['--patch', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
+
+/** What changed in a working tree since its last commit, and its branches. */
+export class ReviewGitService {
+  readonly #deps: ReviewGitDeps;
+  readonly #git: RunGit;
+  readonly #watches = new Map<string, WorktreeWatch>();
+
+  constructor(deps: ReviewGitDeps) {
+    this.#deps = deps;
+    this.#git = createGit(deps.getGit);
+  }
+
+  /** The top folder of the repository. */
+  async resolveWorktree(root: string): Promise<string> {
+    const isInside = await this.#ask(root, ['rev-parse', '--is-inside-work-tree']).catch(() => '');
+    if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');
+    return resolve(await this.#ask(root, ['rev-parse', '--show-toplevel']));
+  }
+
+  async getDiff(root: string): Promise<ReviewDiffResult> {
+    const top = await this.resolveWorktree(root);
+    const base = (await this.#exists(root, 'HEAD')) ? 'HEAD' : '--cached';
+    const [patch, untracked] = await Promise.all([
+      this.#git(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
+      this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
+    ]);
+    const tracked = parseGitDiffPatch(decodePatch(patch)).map((file) => toReviewDiffFile(file, resolve(top, file.path)));
+    const known = new Set(tracked.map(({ filePath }) => filePath));
+    const others = String(untracked)
+      .split('\0')
+      .filter(Boolean)
+      .map((name) => resolve(root, name))
+      .filter((path) => !known.has(path));
+
+    const files = [...tracked, ...(await readUntrackedFiles(others))];
+    if (files.length === 0) return { type: 'list', turns: [] };
+    const sum = (count: 'linesAdded' | 'linesRemoved') => files.reduce((total, file) => total + file[count], 0);
+    return {
+      type: 'list',
+      turns: [],
+      gitDiff: {
+        stats: { filesChanged: files.length, linesAdded: sum('linesAdded'), linesRemoved: sum('linesRemoved') },
+        files: Object.fromEntries(files.map((file) => [file.filePath, file])),
+      },
+    };
+  }
+
+  async listBranches(root: string): Promise<ReviewBranchList> {
+    const [local, remote, current] = await Promise.all([
+      this.#listRefs(root, 'refs/heads/'),
+      this.#listRefs(root, 'refs/remotes/'),
+      this.currentBranch(root),
+    ]);
+    return { current, local, remote: remote.filter(({ name }) => !/(?:^|\/)HEAD$/.test(name)) };
+  }
+
+  /** A branch of a remote is switched to by the local one of its name, which is made when there is none. */
+  async switchBranch(root: string, checkoutRef: string): Promise<void> {
+    const ref = checkoutRef.trim();
+    const remoteName = /^refs\/remotes\/[^/]+\/(.+)/.exec(ref)?.[1];
+    const name = remoteName ?? ref.replace(/^refs\/heads\//, '');
+    // Git would take the name for an option or a range.
+    if (!name || name.startsWith('-') || /\.\.|\s/.test(ref)) throw new ZarnError('引用无效', 'INVALID_REF');
+    const isNew = remoteName && !(await this.#exists(root, `refs/heads/${remoteName}`));
+    // Without the dashes a file of that name would lose its changes.
+    const target = isNew ? ['--track', ref] : [name, '--'];
+    await this.#git(root, ['checkout', ...target], { timeoutMs: SWITCH_TIMEOUT_MS });
+  }
+
+  /** Empty when there is none yet. */
+  currentBranch(root: string): Promise<string> {
+    return this.#ask(root, ['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => '');
+  }
+
+  /** A text that is another one whenever the working tree has changed. */
+  async fingerprint(root: string): Promise<string> {
+    const [status, head, top] = await Promise.all([
+      this.#git(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
+      this.#ask(root, ['rev-parse', 'HEAD']).catch(() => ''),
+      this.#ask(root, ['rev-parse', '--show-toplevel']).catch(() => root),
+    ]);
+    if (status === undefined) return `${head}\nERR`;
+    const paths = changedPaths(status);
+    const files = paths.slice(0, FINGERPRINT_FILES).map(async (path) => {
+      const found = await stat(resolve(top, path)).catch(() => undefined);
+      return found ? `${path}|${found.mtimeMs}|${found.size}` : `${path}|gone`;
+    });
+    const count = `n=${paths.length}${paths.length > FINGERPRINT_FILES ? '+TRUNC' : ''}`;
+    return [head, status, count, ...(await Promise.all(files))].join('\n');
+  }
+
+  async watch(root: string, onChanged: (watchId: string) => void): Promise<ReviewWatch> {
+    const watchId = `rw-${randomUUID()}`;
+    const watch = new WorktreeWatch({
+      watchId,
+      root,
+      fingerprint: () => this.fingerprint(root),
+      log: this.#deps.log,
+      onChanged: () => onChanged(watchId),
+    });
+    this.#watches.set(watchId, watch);
+    const [branch] = await Promise.all([this.currentBranch(root), watch.check('start')]);
+    this.#deps.log(`订阅已建立 id=${watchId} branch=${branch || '(无)'} root=${root}`);
+    return { watchId, branch };
+  }
+
+  unwatch(watchId: string): void {
+    const watch = this.#watches.get(watchId);
+    if (!watch) return;
+    this.#watches.delete(watchId);
+    watch.close();
+    this.#deps.log(`订阅已退订 id=${watchId}`);
+  }
+
+  dispose(): void {
+    for (const watchId of this.#watches.keys()) this.unwatch(watchId);
+  }
+
+  async #ask(root: string, args: string[]): Promise<string> {
+    return String(await this.#git(root, args)).trim();
+  }
+
+  #exists(root: string, ref: string): Promise<boolean> {
+    return this.#git(root, ['rev-parse', '--verify', '--quiet', ref]).then(() => true, () => false);
+  }
+
+  async #listRefs(root: string, folder: string): Promise<ReviewBranch[]> {
+    const refs = (await this.#ask(root, ['for-each-ref', '--format=%(refname)', folder])).split(/\s+/).filter(Boolean);
+    return refs.map((checkoutRef) => ({ name: checkoutRef.slice(folder.length), checkoutRef }));
+  }
+}
+
+/** Each file has its own encoding. */
+function decodePatch(bytes: Buffer): string {
+  const files: string[] = [];
+  for (let start = 0; start < bytes.length; ) {
+    const next = bytes.indexOf('\ndiff --git ', start);
+    const end = next < 0 ? bytes.length : next + 1;
+    files.push(decodeOutput(bytes.subarray(start, end)));
+    start = end;
+  }
+  return files.join('');
+}
+
+/** Of a renamed or copied file, the new path; the old one follows it. */
+function changedPaths(status: string): string[] {
+  const tokens = status.split('\0');
+  const paths: string[] = [];
+  for (let index = 0; index < tokens.length; index += 1) {
+    const token = tokens[index]!;
+    if (token.length <= 3) continue;
+    paths.push(token.slice(3));
+    if (/[RC]/.test(token.slice(0, 2))) index += 1;
+  }
+  return paths;
+}

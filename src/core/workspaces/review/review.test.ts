@@ -1,0 +1,192 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ReviewDiffHunk } from '#shared/review';
+import { buildUntrackedFile, toReviewDiffFile } from './diff-file.ts';
+import { parseGitDiffPatch, parseHunkHeader, unquoteGitPath } from './patch.ts';
+import { ReviewGitService } from './review-service.ts';
+
+let top: string;
+let home: string;
+let service: ReviewGitService;
+const lines: string[] = [];
+
+const gitIn = (folder: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, stdio: 'pipe' });
+const git = (...args: string[]) => gitIn(top, ...args);
+const put = async (path: string, text: string | Buffer) => {
+  await mkdir(join(top, path, '..'), { recursive: true });
+  await writeFile(join(top, path), text);
+};
+const commit = () => {
+  git('add', '.');
+  git('commit', '--quiet', '--message', 'x');
+};
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'review-'));
+  top = join(home, 'project');
+  // The settings of whoever runs the tests stay out of them.
+  vi.stubEnv('HOME', home);
+  await mkdir(top);
+  git('init', '--quiet', '--initial-branch=main');
+  lines.length = 0;
+  service = new ReviewGitService({ getGit: () => 'git', log: (line) => lines.push(line) });
+});
+afterEach(async () => {
+  service.dispose();
+  vi.unstubAllEnvs();
+  await rm(home, { recursive: true, force: true });
+});
+
+test.each([
+  ['a b.txt', 'a b.txt'],
+  [String.raw`"\346\226\207 \"x\"\t\\101\12"`, '文 "x"\t\\101\n'],
+  [String.raw`"end\"`, 'end'],
+  ['"', '"'],
+])('git writes %s for %j', (quoted, path) => {
+  expect(unquoteGitPath(quoted)).toBe(path);
+});
+
+test('a patch names each file, whatever its name and its change', () => {
+  const patch = [
+    'diff --git a/b/c b/b/c',
+    'old mode 100644',
+    'new mode 100755',
+    'diff --git a/with space b/with space',
+    '--- a/with space\t',
+    '+++ b/with space\t',
+    '@@ -1,2 +1 @@ function',
+    '--- was a comment',
+    '-x',
+    '+++ y',
+    '\\ No newline at end of file',
+    String.raw`diff --git "a/\346\226\207" b/text`,
+    'rename from "\\346\\226\\207"',
+    'rename to text',
+    'diff --git a/gone b/gone',
+    'deleted file mode 100644',
+    '--- a/gone',
+    '+++ /dev/null',
+  ].join('\n');
+  expect(parseGitDiffPatch(patch)).toMatchObject([
+    { path: 'b/c', oldPath: 'b/c', hunks: [] },
+    { path: 'with space', oldPath: 'with space', linesAdded: 1, linesRemoved: 2, hunks: [{ oldLines: 2, newLines: 1 }] },
+    { path: 'text', oldPath: '文' },
+    { path: 'gone', oldPath: 'gone', isDeletedFile: true },
+  ]);
+  expect(parseHunkHeader('@@ what @@')).toBeUndefined();
+});
+
+test('a long change is cut in its hunk', () => {
+  const hunk = (count: number): ReviewDiffHunk => ({
+    ...parseHunkHeader('@@ -1,9 +1,9 @@')!,
+    lines: Array.from({ length: count }, () => '+x'),
+  });
+  const [patch] = parseGitDiffPatch('diff --git a/a b/a');
+  const cut = toReviewDiffFile({ ...patch!, hunks: [hunk(4997), hunk(5), hunk(1)] }, '/a');
+  expect(cut).toMatchObject({ isTruncated: true, linesAdded: 5000, hunks: [{}, { oldLines: 9 }] });
+  const full = toReviewDiffFile({ ...patch!, hunks: [hunk(5000), hunk(1)] }, '/a');
+  expect([full.isTruncated, full.hunks.length]).toEqual([true, 1]);
+
+  const content = { text: 'a\r\nb\nc\n', isBinary: false, isCut: false };
+  expect(buildUntrackedFile('/a', content)).toMatchObject({ isTruncated: false, linesAdded: 3 });
+  expect(buildUntrackedFile('/a', content, 2)).toMatchObject({
+    isTruncated: true,
+    hunks: [{ oldStart: 0, oldLines: 0, newStart: 1, newLines: 2, lines: ['+a\r', '+b'] }],
+  });
+});
+
+test('a folder below the top of a repository without commits', async () => {
+  await put('staged.txt', 'a\n');
+  git('add', '.');
+  await put('docs/新.txt', 'b');
+  await put('elsewhere.txt', 'c');
+  const { gitDiff } = await service.getDiff(join(top, 'docs'));
+  expect(Object.keys(gitDiff!.files)).toEqual([join(top, 'staged.txt'), join(top, 'docs/新.txt')]);
+  expect(await service.listBranches(top)).toEqual({ current: '', local: [], remote: [] });
+  await expect(service.getDiff(home)).rejects.toThrow('目录不是 git 仓库');
+});
+
+test('of untracked files only the start is read, and never what lies behind a link', async () => {
+  await put('big.log', 'line of text\n'.repeat(400_000));
+  await put('one-line.json', 'x'.repeat(3_000_000));
+  await put('gbk.csv', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a]));
+  await put('movie.mp4', Buffer.alloc(10_000));
+  await symlink('/dev/zero', join(top, 'link'));
+  gitIn(top, 'init', '--quiet', 'nested');
+  const { gitDiff } = await service.getDiff(top);
+  const seen = Object.values(gitDiff!.files).map(({ filePath, linesAdded, isTruncated, isBinary, hunks }) => [
+    basename(filePath),
+    { linesAdded, isTruncated, isBinary },
+    hunks[0]?.lines[0],
+  ]);
+  expect(seen).toEqual([
+    ['big.log', { linesAdded: 5000, isTruncated: true, isBinary: false }, '+line of text'],
+    ['gbk.csv', { linesAdded: 1, isTruncated: false, isBinary: false }, '+你好'],
+    ['link', { linesAdded: 1, isTruncated: false, isBinary: false }, '+/dev/zero'],
+    ['movie.mp4', { linesAdded: 0, isTruncated: false, isBinary: true }, undefined],
+    ['nested', { linesAdded: 0, isTruncated: false, isBinary: false }, undefined],
+    ['one-line.json', { linesAdded: 0, isTruncated: true, isBinary: false }, undefined],
+  ]);
+});
+
+test('no setting of the repository changes the answer or starts a program', async () => {
+  await put('a.txt', 'old\n\nend\n');
+  commit();
+  const program = join(home, 'program');
+  await writeFile(program, `#!/bin/sh\ntouch '${home}/started'\n`);
+  await chmod(program, 0o755);
+  for (const name of ['core.fsmonitor', 'diff.external', 'core.pager']) git('config', name, program);
+  for (const name of ['diff.noprefix', 'diff.suppressBlankEmpty', 'color.ui']) git('config', name, 'true');
+  git('config', 'color.ui', 'always');
+  await put('a.txt', 'new\n\nend\n');
+  await rm(join(home, 'started'), { force: true });
+  const { gitDiff } = await service.getDiff(top);
+  expect(gitDiff!.files[join(top, 'a.txt')]!.hunks[0]!.lines).toEqual(['-old', '+new', ' ', ' end']);
+  await service.fingerprint(top);
+  await expect(readFile(join(home, 'started'))).rejects.toThrow('ENOENT');
+});
+
+test('a branch of a remote becomes a local one, once', async () => {
+  await put('a', 'x');
+  commit();
+  git('branch', 'team/draft');
+  const clone = join(home, 'clone');
+  gitIn(home, 'clone', '--quiet', top, clone);
+  const remote = ['main', 'team/draft'].map((name) => ({
+    name: `origin/${name}`,
+    checkoutRef: `refs/remotes/origin/${name}`,
+  }));
+  expect((await service.listBranches(clone)).remote).toEqual(remote);
+  for (const { checkoutRef } of [remote[1]!, remote[0]!, remote[1]!]) await service.switchBranch(clone, checkoutRef);
+  expect(await service.listBranches(clone)).toMatchObject({ current: 'team/draft', local: [{}, {}] });
+});
+
+test.each(['', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main..x', 'a b'])(
+  '%j is no branch',
+  async (ref) => {
+    await expect(service.switchBranch(top, ref)).rejects.toThrow('引用无效');
+  },
+);
+
+test('a watch tells of files and of commits, and nothing after its end', async () => {
+  await put('a', 'x');
+  commit();
+  const changes: string[] = [];
+  const { watchId, branch } = await service.watch(top, (id) => changes.push(id));
+  expect(branch).toBe('main');
+  await put('.git/note', 'x');
+  await put('folder/b', 'y');
+  await vi.waitFor(() => expect(changes).toEqual([watchId]), 10_000);
+  expect(lines.filter((line) => line.includes('.git'))).toEqual([]);
+  commit();
+  await vi.waitFor(() => expect(changes.length).toBeGreaterThan(1), 15_000);
+  service.unwatch(watchId);
+  const heard = changes.length;
+  await put('c', 'z');
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(changes).toHaveLength(heard);
+});

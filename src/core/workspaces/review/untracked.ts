@@ -1,0 +1,58 @@
+import { type FileHandle, lstat, open, readlink } from 'node:fs/promises';
+import { decodeOutput } from '#shared/decode-output';
+import type { ReviewDiffFile } from '#shared/review';
+import { type UntrackedContent, buildUntrackedFile } from './diff-file.ts';
+
+const FILE_LIMIT = 2 * 1024 * 1024;
+/** A folder of libraries that git wasn't told to ignore has more than anybody reads. */
+const TOTAL_LIMIT = 16 * 1024 * 1024;
+const CONCURRENCY = 32;
+/** Git takes a file for binary when it finds a zero here. */
+const SAMPLE_BYTES = 8000;
+const LINE_FEED = 0x0a;
+
+const UNREAD: UntrackedContent = { text: '', isBinary: false, isCut: true };
+
+/** Files beyond the limit for all are listed without their content. */
+export async function readUntrackedFiles(paths: string[]): Promise<ReviewDiffFile[]> {
+  const files: ReviewDiffFile[] = [];
+  let left = TOTAL_LIMIT;
+  for (let start = 0; start < paths.length; start += CONCURRENCY) {
+    const batch = paths.slice(start, start + CONCURRENCY);
+    const contents = left > 0 ? await Promise.all(batch.map(readContent)) : batch.map(() => UNREAD);
+    for (const [index, content] of contents.entries()) {
+      files.push(buildUntrackedFile(batch[index]!, content));
+      left -= content?.text.length ?? 0;
+    }
+  }
+  return files;
+}
+
+async function readContent(path: string): Promise<UntrackedContent | undefined> {
+  try {
+    const found = await lstat(path);
+    // Git keeps where a link leads, not what lies there.
+    if (found.isSymbolicLink()) return { text: await readlink(path), isBinary: false, isCut: false };
+    if (!found.isFile()) return undefined;
+    const file = await open(path);
+    try {
+      return await readStart(file, found.size);
+    } finally {
+      await file.close();
+    }
+  } catch {
+    return undefined;
+  }
+}
+
+async function readStart(file: FileHandle, size: number): Promise<UntrackedContent> {
+  const buffer = Buffer.alloc(Math.min(size, FILE_LIMIT));
+  const sample = await file.read(buffer, 0, Math.min(buffer.length, SAMPLE_BYTES));
+  if (buffer.subarray(0, sample.bytesRead).includes(0)) return { text: '', isBinary: true, isCut: false };
+  const rest = await file.read(buffer, sample.bytesRead);
+  const bytes = buffer.subarray(0, sample.bytesRead + rest.bytesRead);
+  const isCut = size > FILE_LIMIT;
+  // Whole lines only: half a character would spoil the reading of the others.
+  const text = decodeOutput(isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes);
+  return { text, isBinary: false, isCut };
+}

@@ -1,0 +1,85 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { errorMessage } from '#shared/errors';
+
+export interface WorktreeWatchDeps {
+  watchId: string;
+  root: string;
+  fingerprint(): Promise<string>;
+  log(line: string): void;
+  onChanged(): void;
+}
+
+/** Finds what the file watch doesn't tell, such as a commit. */
+const WATCH_POLL_MS = 5_000;
+const DEBOUNCE_MS = 500;
+const LOG_GAP_MS = 500;
+
+/** Tells each time when a working tree has changed, until it is closed. */
+export class WorktreeWatch {
+  readonly #deps: WorktreeWatchDeps;
+  readonly #watcher: FSWatcher;
+  readonly #poll: NodeJS.Timeout;
+  #debounce: NodeJS.Timeout | undefined;
+  #fingerprint: string | undefined;
+  #isChecking = false;
+  #isStale = false;
+  #isClosed = false;
+  #loggedAt = 0;
+
+  constructor(deps: WorktreeWatchDeps) {
+    this.#deps = deps;
+    this.#watcher = watch(deps.root, { recursive: true }, (kind, name) => this.#noteFile(kind, name));
+    this.#watcher.on('error', (error) => {
+      clearTimeout(this.#debounce);
+      this.#log(`文件监听异常，继续轮询: ${errorMessage(error)}`);
+    });
+    this.#poll = setInterval(() => void this.check('poll'), WATCH_POLL_MS);
+  }
+
+  /** One at a time; who comes meanwhile causes one more. The first only learns what the tree is like. */
+  async check(trigger: string): Promise<void> {
+    this.#isStale = true;
+    if (this.#isChecking) return;
+    this.#isChecking = true;
+    while (this.#isStale && !this.#isClosed) {
+      this.#isStale = false;
+      await this.#compare(trigger);
+    }
+    this.#isChecking = false;
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    clearTimeout(this.#debounce);
+    clearInterval(this.#poll);
+    this.#watcher.close();
+  }
+
+  async #compare(trigger: string): Promise<void> {
+    try {
+      const fingerprint = await this.#deps.fingerprint();
+      const isChanged = this.#fingerprint !== undefined && this.#fingerprint !== fingerprint;
+      this.#fingerprint = fingerprint;
+      if (!isChanged || this.#isClosed) return;
+      this.#log(`指纹变化（${trigger}），推送变更`);
+      this.#deps.onChanged();
+    } catch (error) {
+      this.#log(`指纹读取失败（${trigger}）: ${errorMessage(error)}`);
+    }
+  }
+
+  #noteFile(kind: string, name: string | null): void {
+    // Git itself changes much there that nobody sees.
+    if (name && `/${name.replaceAll('\\', '/')}/`.includes('/.git/')) return;
+    if (Date.now() - this.#loggedAt >= LOG_GAP_MS) {
+      this.#loggedAt = Date.now();
+      this.#log(`FS 事件 ${kind} ${name ?? '(无名)'}`);
+    }
+    clearTimeout(this.#debounce);
+    this.#debounce = setTimeout(() => void this.check('fs'), DEBOUNCE_MS);
+  }
+
+  #log(text: string): void {
+    this.#deps.log(`订阅(${this.#deps.watchId}) ${text}`);
+  }
+}
