@@ -8,4 +8,7 @@ export { listWorkspaceDirectory } from './browse/workspace-directory.ts';
 export { FolderGuard } from './guard/folder-guard.ts';
 export { WorkspaceRunLocks } from './guard/run-locks.ts';
 export { FolderRules } from './paths.ts';
+export { type ProvidedTools, installedTools } from './provided-tools.ts';
+export { ReviewGitService } from './review/review-service.ts';
+export { WorkspaceTerminal } from './terminal/workspace-terminal.ts';
 export { WorkspaceService } from './workspace-service.ts';

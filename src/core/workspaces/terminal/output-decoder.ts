@@ -1,0 +1,24 @@
+import { decodeOutput } from '#shared/decode-output';
+
+/** Reads what a program prints piece by piece; a character cut by the border of two pieces waits for its rest. */
+export function createOutputDecoder(): (chunk: Buffer) => string {
+  let rest = Buffer.alloc(0);
+  return (chunk) => {
+    const bytes = Buffer.concat([rest, chunk]);
+    const end = bytes.length - openCharacter(bytes);
+    rest = bytes.subarray(end);
+    return decodeOutput(bytes.subarray(0, end));
+  };
+}
+
+/** How many bytes at the end begin a UTF-8 character that isn't whole. */
+function openCharacter(bytes: Buffer): number {
+  for (let length = 1; length <= Math.min(3, bytes.length); length += 1) {
+    const byte = bytes[bytes.length - length]!;
+    // Bytes in the middle of a character begin with the bits 10.
+    if (byte >> 6 === 0b10) continue;
+    const needed = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : byte >= 0xc0 ? 2 : 1;
+    return needed > length ? length : 0;
+  }
+  return 0;
+}

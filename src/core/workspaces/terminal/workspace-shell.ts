@@ -1,0 +1,87 @@
+import { spawn } from 'node:child_process';
+import type * as Pty from '@lydell/node-pty';
+import type { Platform } from '#shell';
+import { createOutputDecoder } from './output-decoder.ts';
+import { PacedOutput } from './paced-output.ts';
+
+export interface WorkspaceShell {
+  /** Absent when it could not start. */
+  pid: number | undefined;
+  /** Whether its programs see a terminal. */
+  pty: boolean;
+  /** Answers whether anybody still reads. */
+  write(text: string): boolean;
+}
+
+export interface ShellCommand {
+  program: string;
+  args: string[];
+  cwd: string;
+  env: Record<string, string>;
+}
+
+export interface ShellEvents {
+  onData(text: string): void;
+  /** Comes once, after all output. */
+  onExit(exitCode: number): void;
+}
+
+type StartShell = (command: ShellCommand, events: ShellEvents) => WorkspaceShell;
+
+/** Starts shells on a pseudo-terminal, or on plain pipes where there is none. */
+export async function loadShellStarter(platform: Pick<Platform, 'childrenLeadGroups'>): Promise<StartShell> {
+  // Its native part may be missing, and then only the terminal should suffer.
+  const pty = await import('@lydell/node-pty').catch(() => undefined);
+  return (command, events) => {
+    try {
+      if (pty) return startOnTerminal(pty, command, events);
+    } catch {
+      // The system has no pseudo-terminals.
+    }
+    return startOnPipes(command, events, platform);
+  };
+}
+
+function startOnTerminal(
+  pty: typeof Pty,
+  { program, args, cwd, env }: ShellCommand,
+  { onData, onExit }: ShellEvents,
+): WorkspaceShell {
+  const shell = pty.spawn(program, args, { cwd, env, name: env.TERM, cols: 120, rows: 30 });
+  const output = new PacedOutput(shell, onData);
+  shell.onData((text) => output.push(text));
+  shell.onExit(({ exitCode }) => {
+    output.flush();
+    onExit(exitCode);
+  });
+  const write = (text: string) => {
+    shell.write(text);
+    return true;
+  };
+  return { pid: shell.pid, pty: true, write };
+}
+
+function startOnPipes(
+  { program, args, cwd, env }: ShellCommand,
+  { onData, onExit }: ShellEvents,
+  { childrenLeadGroups }: Pick<Platform, 'childrenLeadGroups'>,
+): WorkspaceShell {
+  const shell = spawn(program, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: childrenLeadGroups });
+  const streams = [shell.stdout, shell.stderr];
+  const output = new PacedOutput(
+    { pause: () => streams.forEach((each) => each.pause()), resume: () => streams.forEach((each) => each.resume()) },
+    onData,
+  );
+  for (const stream of streams) {
+    const decode = createOutputDecoder();
+    stream.on('data', (chunk: Buffer) => output.push(decode(chunk)));
+  }
+  // A shell that has ended tells so by itself.
+  shell.stdin.on('error', () => undefined);
+  shell.on('error', (error) => output.push(`\r\n[终端] ${error.message}\r\n`));
+  shell.once('close', (code) => {
+    output.flush();
+    onExit(code ?? 1);
+  });
+  return { pid: shell.pid, pty: false, write: (text) => shell.stdin.writable && (shell.stdin.write(text), true) };
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { ZarnError } from '#shared/errors';
+import type { OpenTerminal } from '#shared/bridge/workspace-tools';
+import type { Platform } from '#shell';
+import { buildTerminalEnv } from './terminal-env.ts';
+import { type WorkspaceShell, loadShellStarter } from './workspace-shell.ts';
+
+export interface WorkspaceTerminalDeps {
+  platform: Pick<Platform, 'path' | 'terminal' | 'childrenLeadGroups' | 'killTree'>;
+  /** The folders of the programs that come with the application. */
+  getProvidedDirs(): string[];
+}
+
+export interface TerminalHooks {
+  onData(terminalId: string, text: string): void;
+  onExit(terminalId: string, exitCode: number): void;
+}
+
+const CTRL_C = '\x03';
+
+/** Shells in folders of the user, each until it ends or is closed. */
+export class WorkspaceTerminal {
+  readonly #deps: WorkspaceTerminalDeps;
+  readonly #shells = new Map<string, WorkspaceShell>();
+  /** Aborted with every terminal that is still being opened. */
+  #opening = new AbortController();
+
+  constructor(deps: WorkspaceTerminalDeps) {
+    this.#deps = deps;
+  }
+
+  /** Nothing of the shell is heard before the answer. */
+  async open(folder: string, hooks: TerminalHooks): Promise<OpenTerminal> {
+    const { platform, getProvidedDirs } = this.#deps;
+    const { signal } = this.#opening;
+    const cwd = await resolveExistingDir(folder);
+    const env = await buildTerminalEnv(cwd, platform, getProvidedDirs());
+    const startShell = await loadShellStarter(platform);
+    if (signal.aborted) throw closed();
+
+    const id = randomUUID();
+    const shell = startShell(
+      { ...platform.terminal.resolveWorkspaceShell(), cwd, env },
+      {
+        onData: (text) => hooks.onData(id, text),
+        onExit: (exitCode) => {
+          this.#shells.delete(id);
+          hooks.onExit(id, exitCode);
+        },
+      },
+    );
+    this.#shells.set(id, shell);
+    return { id, cwd, pty: shell.pty };
+  }
+
+  /** Ctrl-C ends what runs in the shell, and the shell stays. */
+  write(id: string, text: string): void {
+    const { interruptProcessChildren } = this.#deps.platform.terminal;
+    const shell = this.#shells.get(id);
+    if (!shell) throw closed();
+    if (interruptProcessChildren && shell.pid && text.includes(CTRL_C)) {
+      interruptProcessChildren(shell.pid);
+      if (text === CTRL_C) return;
+    }
+    if (!shell.write(text)) throw closed();
+  }
+
+  /** Ends the shell and everything that it has started. */
+  async close(id: string): Promise<void> {
+    const shell = this.#shells.get(id);
+    this.#shells.delete(id);
+    if (shell?.pid) await this.#deps.platform.killTree(shell.pid);
+  }
+
+  async closeAll(): Promise<void> {
+    this.#opening.abort();
+    this.#opening = new AbortController();
+    await Promise.all([...this.#shells.keys()].map((id) => this.close(id)));
+  }
+}
+
+async function resolveExistingDir(folder: string): Promise<string> {
+  if (!folder.trim()) throw new ZarnError('工作空间路径无效', 'INVALID_FOLDER');
+  const path = resolve(folder.trim());
+  const isFolder = await stat(path).then((found) => found.isDirectory(), () => false);
+  if (!isFolder) throw new ZarnError('工作空间目录不存在', 'FOLDER_NOT_FOUND');
+  return path;
+}
+
+function closed(): ZarnError {
+  return new ZarnError('终端已关闭', 'TERMINAL_CLOSED');
+}
