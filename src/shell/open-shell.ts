@@ -80,12 +80,8 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const prepared = prepareMainPage(pages.main, {
     script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
     openExternal,
-<<<<<<< HEAD
     onCrash: () => options.onCrash({ type: 'renderer', reason: 'crashed' }),
-=======
-    onCrash: () => log.warn('[window] 页面进程崩溃，已重新加载'),
     onGone: () => onPageGone(),
->>>>>>> 3b93dc1 (Tell when a page has gone with all it held)
   });
 
   const watchPage = async () => {

@@ -40,6 +40,7 @@ import {
   ShareService,
   WorkspaceRunLocks,
   WorkspaceService,
+  installedTools,
 } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
@@ -63,6 +64,7 @@ import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
 import { createWorkspaceHandlers } from './user-files/workspace-handlers.ts';
 import { MainWindow } from './window/main-window.ts';
 import { UiPrefs } from './window/ui-prefs.ts';
+import { WorkspaceTools } from './workspace-tools.ts';
 
 export interface Installation {
   version: string;
@@ -265,11 +267,21 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     onChanged: (path) => broadcast(IPC.dock.fileChanged, { path }),
   });
   owner.add(() => fileWatch.dispose());
+  const workspaceTools = new WorkspaceTools({
+    platform,
+    tools: installedTools(platform),
+    workspaces,
+    resolveConversationProjectDir,
+    log,
+    broadcast,
+  });
+  owner.add(() => workspaceTools.leave());
+  shell.onPageGone(() => void workspaceTools.leave());
 
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, files, riskControl, ...runtime.areas, account.billing, frameworks],
+    areas: [workspaces, files, workspaceTools, riskControl, ...runtime.areas, account.billing, frameworks],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 
@@ -331,6 +343,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         resolveConversationProjectDir,
         log,
       }),
+      ...workspaceTools.handlers,
       ...runtime.handlers,
     },
     (channel, run) => breadcrumbs.settleTracked(channel, run),

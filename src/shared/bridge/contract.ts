@@ -20,6 +20,7 @@ import type {
   SetupOperations,
   SetupPushes,
 } from './runtime.ts';
+import type { ReviewOperations, ReviewPushes, TerminalOperations, TerminalPushes } from './workspace-tools.ts';
 
 /** Every request the window may make, by area. */
 export interface Operations {
@@ -37,8 +38,10 @@ export interface Operations {
   log: LogOperations;
   models: ModelsOperations;
   network: NetworkOperations;
+  review: ReviewOperations;
   rezuvevoviz: RezuvevovizOperations;
   setup: SetupOperations;
+  terminal: TerminalOperations;
   window: WindowOperations;
   workspaces: WorkspacesOperations;
 }
@@ -52,8 +55,10 @@ export interface Pushes {
   cron: CronPushes;
   dock: DockPushes;
   framework: FrameworkPushes;
+  review: ReviewPushes;
   rezuvevoviz: RezuvevovizPushes;
   setup: SetupPushes;
+  terminal: TerminalPushes;
   window: WindowPushes;
 }
 
@@ -155,6 +160,14 @@ export const IPC = {
     setAppProxyConfig: 'network.setAppProxyConfig',
     testAppProxy: 'network.testAppProxy',
   },
+  review: {
+    getDiff: 'review.getDiff',
+    listBranches: 'review.listBranches',
+    switchBranch: 'review.switchBranch',
+    watch: 'review.watch',
+    unwatch: 'review.unwatch',
+    changed: 'review.changed',
+  },
   rezuvevoviz: {
     health: 'rezuvevoviz.health',
     probe: 'rezuvevoviz.probe',
@@ -163,6 +176,13 @@ export const IPC = {
     healthChanged: 'rezuvevoviz.healthChanged',
   },
   setup: { repair: 'setup.repair', progress: 'setup.progress' },
+  terminal: {
+    open: 'terminal.open',
+    write: 'terminal.write',
+    close: 'terminal.close',
+    data: 'terminal.data',
+    exit: 'terminal.exit',
+  },
   window: {
     isFrameless: 'window.isFrameless',
     isMaximized: 'window.isMaximized',
@@ -198,8 +218,11 @@ export const PUSH_CHANNELS = [
   IPC.cron.changed,
   IPC.dock.fileChanged,
   IPC.framework.changed,
+  IPC.review.changed,
   IPC.rezuvevoviz.healthChanged,
   IPC.setup.progress,
+  IPC.terminal.data,
+  IPC.terminal.exit,
   IPC.window.maximizeChanged,
 ] as const satisfies PushChannel[];
 

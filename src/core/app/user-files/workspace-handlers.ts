@@ -6,16 +6,16 @@ import type { FolderOwner } from '#shared/bridge/files';
 import { errorMessage } from '#shared/errors';
 import type { Platform } from '#shell';
 import { auditOperation } from '../bridge/audit-operation.ts';
+import { UNBOUND_MESSAGE, type WorkspaceRootDeps, resolveWorkspaceToolsRoot } from './workspace-root.ts';
 
-export interface WorkspaceHandlersDeps {
+export interface WorkspaceHandlersDeps extends WorkspaceRootDeps {
   platform: Pick<Platform, 'path'>;
   workspaces: WorkspaceService;
   frameworks: Pick<FrameworkService, 'forgetWorkspace'>;
-  resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   log: Log;
 }
 
-const UNBOUND = { ok: false, error: '当前任务未绑定本地工作空间' } as const;
+const UNBOUND = { ok: false, error: UNBOUND_MESSAGE } as const;
 const INVALID = { ok: false, error: '参数无效' } as const;
 const READ_FAILED = { ok: false, error: '读取目录失败' } as const;
 const isText = (value: unknown): value is string => typeof value === 'string';
@@ -24,18 +24,12 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
   const { workspaces, resolveConversationProjectDir, log } = deps;
   const folders = new FolderRules(deps.platform.path);
 
-  const resolveWorkspaceToolsRoot = async ({ workspaceId, conversationId }: FolderOwner) => {
-    const known = workspaceId?.trim() ? await workspaces.list().catch(() => []) : [];
-    const hostPath = known.find(({ id }) => id === workspaceId?.trim())?.hostPath;
-    return hostPath || (conversationId?.trim() ? await resolveConversationProjectDir(conversationId) : undefined);
-  };
-
   /** Runs on the folder that the request names. */
   const inFolder = async <R>(request: FolderOwner, isValid: boolean, run: (root: string) => Promise<R>) => {
     const { workspaceId, conversationId } = Object(request) as FolderOwner;
     if (!isValid || !(isText(workspaceId) || isText(conversationId))) return INVALID;
     try {
-      const root = await resolveWorkspaceToolsRoot({ workspaceId, conversationId });
+      const root = await resolveWorkspaceToolsRoot(deps, { workspaceId, conversationId });
       return root ? await run(root) : UNBOUND;
     } catch (error) {
       log.warn(`[workspace] 读取目录失败: ${errorMessage(error)}`);
