@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { ZarnError } from '#shared/errors';
-import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/review';
 import { decodeOutput } from '#shared/decode-output';
+import { ZarnError, errorCode } from '#shared/errors';
+import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/review';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
 import { parseGitDiffPatch } from './patch.ts';
@@ -35,7 +35,10 @@ export class ReviewGitService {
 
   /** The top folder of the repository. */
   async resolveWorktree(root: string): Promise<string> {
-    const isInside = await this.#ask(root, ['rev-parse', '--is-inside-work-tree']).catch(() => '');
+    const isInside = await this.#ask(root, ['rev-parse', '--is-inside-work-tree']).catch((error: unknown) => {
+      if (errorCode(error) === 'GIT_FAILED') return 'false';
+      throw error;
+    });
     if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');
     return resolve(await this.#ask(root, ['rev-parse', '--show-toplevel']));
   }

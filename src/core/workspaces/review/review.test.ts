@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ReviewDiffHunk } from '#shared/review';
+import { createPlatform } from '#shell';
+import { installedTools } from '../provided-tools.ts';
 import { buildUntrackedFile, toReviewDiffFile } from './diff-file.ts';
 import { parseGitDiffPatch, parseHunkHeader, unquoteGitPath } from './patch.ts';
 import { ReviewGitService } from './review-service.ts';
@@ -33,7 +35,7 @@ beforeEach(async () => {
   await mkdir(top);
   git('init', '--quiet', '--initial-branch=main');
   lines.length = 0;
-  service = new ReviewGitService({ getGit: () => 'git', log: (line) => lines.push(line) });
+  service = new ReviewGitService({ ...installedTools(createPlatform()), log: (line) => lines.push(line) });
 });
 afterEach(async () => {
   service.dispose();
@@ -108,6 +110,8 @@ test('a folder below the top of a repository without commits', async () => {
   expect(Object.keys(gitDiff!.files)).toEqual([join(top, 'staged.txt'), join(top, 'docs/新.txt')]);
   expect(await service.listBranches(top)).toEqual({ current: '', local: [], remote: [] });
   await expect(service.getDiff(home)).rejects.toThrow('目录不是 git 仓库');
+  vi.stubEnv('PATH', `.:${home}`);
+  await expect(service.getDiff(top)).rejects.toThrow('未找到 Git');
 });
 
 test('of untracked files only the start is read, and never what lies behind a link', async () => {

@@ -22,7 +22,7 @@ const ALIASES = {
 export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
   return {
     // The code page of UTF-8: otherwise programs write the one of the system's language.
-    resolveWorkspaceShell: () => ({ program: env.ComSpec || 'cmd.exe', args: ['/k', 'chcp 65001>nul'] }),
+    resolveWorkspaceShell: () => ({ program: env.ComSpec || systemPath(env, 'cmd.exe'), args: ['/k', 'chcp 65001>nul'] }),
     readStoredPath: () => readWindowsPathFromRegistry(env),
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
@@ -68,6 +68,10 @@ async function readWindowsPathFromRegistry(env: NodeJS.ProcessEnv): Promise<stri
 }
 
 function powershellPath(env: NodeJS.ProcessEnv): string {
-  const path = win32.join(env.SystemRoot || 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  const path = systemPath(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
   return existsSync(path) ? path : 'powershell.exe';
+}
+
+function systemPath(env: NodeJS.ProcessEnv, ...path: string[]): string {
+  return win32.join(env.SystemRoot || 'C:\\Windows', 'System32', ...path);
 }
