@@ -4,6 +4,7 @@ import { ZarnError } from '#shared/errors';
 import type { AskUserAnswer } from '#shared/questions';
 import { Approvals } from './approvals.ts';
 import type { Send } from './frames.ts';
+import { readDiff } from './git-diff.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
 import { chooseFault } from './switches.ts';
@@ -69,6 +70,7 @@ export class AgentServer {
       this.#sessions.delete(text(params.session_id));
       return { success: true };
     },
+    'command.diff': (params) => readDiff(text(params.project_dir)),
     'history.get': (params) => {
       const session = this.#sessions.get(text(params.session_id));
       if (!session) throw new ZarnError('invalid page_idx or session history not found', 'RPC_FAILED');

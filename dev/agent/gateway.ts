@@ -3,6 +3,7 @@ import { errorCode, errorMessage } from '#shared/errors';
 import { AgentLink } from './agent-link.ts';
 import { servePipe, type Welcome } from './channel.ts';
 import type { Send } from './frames.ts';
+import { watchDiffs } from './git-diff.ts';
 import { log } from './log.ts';
 import { Scheduler } from './scheduler.ts';
 import type { Secrets } from './secrets.ts';
@@ -14,27 +15,28 @@ interface Request {
   params?: Record<string, unknown>;
 }
 
+type Methods = Record<string, (params: Record<string, unknown>) => object | Promise<object>>;
+
 /** Keeps the scheduled jobs and serves the desktop's channel, on its pipe and on the port of this computer. */
 export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: string): void {
   const desktops = new Set<Send>();
-  const { methods } = new Scheduler({
-    workspace,
-    agent: new AgentLink(pipes?.agentE2a ?? '', token),
-    push: (event, payload) => desktops.forEach((send) => send({ type: 'event', event, payload })),
-  });
+  const push = (event: string, payload: object) =>
+    desktops.forEach((send) => send({ type: 'event', event, payload }));
+  const agent = new AgentLink(pipes?.agentE2a ?? '', token);
+  const methods: Methods = { ...new Scheduler({ workspace, agent, push }).methods, ...watchDiffs(push) };
 
-  const answer = ({ id, method, params = {} }: Request): object => {
+  const answer = async ({ id, method, params = {} }: Request): Promise<object> => {
     try {
       const run = Object.hasOwn(methods, method) ? methods[method] : undefined;
       if (!run) throw new Error(`unknown method ${method}`);
-      return { type: 'res', id, ok: true, payload: run(params) };
+      return { type: 'res', id, ok: true, payload: await run(params) };
     } catch (error) {
       return { type: 'res', id, ok: false, error: errorMessage(error), code: errorCode(error) };
     }
   };
   const welcome: Welcome = (send) => {
     desktops.add(send);
-    return { onFrame: (frame) => send(answer(frame as Request)), onLeave: () => desktops.delete(send) };
+    return { onFrame: (frame) => void answer(frame as Request).then(send), onLeave: () => desktops.delete(send) };
   };
 
   servePipe(pipes?.cron, token, welcome);
