@@ -60,11 +60,24 @@ export function isTerminalEvent(event: { type: string }): event is TerminalEvent
   return event.type === 'done' || event.type === 'error' || event.type === 'aborted';
 }
 
+export interface WorkspaceDiffWatch {
+  watchId: string;
+  branch?: string;
+}
+
+/** News of a watch, in the words of the agent's gateway; "lost" when the watch has ended with the gateway. */
+export interface WorkspaceDiffEvent {
+  watchId: string;
+  kind: string;
+  payload: Record<string, unknown>;
+}
+
 /** What a framework hands its sink: the turn's events and notices for the core. */
 export type FrameworkEvent =
   | ChatStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
+  | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {
       type: 'round-cost';
       conversationId: string;

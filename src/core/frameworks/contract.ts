@@ -1,6 +1,6 @@
 import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
-import type { FrameworkEvent } from '#shared/events';
+import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
 import type { FrameworkHealth, FrameworkId } from '#shared/runtime';
 
@@ -23,6 +23,11 @@ export interface NewConversation {
   devuMode: DevuMode;
 }
 
+export interface WorkspaceDiffRequest {
+  projectDir: string;
+  conversationId?: string;
+}
+
 export interface ChatFacet {
   /** Answers once the turn was accepted; its content arrives as events. */
   send(
@@ -41,6 +46,10 @@ export interface ChatFacet {
   renameConversation(conversationId: string, title: string): Promise<void>;
   /** The host folder bound to the conversation. */
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
+  /** What changed in a folder, in the agent's own words. */
+  getWorkspaceDiff(request: WorkspaceDiffRequest): Promise<Record<string, unknown>>;
+  watchWorkspaceDiff(request: WorkspaceDiffRequest): Promise<WorkspaceDiffWatch>;
+  unwatchWorkspaceDiff(watchId: string): Promise<void>;
 }
 
 export interface ApprovalsFacet {

@@ -18,6 +18,7 @@ import { AgentPermissions, type TurnPermissions } from './permissions.ts';
 import { LocalSessions } from './sessions.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './transport.ts';
 import { ChatTurns } from './turns.ts';
+import { WorkspaceDiffs } from './workspace-diffs.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
 const INTERACTIVE_MESSAGES = 200;
@@ -74,9 +75,15 @@ export class RezuveVovizFramework implements AgentFramework {
       client,
       sessionsDir: deps.sessionsDir,
       bindings,
+      workspaces: deps.scheduling.workspaces,
       endTurns: (conversationId) => turns.cut(conversationId),
     });
-    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, sink, log });
+    const diffs = new WorkspaceDiffs({
+      client,
+      gateway: () => scheduling.gateway(),
+      onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
+    });
+    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, diffs, sink, log });
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
@@ -102,6 +109,9 @@ export class RezuveVovizFramework implements AgentFramework {
       deleteConversation: (id) => scheduling.deleteConversation(id),
       renameConversation: (id, title) => sessions.rename(id, title),
       resolveConversationProjectDir: (id) => sessions.resolveProjectDir(id),
+      getWorkspaceDiff: (request) => diffs.get(request),
+      watchWorkspaceDiff: (request) => diffs.watch(request),
+      unwatchWorkspaceDiff: (watchId) => diffs.unwatch(watchId),
     };
   }
 

@@ -106,5 +106,6 @@ export const WITHOUT_GATEWAY: SchedulingSurroundings = {
     ensureCronWorkspace: () => Promise.reject(new Error('no workspaces')),
     releaseCronWorkspace: async () => undefined,
     pathExists: async () => false,
+    resolveProjectDir: async () => undefined,
   },
 };

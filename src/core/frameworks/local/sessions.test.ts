@@ -16,6 +16,7 @@ function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
     client: agent.client,
     sessionsDir: agent.sessionsDir,
     bindings: openCronSessionBindings(agent.workspace),
+    workspaces: { resolveProjectDir: async (id) => (id === 'ws-1' ? '/work' : undefined) },
     endTurns: async (id) => void ended.push(id),
     ...changes,
   });
@@ -78,6 +79,10 @@ describe('the conversations', () => {
     await agent.client.request('chat.capacity');
     expect(await sessions.resolveProjectDir(id)).toBe(agent.projectDir);
     expect(await sessions.resolveProjectDir(`../sessions/${id}`)).toBeUndefined();
+    const bound = await sessions.create({ workspaceId: 'ws-1', devuMode: 'devu' });
+    expect(await sessions.resolveProjectDir(bound.id)).toBe('/work');
+    await sessions.delete(bound.id);
+    expect(await sessions.resolveProjectDir(bound.id)).toBeUndefined();
   });
 
   it('stop being read when nobody waits any more', async () => {

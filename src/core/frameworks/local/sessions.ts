@@ -26,6 +26,7 @@ export interface LocalSessionsDeps {
   sessionsDir: string;
   /** The workspace of each conversation. */
   bindings: CronSessionBindingStore;
+  workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
   /** Ends what runs in a conversation; an agent still at work would bring a deleted one back. */
   endTurns(conversationId: string): Promise<void>;
 }
@@ -121,9 +122,14 @@ export class LocalSessions {
     }
   }
 
-  /** The folder in which the conversation's last turn worked. */
+  /** The folder of the conversation's workspace, or else the one in which its last turn worked. */
   async resolveProjectDir(conversationId: string): Promise<string | undefined> {
-    return (await this.#readRow(conversationId))?.project_dir?.trim() || undefined;
+    const { bindings, workspaces } = this.#deps;
+    const id = conversationId.trim();
+    if (this.#deleted.has(id)) return undefined;
+    const workspaceId = (await bindings.all()).get(id);
+    const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
+    return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
   }
 
   /** The scheduled task that the conversation was begun for. */

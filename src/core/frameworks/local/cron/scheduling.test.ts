@@ -60,8 +60,10 @@ beforeEach(async () => {
       },
       releaseCronWorkspace: async (id) => void (workspaces = workspaces.filter((each) => each !== id)),
       pathExists: async (id) => workspaces.includes(id),
+      resolveProjectDir: async (id) => `/${id}`,
     },
     signal: new AbortController().signal,
+    diffs: { receive: () => false, loseAll: silent },
     bindings: openCronSessionBindings(folder),
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),

@@ -7,8 +7,10 @@ import {
 } from '#core/cron';
 import type { ChatMessage } from '#shared/chat';
 import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
+import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { AgentPermissions } from '../permissions.ts';
 import type { LocalSessions } from '../sessions.ts';
+import type { WorkspaceDiffs } from '../workspace-diffs.ts';
 import { type ConnectGateway, GatewayLink } from './gateway-link.ts';
 import { watchCronJobs } from './jobs-watch.ts';
 import {
@@ -36,6 +38,8 @@ export interface SchedulingDeps extends SchedulingSurroundings {
   bindings: CronSessionBindingStore;
   sessions: LocalSessions;
   permissions: AgentPermissions;
+  /** Hears of the gateway over the same connection. */
+  diffs: Pick<WorkspaceDiffs, 'receive' | 'loseAll'>;
   sink: FrameworkEventSink;
   log: Log;
 }
@@ -51,10 +55,13 @@ export class Scheduling {
   #stopWatching: (() => void) | undefined;
 
   constructor(deps: SchedulingDeps) {
-    const { recordsDir, connectGateway, sink } = deps;
+    const { recordsDir, connectGateway, diffs, sink } = deps;
     const link = new GatewayLink(connectGateway, {
-      onEvent: (event) => runs.receive(event),
-      onDisconnect: () => void runs.loseAll(),
+      onEvent: (event) => void (diffs.receive(event) || runs.receive(event)),
+      onDisconnect() {
+        diffs.loseAll();
+        void runs.loseAll();
+      },
     });
     const records = {
       ...deps,
@@ -81,6 +88,11 @@ export class Scheduling {
       listRuns: (id, limit) => runs.list(id, limit),
       openTurns: () => runs.openTurns(),
     };
+  }
+
+  /** The connection to the gateway. */
+  gateway(): Promise<GatewayCronJobRpc> {
+    return this.#link.rpc();
   }
 
   /** Follows the gateway from now on. May be called again. */

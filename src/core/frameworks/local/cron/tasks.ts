@@ -28,6 +28,7 @@ export interface CronWorkspaces {
   /** Removes the folder of a task that is gone, unless something lies in it. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
   pathExists(workspaceId: string): Promise<boolean>;
+  resolveProjectDir(workspaceId: string): Promise<string | undefined>;
 }
 
 export interface ScheduledTasksDeps {

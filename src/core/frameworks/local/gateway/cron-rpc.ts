@@ -60,6 +60,11 @@ export class GatewayCronJobRpc {
     return Array.isArray(runs) ? (runs as CronRun[]) : [];
   }
 
+  /** Anything else that the gateway does. */
+  rawRequest(method: string, params: Fields, timeoutMs?: number): Promise<Fields> {
+    return this.#client.request(method, params, timeoutMs);
+  }
+
   close(): void {
     this.#client.disconnect();
   }
