@@ -2,9 +2,8 @@ import type { Log, UserArea } from '#core/app';
 import { type ProvidedTools, ReviewGitService, WorkspaceTerminal } from '#core/workspaces';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
-import { ZarnError } from '#shared/errors';
 import type { Platform, Shell } from '#shell';
-import { UNBOUND_MESSAGE, type WorkspaceRootDeps, resolveWorkspaceToolsRoot } from './user-files/workspace-root.ts';
+import { type WorkspaceRootDeps, requireWorkspaceRoot } from './user-files/workspace-root.ts';
 
 export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
   platform: Platform;
@@ -26,11 +25,7 @@ export class WorkspaceTools implements UserArea {
     this.#terminals = terminals;
     this.#review = review;
 
-    const rootOf = async (owner: FolderOwner): Promise<string> => {
-      const root = await resolveWorkspaceToolsRoot(deps, owner);
-      if (!root) throw new ZarnError(UNBOUND_MESSAGE, 'NO_WORKSPACE');
-      return root;
-    };
+    const rootOf = (owner: FolderOwner) => requireWorkspaceRoot(deps, owner);
     const hooks = {
       onData: (id: string, text: string) => broadcast(IPC.terminal.data, { id, text }),
       onExit: (id: string, exitCode: number) => broadcast(IPC.terminal.exit, { id, exitCode }),

@@ -8,8 +8,9 @@ import type {
   HistoryPage,
   OpenTurn,
 } from '../chat.ts';
-import type { ChatStreamEvent } from '../events.ts';
+import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../events.ts';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '../questions.ts';
+import type { FolderOwner } from './files.ts';
 
 export interface ChatOperations {
   send(conversationId: string, text: string, options: ChatSendOptions): Promise<ChatMessage>;
@@ -32,11 +33,16 @@ export interface ChatOperations {
   renameConversation(conversationId: string, title: string, workspaceId?: string): Promise<void>;
   deleteConversation(conversationId: string, workspaceId?: string): Promise<void>;
   deleteConversations(items: { id: string; workspaceId?: string }[]): Promise<DeleteConversationsResult>;
+  /** What changed in the folder of a conversation, in the agent's own words. */
+  getWorkspaceDiff(owner: FolderOwner): Promise<Record<string, unknown>>;
+  watchWorkspaceDiff(owner: FolderOwner): Promise<WorkspaceDiffWatch>;
+  unwatchWorkspaceDiff(watchId: string): Promise<void>;
 }
 
 export interface ChatPushes {
   stream: ChatStreamEvent;
   changed: ConversationChangedPush;
+  workspaceDiff: WorkspaceDiffEvent;
 }
 
 export interface ApprovalsOperations {

@@ -96,6 +96,11 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;
+      case 'workspace-diff': {
+        const { watchId, kind, payload } = event;
+        broadcast(IPC.chat.workspaceDiff, { watchId, kind, payload });
+        return;
+      }
       case 'cron-changed':
         return;
     }

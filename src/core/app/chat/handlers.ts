@@ -1,10 +1,18 @@
 import type { AreaHandlers } from '#shared/bridge/contract';
+import type { FolderOwner } from '#shared/bridge/files';
+import { requireWorkspaceRoot } from '../user-files/workspace-root.ts';
 import { type SendDeps, createSend } from './send.ts';
 
 /** The window's operations on conversations. */
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
   const { frameworks, sends, openTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
+
+  const diffRequest = async (owner: FolderOwner) => {
+    const resolveConversationProjectDir = (id: string) => frameworks.resolveConversationProjectDir(id);
+    const projectDir = await requireWorkspaceRoot({ workspaces, resolveConversationProjectDir }, owner);
+    return { projectDir, conversationId: owner.conversationId };
+  };
 
   return {
     send: createSend(deps),
@@ -25,5 +33,8 @@ export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
     renameConversation: (conversationId, title) => chatOf(conversationId).renameConversation(conversationId, title),
     deleteConversation: (conversationId) => chatOf(conversationId).deleteConversation(conversationId),
     deleteConversations: (items) => frameworks.deleteConversations(items.map((item) => item.id)),
+    getWorkspaceDiff: async (owner) => frameworks.active().chat.getWorkspaceDiff(await diffRequest(owner)),
+    watchWorkspaceDiff: async (owner) => frameworks.active().chat.watchWorkspaceDiff(await diffRequest(owner)),
+    unwatchWorkspaceDiff: (watchId) => frameworks.active().chat.unwatchWorkspaceDiff(watchId),
   };
 }

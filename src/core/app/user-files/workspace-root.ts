@@ -1,5 +1,6 @@
 import type { WorkspaceService } from '#core/workspaces';
 import type { FolderOwner } from '#shared/bridge/files';
+import { ZarnError } from '#shared/errors';
 
 export interface WorkspaceRootDeps {
   workspaces: Pick<WorkspaceService, 'list'>;
@@ -16,4 +17,10 @@ export async function resolveWorkspaceToolsRoot(
   const known = workspaceId?.trim() ? await workspaces.list().catch(() => []) : [];
   const hostPath = known.find(({ id }) => id === workspaceId?.trim())?.hostPath;
   return hostPath || (conversationId?.trim() ? await resolveConversationProjectDir(conversationId) : undefined);
+}
+
+export async function requireWorkspaceRoot(deps: WorkspaceRootDeps, owner: FolderOwner): Promise<string> {
+  const root = await resolveWorkspaceToolsRoot(deps, owner);
+  if (!root) throw new ZarnError(UNBOUND_MESSAGE, 'NO_WORKSPACE');
+  return root;
 }
