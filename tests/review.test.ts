@@ -98,6 +98,28 @@ test('branches are switched, unless changes of the user would be lost', async ()
   expect([git('branch', '--show-current'), await readFile(text, 'utf8')]).toEqual(['上线', '欢迎光临\n联系我们\n']);
 });
 
+test('the agent tells what changed for a conversation, and its gateway when more does', async () => {
+  const watch = await page.evaluateHandle(async ({ workspaceId }) => {
+    const { id: conversationId } = await zarn.chat.createConversation(undefined, workspaceId, 'code');
+    const kinds: string[] = [];
+    zarn.chat.onWorkspaceDiff(({ kind }) => kinds.push(kind));
+    const start = () => zarn.chat.watchWorkspaceDiff({ conversationId });
+    return { kinds, start, read: () => zarn.chat.getWorkspaceDiff({ conversationId }) };
+  }, owner);
+  expect(await watch.evaluate(({ start }) => start())).toMatchObject({ branch: '上线' });
+  const kinds = () => watch.evaluate((one) => one.kinds.join());
+  await writeFile(join(folder, '文案/首页.md'), '请进\n');
+  await expect.poll(kinds).toBe('project.git.diff_changed');
+  expect(await watch.evaluate(({ read }) => read())).toMatchObject({ patch: expect.stringContaining('+请进') });
+
+  const gateway = (await processesOf(computer.dir)).find(({ command }) => command.includes('--desktop-run-gateway'));
+  process.kill(gateway!.pid, 'SIGKILL');
+  await expect.poll(kinds).toBe('project.git.diff_changed,lost');
+  expect(await watch.evaluate(({ start }) => start())).toMatchObject({ branch: '上线' });
+  git('checkout', '--quiet', '.');
+  await expect.poll(kinds).toBe('project.git.diff_changed,lost,project.git.diff_changed');
+});
+
 test('a terminal works in the folder; it ends with what it has started', async () => {
   const terminal = await page.evaluateHandle(async (own) => {
     let text = '';
