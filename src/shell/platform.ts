@@ -1,5 +1,6 @@
 import type { PlatformPath } from 'node:path';
 import type { InstallerLaunch } from './platform/installer.ts';
+import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
 
 export interface ProcessEntry {
   pid: number;
@@ -61,6 +62,9 @@ export interface Platform {
 
   /** Ends when the installer has started; it goes on by itself, with the rights that it needs. */
   launchInstaller(launch: InstallerLaunch): Promise<void>;
+
+  /** Shows the application's icon in the notification area, and from then on its notifications. */
+  openPresence(options: PresenceOptions): DesktopPresence;
 
   openPath(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;

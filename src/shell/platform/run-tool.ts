@@ -11,6 +11,8 @@ export interface ToolOptions {
   input?: string;
   /** Absent or 0: the tool may take as long as it likes. */
   timeoutMs?: number;
+  /** Ends the tool early. */
+  signal?: AbortSignal;
 }
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -18,7 +20,7 @@ const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 /** Runs a tool of the system to its end, whatever its exit code; fails when it can't start or passes a limit. */
 export function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
-    const limits = { timeout: options.timeoutMs, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
+    const limits = { timeout: options.timeoutMs, signal: options.signal, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
     const tool = execFile(command, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
       const code = error ? error.code : 0;
       if (typeof code === 'number') resolve({ code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) });

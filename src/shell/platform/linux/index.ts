@@ -7,6 +7,7 @@ import { webAddress } from '../web-address.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
 import { launchInstaller } from './installer.ts';
+import { openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 import { seal, storedOnce, unseal } from './sealing.ts';
@@ -52,6 +53,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     systemProxy: async (url) => proxyFromEnvironment(url, env),
 
     launchInstaller,
+    openPresence,
     openPath: openWithDesktop,
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory,

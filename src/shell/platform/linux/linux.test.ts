@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { createLinuxPlatform } from './index.ts';
 import { selectDirectory } from './desktop.ts';
 import { proxyFromEnvironment } from './proxy.ts';
+import { retentionPruneCount } from './presence.ts';
 
 describe.runIf(process.platform === 'linux')('the Linux side', () => {
   let dir: string;
@@ -134,4 +135,15 @@ test.each([
   const env = { http_proxy: 'one:1', HTTPS_PROXY: 'http://two:2', NO_PROXY: 'other, .near.test' };
   expect(proxyFromEnvironment(url, env)).toBe(proxy);
   expect(proxyFromEnvironment(url, { all_proxy: 'socks5://three:3' })).toBeUndefined();
+});
+
+test.each([
+  { ages: [3, 2, 1], pruned: 1 },
+  { ages: [11, 1], pruned: 1 },
+  { ages: [12, 11], pruned: 2 },
+  { ages: [2, 1], pruned: 0 },
+  { ages: [], pruned: 0 },
+])('of notifications shown $ages seconds ago $pruned are given up', ({ ages, pruned }) => {
+  const entries = ages.map((age) => ({ at: 100 - age }));
+  expect(retentionPruneCount(entries, 100, 2, 10)).toBe(pruned);
 });

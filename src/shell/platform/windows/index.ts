@@ -8,6 +8,7 @@ import { toolOutput } from '../run-tool.ts';
 import { webAddress } from '../web-address.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
+import { openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
@@ -27,10 +28,11 @@ const LIMIT_MS = 20_000;
 const WITHOUT_LIMIT = 0;
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
+  const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
   return {
     kind: 'windows',
     path: win32,
-    appDataDir: root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming'),
+    appDataDir,
     documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(env),
     executable: (name) => `${name}.exe`,
     pipePath: (key) => `\\\\.\\pipe\\pelvodevu-${channelName(key, root)}`,
@@ -60,6 +62,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     },
 
     launchInstaller,
+    openPresence: (options) => openPresence(options, appDataDir),
     openPath: async (path) => void (await runScript(openPathScript(path))),
     openExternal: async (url) =>
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),

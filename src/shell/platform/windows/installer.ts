@@ -5,12 +5,13 @@ import {
   parseInstallerLaunchDiagnostic,
 } from '../installer.ts';
 import { runTool } from '../run-tool.ts';
-import { psLiteral } from './powershell.ts';
+import { quoteArgument } from './command-line.ts';
+import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 
 /** Starts an installer with administrator rights; it goes on by itself. The user is asked first, for as long as he likes. */
 export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   const script = buildElevatedInstallerScript(launch.path, installerSpawnArgs(launch));
-  const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', elevationArgs(script));
+  const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', encodedPowershellArgs(script));
   if (exitCode === 0) return;
   const diagnostic = parseInstallerLaunchDiagnostic(stdout);
   const said = diagnostic
@@ -18,11 +19,6 @@ export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
     : stderr.trim() || stdout.trim() || `powershell exited ${exitCode}`;
   const { path: filePath, installDir, kind } = launch;
   throw new Error(`${said}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
-}
-
-export function elevationArgs(script: string): string[] {
-  const encoded = Buffer.from(script, 'utf16le').toString('base64');
-  return ['-NoProfile', '-STA', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
 }
 
 /** A virus scanner may hold the new file for a moment: those failures (32 and 33) are tried again. */
@@ -51,9 +47,4 @@ for($attempt=1;;$attempt++){
     exit 1
   }
 }`.trim();
-}
-
-/** As programs on Windows take their command line apart. */
-function quoteArgument(argument: string): string {
-  return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 }

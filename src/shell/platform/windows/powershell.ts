@@ -6,3 +6,9 @@ export function psLiteral(text: string): string {
 export function powershellArgs(script: string): string[] {
   return ['-NoProfile', '-NonInteractive', '-Command', `[Console]::OutputEncoding=[Text.Encoding]::UTF8; ${script}`];
 }
+
+/** For scripts of many lines, whose quotes no command line would keep. */
+export function encodedPowershellArgs(script: string): string[] {
+  const encoded = Buffer.from(script, 'utf16le').toString('base64');
+  return ['-NoProfile', '-STA', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
+}

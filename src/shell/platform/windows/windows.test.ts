@@ -1,6 +1,12 @@
+import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { buildElevatedInstallerScript, elevationArgs } from './installer.ts';
-import { psLiteral } from './powershell.ts';
+import { ensureBrandIco } from './brand-icon.ts';
+import { buildElevatedInstallerScript } from './installer.ts';
+import { buildLnkIdentityScript } from './notify-identity.ts';
+import { encodedPowershellArgs, psLiteral } from './powershell.ts';
+import { presenceScript, toastXml } from './presence-script.ts';
 import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
@@ -54,7 +60,63 @@ test('an installer is started with administrator rights and told its folder as o
   // A single backslash before the closing quote would take it into the argument.
   expect(script).toContain(`$start.Arguments='"/UPDATE" "/INSTDIR=D:\\My Apps\\\\"'`);
   expect(script).toContain("$start.Verb='runas'");
-  expect(Buffer.from(elevationArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
+  expect(Buffer.from(encodedPowershellArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
+});
+
+const IDENTITY = { appId: 'com.example', activatorId: '{8F3B9C21-0000-0000-0000-000000000000}', name: 'PelvoDevu' };
+
+test('the shortcut starts the application and tells the system who it is', () => {
+  const script = buildLnkIdentityScript({
+    shortcutPath: 'C:\\Users\\O’Brien\\PelvoDevu.lnk',
+    launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
+    aumid: IDENTITY.appId,
+    displayName: IDENTITY.name,
+    iconPath: 'C:\\a.ico',
+    toastClsid: IDENTITY.activatorId,
+  });
+  const [, steps] = script.split("\n'@\n");
+  expect(steps!.split('\n')).toEqual([
+    "$null=New-Item -ItemType Directory -Force -Path 'C:\\Users\\O’’Brien'",
+    '$link=New-Object IdentityLink',
+    `$link.Point('C:\\My Apps\\node.exe','"C:\\My Apps\\main.js"','C:\\My Apps','PelvoDevu')`,
+    "$link.SetIcon('C:\\a.ico')",
+    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',5,'com.example')",
+    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',4,'PelvoDevu')",
+    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',3,'C:\\a.ico,0')",
+    "$link.SetProperty('9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3',26,'{8F3B9C21-0000-0000-0000-000000000000}')",
+    "$link.SetProperty('F29F85E0-4FF9-1068-AB91-08002B27B3D9',2,'PelvoDevu')",
+    "$link.Save('C:\\Users\\O’’Brien\\PelvoDevu.lnk')",
+  ]);
+});
+
+test('what an agent writes stays text in a notification, and the script fits on a command line', () => {
+  expect(toastXml({ title: 'a & b', body: '<audio silent="true"/>\u0000\ud800', key: 'c"1' })).toBe(
+    '<toast launch="c&quot;1"><visual><binding template="ToastGeneric"><text>a &amp; b</text>' +
+      '<text>&lt;audio silent=&quot;true&quot;/&gt;</text></binding></visual></toast>',
+  );
+  const script = presenceScript({ ...IDENTITY, iconPath: 'C:\\O’Brien\\a.png', trayMenu: [{ label: "It's" }] });
+  expect(script).toContain("FromFile('C:\\O’’Brien\\a.png')");
+  expect(script).toContain("$menu.Items.Add('It''s').add_Click({[Desktop]::Tell('menu 0')})");
+  expect(encodedPowershellArgs(script).join(' ').length).toBeLessThan(32_000);
+});
+
+test('a picture becomes an icon file, an icon file stays what it is, and a newer one replaces the old', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'icon-'));
+  const source = join(dir, 'source');
+  const png = Buffer.alloc(40, 7);
+  Buffer.from('89504e470d0a1a0a', 'hex').copy(png);
+  png.writeUInt32BE(300, 16);
+  png.writeUInt32BE(200, 20);
+  await writeFile(source, png);
+  const icon = await readFile((await ensureBrandIco(source, dir))!);
+  expect(icon.subarray(0, 22).toString('hex')).toBe('000001000100' + '00c8' + '0000' + '0100' + '2000' + '28000000' + '16000000');
+  expect(icon.subarray(22)).toEqual(png);
+
+  await writeFile(source, icon.subarray(0, 30));
+  await utimes(source, new Date(), new Date(Date.now() + 60_000));
+  expect(await readFile((await ensureBrandIco(source, dir))!)).toEqual(icon.subarray(0, 30));
+  expect(await ensureBrandIco(join(dir, 'missing'), dir)).toBeUndefined();
+  await rm(dir, { recursive: true });
 });
 
 const internetSettings = (values: Record<string, string>) => {

@@ -1,0 +1,77 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { errorMessage } from '#shared/errors';
+import { type DesktopNotification, type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
+import { runTool, toolOutput } from '../run-tool.ts';
+
+/** A notification whose click is still waited for. */
+interface Retained {
+  notification: AbortController;
+  /** When it was shown. */
+  at: number;
+}
+
+const NOTIFY_RETENTION_MAX = 20;
+const NOTIFY_RETENTION_MS = 60 * 60 * 1000;
+const TOOL_LIMIT_MS = 3000;
+const SOUND = '--hint=string:sound-name:message-new-instant';
+
+/** Speaks to the desktop through its usual tools; a desktop without one of them goes without what it shows. */
+export function openPresence(options: PresenceOptions): DesktopPresence {
+  const tray = startTray(options);
+  const retained: Retained[] = [];
+
+  async function show({ title, body, key }: DesktopNotification, signal: AbortSignal): Promise<void> {
+    const texts = body ? [title, escapeMarkup(body)] : [title];
+    const args = [`--app-name=${options.name}`, `--icon=${options.iconPath}`, '--action=default=打开', '--wait', SOUND, '--'];
+    const { code, stdout, stderr } = await runTool('notify-send', [...args, ...texts], { signal });
+    if (code !== 0) throw new Error(stderr.trim() || `notify-send ended with code ${code}`);
+    if (stdout.trim() === 'default') options.onNotificationClick(key);
+  }
+
+  return {
+    notify(notification) {
+      const entry = { notification: new AbortController(), at: Date.now() };
+      const { signal } = entry.notification;
+      retained.push(entry);
+      const dropped = retentionPruneCount(retained, entry.at, NOTIFY_RETENTION_MAX, NOTIFY_RETENTION_MS);
+      for (const old of retained.splice(0, dropped)) old.notification.abort();
+      show(notification, signal).catch((error: unknown) => {
+        if (!signal.aborted) options.log.warn(`[notify] 桌面通知未能显示: ${errorMessage(error)}`);
+      });
+    },
+    flashWindow: (pid) => void demandAttention(pid).catch(() => undefined),
+    dispose() {
+      tray.kill();
+      for (const { notification } of retained) notification.abort();
+    },
+  };
+}
+
+/** How many of the entries, the oldest first, are too many or too old. */
+export function retentionPruneCount(entries: { at: number }[], now: number, maxCount: number, windowMs: number): number {
+  const kept = entries.findIndex(({ at }, index) => entries.length - index <= maxCount && now - at <= windowMs);
+  return kept < 0 ? entries.length : kept;
+}
+
+function startTray(options: PresenceOptions): ChildProcess {
+  const menu = options.trayMenu.map(({ label }, index) => `${label}!echo menu ${index}`).join('|');
+  const texts = [`--image=${options.iconPath}`, `--text=${options.name}`, `--menu=${menu}`];
+  const icon = ['yad', '--notification', '--listen', '--command=echo tray', ...texts];
+  // The icon must not outlive an application that was killed.
+  const tray = spawn('setpriv', ['--pdeathsig', 'TERM', ...icon], { stdio: ['pipe', 'pipe', 'ignore'] });
+  tray.on('error', () => undefined);
+  createInterface(tray.stdout).on('line', (line) => hearPresence(line, options));
+  return tray;
+}
+
+async function demandAttention(pid: number): Promise<void> {
+  const windows = await toolOutput('wmctrl', ['-lp'], { timeoutMs: TOOL_LIMIT_MS });
+  const [id] = windows.split('\n').map((line) => line.split(/\s+/)).find(([, , owner]) => owner === String(pid)) ?? [];
+  if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_LIMIT_MS });
+}
+
+/** Servers read the text below the title as markup. */
+function escapeMarkup(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}

@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { errorMessage } from '#shared/errors';
+import { type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
+import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
+import { encodedPowershellArgs } from './powershell.ts';
+import { presenceScript, toastXml } from './presence-script.ts';
+
+/** One script shows everything for as long as the application runs. */
+export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
+  const { log } = options;
+  void ensureWindowsNotifyIdentity(options, appDataDir).then(({ ok }) => {
+    if (!ok) log.warn('[notify] 系统未登记应用的通知身份');
+  });
+
+  // Otherwise PowerShell itself would read what is meant for the script.
+  const args = ['-InputFormat', 'None', ...encodedPowershellArgs(presenceScript(options))];
+  const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
+  script.on('error', (error) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`));
+  script.stdin.on('error', () => undefined);
+  createInterface(script.stdout).on('line', (line) => hearPresence(line, options));
+  createInterface(script.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
+
+  const order = (what: { toast: string } | { flash: number }) => void script.stdin.write(`${JSON.stringify(what)}\n`);
+  return {
+    notify: (notification) => order({ toast: toastXml(notification) }),
+    flashWindow: (pid) => order({ flash: pid }),
+    dispose: () => void script.stdin.end(),
+  };
+}
