@@ -39,6 +39,8 @@ export interface Shell {
   serve(handlers: BridgeHandlers, track: TrackCall): void;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   readonly window: ShellWindow;
+  /** The process to which the window belongs. */
+  readonly windowPid: number | undefined;
   /** Where a file that the page holds lies on this computer; empty when it lies nowhere. */
   localPathOf(file: HeldFile): Promise<string>;
   /** The picture on the clipboard as PNG. */
@@ -107,6 +109,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     serve: (handlers, track) => bridge.serve(handlers, track),
     broadcast: (channel, payload) => bridge.broadcast(channel, payload),
     window,
+    windowPid: browser.pid,
     localPathOf: (file) => localPathOf(pages.main, file),
     readClipboardImage: () => readClipboardImage(pages.main),
     onPageGone(listener) {

@@ -23,6 +23,8 @@ export interface BrowserOptions {
 
 export interface Browser {
   pipe: DevToolsPipe;
+  /** Unknown when it couldn't start. */
+  pid: number | undefined;
   /** Answers the browser's last words, which say why it couldn't start. */
   end(): Promise<string>;
 }
@@ -88,7 +90,7 @@ export function startBrowser(platform: Platform, options: BrowserOptions): Brows
     return lastWords;
   }
 
-  return { pipe, end };
+  return { pipe, pid: child.pid, end };
 }
 
 function watchExit(child: ChildProcess): Promise<string> {

@@ -67,6 +67,16 @@ export class ShellWindow {
     return current;
   }
 
+  /** Whether the user has it before him, so that he sees what happens in it. */
+  async isForeground(): Promise<boolean> {
+    const { session } = await this.#page;
+    if ((await this.getPlacement()).state === 'minimized') return false;
+    const { result } = await session.send<{ result: { value?: unknown } }>('Runtime.evaluate', {
+      expression: 'document.hasFocus()',
+    });
+    return result.value === true;
+  }
+
   async focus(): Promise<void> {
     const { session } = await this.#page;
     if ((await this.getPlacement()).state === 'minimized') await this.setState('normal');
