@@ -1,3 +1,4 @@
+import { extractCallGoal } from '#shared/approval-goal';
 import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/questions';
 import { fieldsOf, isFields, textOf, type E2aResponseFrame, type Fields } from './frames.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
@@ -75,12 +76,13 @@ export function approvalPresentation(
   const purpose = toolCallPurpose(args);
   const toolName = textOf(item.tool_name) ?? textOf(item.toolName);
   const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
+  const question = redactSensitiveToolText(textOf(item.question) ?? '');
   const commandText =
     purpose.commandText ??
     seen.commandText ??
     (typeof args === 'object' && args !== null ? JSON.stringify(args) : undefined) ??
-    redactSensitiveToolText(textOf(item.question) ?? '');
-  const callGoal = purpose.callGoal ?? seen.callGoal;
+    question;
+  const callGoal = purpose.callGoal ?? extractCallGoal(question) ?? seen.callGoal;
   const options = parseApprovalOptions(item.options);
   return {
     kind: toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin',
