@@ -1,5 +1,6 @@
 import { startTransition, Suspense, useEffect, useState } from 'react';
-import { Outlet, useLocation } from 'react-router-dom';
+import { Outlet, useLocation, useNavigate } from 'react-router-dom';
+import { zarn } from '../bridge/zarn.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { HealthBanner } from './health-banner.tsx';
@@ -13,8 +14,17 @@ import styles from './app-frame.module.css';
 export function AppFrame() {
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const { pathname } = useLocation();
+  const navigate = useNavigate();
 
   useEffect(preloadPages, []);
+  useEffect(
+    () =>
+      zarn.chat.onOpenRequested((conversationId) => {
+        setSettingsOpen(false);
+        void navigate(`/chat/${conversationId}`);
+      }),
+    [navigate],
+  );
 
   return (
     <div className={styles.frame}>

@@ -43,6 +43,8 @@ export interface ChatPushes {
   stream: ChatStreamEvent;
   changed: ConversationChangedPush;
   workspaceDiff: WorkspaceDiffEvent;
+  /** The user wants to see this conversation: he has clicked on what the desktop told him of it. */
+  openRequested: string;
 }
 
 export interface ApprovalsOperations {

@@ -120,6 +120,7 @@ export const IPC = {
     stream: 'chat.stream',
     changed: 'chat.changed',
     workspaceDiff: 'chat.workspaceDiff',
+    openRequested: 'chat.openRequested',
   },
   cron: {
     list: 'cron.list',
@@ -221,6 +222,7 @@ export const PUSH_CHANNELS = [
   IPC.chat.changed,
   IPC.chat.workspaceDiff,
   IPC.cron.changed,
+  IPC.chat.openRequested,
   IPC.dock.fileChanged,
   IPC.framework.changed,
   IPC.review.changed,
