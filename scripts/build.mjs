@@ -1,5 +1,5 @@
 // Bundles the core, the page's bridge script, the interface and the two development programs into build/.
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
@@ -10,6 +10,7 @@ export async function build({ flavor = 'debug' } = {}) {
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const out = join(root, 'build');
   if (existsSync(out)) rmSync(out, { recursive: true });
+  cpSync(join(root, 'src/shell/tray-icon.png'), join(out, 'tray-icon.png'));
 
   const node = {
     absWorkingDir: root,

@@ -56,6 +56,8 @@ import {
   createFrameworkHandlers,
   createLogHandlers,
 } from './handlers.ts';
+import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID } from './identity.ts';
+import { TaskNotifications } from './notifications/task-notifications.ts';
 import { createLoginChain } from './session/login-chain.ts';
 import { quitWithin } from './session/quit.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
@@ -122,6 +124,31 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     log,
     onMaximizeChanged: (isMaximized) => broadcast(IPC.window.maximizeChanged, isMaximized),
   });
+  let requestQuit = () => {};
+  const quitRequested = new Promise<void>((resolve) => {
+    requestQuit = resolve;
+  });
+  // A click can come when the window has just gone.
+  const focusMainWindow = () => void shell.window.focus().catch(() => undefined);
+  const presence = platform.openPresence({
+    name: APP_DISPLAY_NAME,
+    appId: APP_USER_MODEL_ID,
+    activatorId: TOAST_ACTIVATOR_CLSID,
+    iconPath: join(appDir, 'tray-icon.png'),
+    dataDir,
+    launch: process.argv.slice(0, 2),
+    log,
+    onTrayClick: focusMainWindow,
+    trayMenu: [
+      { label: `打开 ${APP_DISPLAY_NAME}`, choose: focusMainWindow },
+      { label: '退出', choose: requestQuit },
+    ],
+    onNotificationClick(conversationId) {
+      broadcast(IPC.chat.openRequested, conversationId);
+      focusMainWindow();
+    },
+  });
+  const notifications = new TaskNotifications({ presence, window: shell.window, windowPid: shell.windowPid });
 
   await migrateBrandedDataDirectories(dataDir).catch((error: unknown) =>
     log.warn(`数据目录改名未完成: ${formatError(error)}`),
@@ -218,8 +245,8 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     registry,
     log,
     runtime: runtime.service,
-    onEvent: createEventSink({ log, ...turns }),
     withholdRejected: (conversationId, messages) => riskControl.withholdRejected(conversationId, messages),
+    onEvent: createEventSink({ log, ...turns, notifications }),
     createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,
@@ -309,10 +336,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   void window.setLoginWindow(!session);
 
   const sends = new PendingChatSends();
-  let requestQuit = () => {};
-  const quitRequested = new Promise<void>((resolve) => {
-    requestQuit = resolve;
-  });
   const breadcrumbs = new IpcBreadcrumbs();
   shell.serve(
     {
@@ -357,7 +380,8 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
-    // The window goes before anything that takes time.
+    // What the user sees goes before anything that takes time.
+    presence.dispose();
     await window.dispose();
     await shell.dispose();
     await quitWithin(owner);

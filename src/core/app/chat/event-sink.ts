@@ -3,12 +3,17 @@ import type { WorkspaceRunLocks } from '#core/workspaces';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
 import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
+import type { TaskNotifications } from '../notifications/task-notifications.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
 export interface EventSinkDeps {
   log: Log;
   billing: TurnBilling;
   moderation: TurnModeration;
+  notifications: Pick<
+    TaskNotifications,
+    'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention' | 'clearAttentionQueues'
+  >;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
@@ -45,7 +50,7 @@ export function extractToolModerationText(event: EventOf<'tool'>): string {
 
 /** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, billing, moderation, broadcast, clearTrace, openTurns, runLocks } = deps;
+  const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks } = deps;
 
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
@@ -54,6 +59,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       runLocks.releaseWorkspaceRunLock(runId);
     }
     clearTrace(conversationId, runId);
+    notifications.clearAttentionQueues(conversationId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
   };
@@ -61,7 +67,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
   const forward = (event: ChatStreamEvent) => {
     if (isTerminalEvent(event)) {
       const release = (allowed: boolean) => {
-        if (allowed) broadcast(IPC.chat.stream, event);
+        if (!allowed) return;
+        broadcast(IPC.chat.stream, event);
+        if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
       if (moderation.gateTerminalEvent(event, release)) release(true);
       return;
@@ -74,6 +82,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         conversationId: event.conversationId,
         requestId: event.runId,
       });
+      void notifications.maybeNotifyTaskAttention(event);
     }
     broadcast(IPC.chat.stream, event);
   };

@@ -44,6 +44,11 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     log,
     billing,
     moderation,
+    notifications: {
+      maybeNotifyTaskComplete: async () => void steps.push('told of the end'),
+      maybeNotifyTaskAttention: async () => void steps.push('told of a question'),
+      clearAttentionQueues: () => undefined,
+    },
     setTrace: () => void steps.push('traced'),
     clearTrace: () => void steps.push('trace gone'),
     runLocks: new WorkspaceRunLocks(guard, log),
@@ -138,11 +143,14 @@ test('the end of a turn waits for the check of its answer, and a rejected answer
   sink({ type: 'done', conversationId: 'c', runId: 'r' });
   expect(steps).toContain('bill FINISH');
   expect(shown).toEqual([]);
+  expect(steps).not.toContain('told of the end');
   release(true);
   expect(shown).toHaveLength(1);
+  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
 
   rejected = true;
   sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
   sink({ type: 'done', conversationId: 'c', runId: 'r2' });
   expect(shown).toHaveLength(1);
+  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
 });
