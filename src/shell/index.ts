@@ -2,6 +2,7 @@ export type { Platform, ProcessEntry, TerminalTools } from './platform.ts';
 export { createPlatform } from './platform/create.ts';
 export { type InstallerLaunch, parseInstallerLaunchDiagnostic } from './platform/installer.ts';
 export type { DesktopNotification, DesktopPresence, PresenceOptions } from './platform/presence.ts';
+export type { RuntimeLayout, RuntimeLayouts } from './platform/runtimes.ts';
 export { type Instance, claimInstance } from './instance.ts';
 export { type Shell, type ShellOptions, openShell } from './open-shell.ts';
 export type { Bounds, Display, WindowPlacement, WindowState } from './window/bounds.ts';

@@ -1,6 +1,7 @@
 import type { PlatformPath } from 'node:path';
 import type { InstallerLaunch } from './platform/installer.ts';
 import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
+import type { RuntimeLayouts } from './platform/runtimes.ts';
 
 export interface ProcessEntry {
   pid: number;
@@ -44,6 +45,14 @@ export interface Platform {
   isAlive(pid: number): boolean;
 
   readonly terminal: TerminalTools;
+
+  /** The runtimes that an installation carries for the agent. */
+  readonly runtimes: RuntimeLayouts;
+  /** Unpacks a ZIP or gzipped tar archive into an existing folder, without so many of its outer folders. */
+  unpack(archive: string, folder: string, outerFolders: number, signal: AbortSignal): Promise<void>;
+
+  /** Runs until its input ends; until then the computer doesn't fall asleep by itself. */
+  readonly sleepBlocker: readonly [command: string, ...args: string[]];
 
   /** Whether a folder can't be deleted or renamed while a process has it as its working folder. */
   readonly holdsWorkingFolders: boolean;

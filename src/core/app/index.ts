@@ -8,6 +8,7 @@ export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier,
 export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
+export { retryBusy } from './files/busy.ts';
 export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import type { Platform } from '../../platform.ts';
 import { splitCertificates } from '../certificates.ts';
+import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
@@ -10,6 +11,7 @@ import { launchInstaller } from './installer.ts';
 import { openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
+import { LINUX_RUNTIMES } from './runtimes.ts';
 import { seal, storedOnce, unseal } from './sealing.ts';
 
 const CERTIFICATE_BUNDLES = [
@@ -41,6 +43,10 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
       variables: {},
     },
     holdsWorkingFolders: false,
+
+    runtimes: LINUX_RUNTIMES,
+    unpack: unpackWith('tar'),
+    sleepBlocker: ['systemd-inhibit', '--what=idle:sleep', '--who=PelvoDevu', '--why=保持唤醒', 'cat'],
 
     protect: async (plain) => seal(folders.keys, plain),
     unprotect: async (sealed) => unseal(folders.keys, sealed),

@@ -5,6 +5,7 @@ import type { Platform } from '../../platform.ts';
 import { pemCertificate } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
 import { toolOutput } from '../run-tool.ts';
+import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
@@ -12,6 +13,7 @@ import { openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
+import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import {
   CERTIFICATES_SCRIPT,
   CLIPBOARD_FILES_SCRIPT,
@@ -19,6 +21,7 @@ import {
   folderDialogScript,
   openPathScript,
   SEAL_SCRIPT,
+  STAY_AWAKE_SCRIPT,
   UNSEAL_SCRIPT,
 } from './scripts.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
@@ -44,6 +47,10 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     isAlive,
     terminal: createWindowsTerminalTools(env),
     holdsWorkingFolders: true,
+
+    runtimes: WINDOWS_RUNTIMES,
+    unpack: unpackWith(tarProgram(env)),
+    sleepBlocker: ['powershell.exe', ...powershellArgs(STAY_AWAKE_SCRIPT)],
 
     protect: (plain) => runScript(SEAL_SCRIPT, { input: Buffer.from(plain).toString('base64') }),
     unprotect: async (sealed) => Buffer.from(await runScript(UNSEAL_SCRIPT, { input: sealed }), 'base64').toString(),

@@ -13,6 +13,15 @@ function dataProtectionScript(operation: 'Protect' | 'Unprotect'): string {
   ].join('; ');
 }
 
+/** The system forgets the request (to go on, with the screen off if need be) when the process ends. */
+export const STAY_AWAKE_SCRIPT = [
+  "$ErrorActionPreference='Stop'",
+  '$power=Add-Type -PassThru -Namespace PelvoDevu -Name Power -MemberDefinition ' +
+    `'[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'`,
+  '[void]$power::SetThreadExecutionState([uint32]2147483649)',
+  '[void][Console]::In.ReadToEnd()',
+].join('; ');
+
 /** Prints each trusted root certificate as one line of base64. */
 export const CERTIFICATES_SCRIPT =
   'Get-ChildItem Cert:\\LocalMachine\\Root,Cert:\\CurrentUser\\Root | ' +

@@ -1,0 +1,30 @@
+import type { RuntimeLayouts } from '../runtimes.ts';
+
+export const WINDOWS_RUNTIMES: RuntimeLayouts = {
+  node: {
+    archive: 'node/node-win.zip',
+    outerFolders: 1,
+    programs: { node: 'node.exe', npm: 'npm.cmd', npx: 'npx.cmd' },
+    required: ['node.exe'],
+    path: ['.'],
+  },
+  git: {
+    archive: 'git/PortableGit.zip',
+    outerFolders: 3,
+    programs: { git: 'cmd/git.exe', bash: 'bin/bash.exe' },
+    required: ['cmd/git.exe', 'bin/bash.exe'],
+    path: ['cmd', 'bin'],
+  },
+  python: {
+    archive: 'python/python-standalone.tar.gz',
+    outerFolders: 1,
+    programs: { python: 'python.exe', python3: 'python3.exe' },
+    required: ['python.exe', 'Lib/os.py', 'Lib/encodings/__init__.py', 'Lib/site-packages/pip/__init__.py'],
+    path: ['.', 'Scripts'],
+  },
+};
+
+/** The system's own: another "tar" on the search path may read no ZIP. */
+export function tarProgram(env: NodeJS.ProcessEnv): string {
+  return `${env.SystemRoot ?? 'C:\\Windows'}\\System32\\tar.exe`;
+}
