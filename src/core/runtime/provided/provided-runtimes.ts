@@ -1,0 +1,188 @@
+import { copyFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import { errorMessage } from '#shared/errors';
+import type { Platform, RuntimeLayout, RuntimeLayouts } from '#shell';
+import { isFile } from '../process/integrity.ts';
+import { forceRemoveDir } from './force-remove.ts';
+import { extractAndReplace, isWhole } from './unpack.ts';
+
+const MSVCP140_DLL = 'msvcp140.dll';
+/** Folders in which earlier layouts had their Python. */
+const LEGACY_PYTHON_RUNTIME_DIRS = ['python-embed'];
+
+type RuntimeName = keyof RuntimeLayouts;
+
+interface Provided {
+  name: RuntimeName;
+  title: string;
+  /** Stands for the version when the installation names none. */
+  unversioned: string;
+  /** Where the version of the unpacked copy is noted, below the folder of all runtimes. */
+  marker: string;
+  withoutArchive: string;
+}
+
+const PROVIDED: Provided[] = [
+  {
+    name: 'python',
+    title: 'Python',
+    unversioned: 'unknown',
+    marker: 'python/.version',
+    withoutArchive: '预置 Python 不可用（dovrin skill 的 python 脚本将不可用）',
+  },
+  {
+    name: 'node',
+    title: 'Node',
+    unversioned: 'node',
+    marker: '.version',
+    withoutArchive: 'Node 运行时不可用（dovrin 工具的 npx 调用将不可用）',
+  },
+  { name: 'git', title: 'Git', unversioned: 'git', marker: 'git/.version', withoutArchive: '内置 Git 不可用' },
+];
+
+export interface ProvidedRuntimesDeps {
+  resourcesDir: string;
+  dataDir: string;
+  platform: Pick<Platform, 'runtimes' | 'unpack'>;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+/**
+ * The Python, Node and Git that come with the installation. The agent works with these alone, never with what
+ * happens to be installed on the computer.
+ */
+export class ProvidedRuntimes {
+  readonly #deps: ProvidedRuntimesDeps;
+  readonly #root: string;
+  readonly #preparations = new SerialQueue();
+  #ready = new Set<RuntimeName>();
+  #missing: string[] = [];
+
+  constructor(deps: ProvidedRuntimesDeps) {
+    this.#deps = deps;
+    this.#root = join(deps.dataDir, 'runtime');
+  }
+
+  /** Titles of those that the installation carries and that could not be made ready. */
+  get missing(): readonly string[] {
+    return this.#missing;
+  }
+
+  /** Unpacks what is new or damaged; costs a few reads when nothing is. Never fails. */
+  prepare(signal: AbortSignal, onUnpack: () => void): Promise<void> {
+    return this.#preparations.run(async () => {
+      const outcomes = await Promise.all(PROVIDED.map((runtime) => this.#prepareOne(runtime, signal, onUnpack)));
+      this.#ready = new Set(PROVIDED.filter((_, index) => outcomes[index] === 'ready').map(({ name }) => name));
+      this.#missing = PROVIDED.filter((_, index) => outcomes[index] === 'failed').map(({ title }) => title);
+    });
+  }
+
+  /** How the agent and its tools find them. */
+  environment(): Record<string, string> {
+    const { node, git, python } = this.#deps.platform.runtimes;
+    const program = <P extends string>(name: RuntimeName, layout: RuntimeLayout<P>, key: P) =>
+      join(this.#root, name, layout.programs[key]);
+    const isReady = (name: RuntimeName) => String(this.#ready.has(name));
+    const pythonExe = program('python', python, 'python');
+    const bash = program('git', git, 'bash');
+    return {
+      ZARN_PYTHON_HOME: join(this.#root, 'python'),
+      ZARN_PYTHON_BASE_EXE: pythonExe,
+      ZARN_PYTHON_EXE: pythonExe,
+      ZARN_NODE_EXE: program('node', node, 'node'),
+      ZARN_NPM_CMD: program('node', node, 'npm'),
+      ZARN_NPX_CMD: program('node', node, 'npx'),
+      ZARN_GIT_EXE: program('git', git, 'git'),
+      ZARN_GIT_BASH_EXE: bash,
+      GIT_BASH: bash,
+      ZARN_RUNTIME_SOURCE: 'managed',
+      ZARN_RUNTIME_PYTHON_READY: isReady('python'),
+      ZARN_RUNTIME_NODE_READY: isReady('node'),
+      ZARN_RUNTIME_GIT_READY: isReady('git'),
+      PATH: [...this.#searchPath(), process.env.PATH ?? ''].filter(Boolean).join(delimiter),
+    };
+  }
+
+  #searchPath(): string[] {
+    const { runtimes } = this.#deps.platform;
+    return (['python', 'node', 'git'] as const)
+      .filter((name) => this.#ready.has(name))
+      .flatMap((name) => runtimes[name].path.map((folder) => join(this.#root, name, folder)));
+  }
+
+  #archive(name: RuntimeName): string {
+    return join(this.#deps.resourcesDir, this.#deps.platform.runtimes[name].archive);
+  }
+
+  async #prepareOne(runtime: Provided, signal: AbortSignal, onUnpack: () => void) {
+    try {
+      return (await this.#ensureExtracted(runtime, signal, onUnpack)) ? 'ready' : 'not provided';
+    } catch (error) {
+      this.#deps.log.warn(`[dovrin] ${runtime.title} 运行时准备失败: ${formatError(error)}`);
+      return 'failed';
+    }
+  }
+
+  async #ensureExtracted(runtime: Provided, signal: AbortSignal, onUnpack: () => void): Promise<boolean> {
+    const { resourcesDir, platform, log } = this.#deps;
+    const { name, title } = runtime;
+    const layout = platform.runtimes[name];
+    const archive = this.#archive(name);
+    const folder = join(this.#root, name);
+    const marker = join(this.#root, runtime.marker);
+
+    const version = (await readTextFile(join(resourcesDir, name, 'VERSION')))?.trim() || runtime.unversioned;
+    const current = (await readTextFile(marker))?.trim() ?? '';
+    const isComplete = await isWhole(folder, layout);
+    if (version !== current || !isComplete) {
+      if (await isFile(archive)) {
+        const reason =
+          version === current ? '关键文件缺失（上次解压产物不完整）' : `版本标记不一致（${current || '无'} -> ${version}）`;
+        log.info(`[runtime] ${title} 运行时${reason}，重新解压…`);
+        onUnpack();
+        await extractAndReplace({ archive, folder, layout, platform, signal });
+        // Without its note the copy is only unpacked once more.
+        await writeFileAtomic(marker, `${version}\n`).catch(() => undefined);
+        log.info(`[runtime] ${title} 运行时已解压: ${folder}（${version}）`);
+      } else if (name === 'python' && isComplete) {
+        // Skills of the user were set up with it.
+        log.warn(`[runtime] 缺少 ${archive}，沿用已解压的 Python 运行时`);
+      } else {
+        log.warn(`[runtime] 缺少 ${archive}，${runtime.withoutArchive}`);
+        return false;
+      }
+    }
+    if (name === 'python') await this.#completePython(folder);
+    return true;
+  }
+
+  /** None of this is worth a Python that doesn't start. */
+  async #completePython(folder: string): Promise<void> {
+    const { resourcesDir, platform, log } = this.#deps;
+    const { python, python3 } = platform.runtimes.python.programs;
+    if (!(await isFile(join(folder, python3)))) {
+      await copyFile(join(folder, python), join(folder, python3)).then(
+        () => log.info(`[runtime] 已创建 ${python3} 别名（指向同一预置 Python）`),
+        () => undefined,
+      );
+    }
+
+    const library = join(resourcesDir, 'python', MSVCP140_DLL);
+    if (await isFile(library)) {
+      await copyFile(library, join(folder, MSVCP140_DLL)).catch((error: unknown) =>
+        log.warn(
+          `[runtime] 无法写入 ${MSVCP140_DLL}（C++ 扩展如 greenlet 在未装 VC++ 的机器上会加载失败）: ${errorMessage(error)}`,
+        ),
+      );
+    }
+
+    for (const name of LEGACY_PYTHON_RUNTIME_DIRS) {
+      const legacy = join(this.#root, name);
+      await forceRemoveDir(legacy).catch((error: unknown) =>
+        log.warn(`[runtime] 清理旧 Python 运行时失败（不影响新运行时）: ${legacy}: ${errorMessage(error)}`),
+      );
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import { mkdir, readdir, rename } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { retryBusy } from '#core/app';
+import type { Platform, RuntimeLayout } from '#shell';
+import { isFile } from '../process/integrity.ts';
+import { forceRemoveDir } from './force-remove.ts';
+
+export interface Unpacking {
+  archive: string;
+  /** Replaced as a whole, once its successor is complete. */
+  folder: string;
+  layout: RuntimeLayout<string>;
+  platform: Pick<Platform, 'unpack'>;
+  signal: AbortSignal;
+}
+
+export async function extractAndReplace({ archive, folder, layout, platform, signal }: Unpacking): Promise<void> {
+  const parent = dirname(folder);
+  const prefix = `.${basename(folder)}.staging-`;
+  const staging = join(parent, `${prefix}${process.pid}-${Date.now()}`);
+  // A core that was killed while it unpacked has left its files.
+  for (const name of await readdir(parent).catch(() => [])) {
+    if (name.startsWith(prefix)) await forceRemoveDir(join(parent, name)).catch(() => undefined);
+  }
+  try {
+    await mkdir(staging, { recursive: true });
+    await platform.unpack(archive, staging, layout.outerFolders, signal);
+    if (!(await isWhole(staging, layout))) throw new Error(`运行时归档内容不完整: ${archive}`);
+    await forceRemoveDir(folder);
+    await retryBusy(() => rename(staging, folder));
+  } finally {
+    await forceRemoveDir(staging).catch(() => undefined);
+  }
+}
+
+export async function isWhole(folder: string, { required }: RuntimeLayout<string>): Promise<boolean> {
+  return (await Promise.all(required.map((file) => isFile(join(folder, file))))).every(Boolean);
+}
