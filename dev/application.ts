@@ -25,7 +25,12 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
   await mkdir(resourcesDir, { recursive: true });
 
   const cloud = await startCloud({ dir: cloudDir, port: cloudPort });
-  await layOutAgent({ bundle: join(buildDir, 'dev/agent.cjs'), resourcesDir, nodePath: process.execPath });
+  await layOutAgent({
+    bundle: join(buildDir, 'dev/agent.cjs'),
+    memoryBundle: join(buildDir, 'dev/memory.cjs'),
+    resourcesDir,
+    nodePath: process.execPath,
+  });
   await writeFile(join(resourcesDir, 'services.json'), JSON.stringify(cloud.services, null, 2));
 
   return {

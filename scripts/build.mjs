@@ -47,7 +47,7 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
-      entryPoints: { agent: 'dev/agent/main.ts' },
+      entryPoints: { agent: 'dev/agent/main.ts', memory: 'dev/memory/main.ts' },
       outdir: 'build/dev',
       outExtension: { '.js': '.cjs' },
       format: 'cjs',

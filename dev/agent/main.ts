@@ -5,6 +5,7 @@ import { servePipe } from './channel.ts';
 import { frameWriter, readFrames } from './frames.ts';
 import { runGateway } from './gateway.ts';
 import { log } from './log.ts';
+import { startMemory } from './memory.ts';
 import { isAuthFrame, isSecrets } from './secrets.ts';
 import { readBuiltinRules, updateConfigFile } from './settings.ts';
 
@@ -34,6 +35,7 @@ function runAgent(): (frame: unknown) => void {
         rules: readBuiltinRules(packagedResources),
         proxyKey: frame.proxyKey ?? '',
       });
+      if (frame.ostrum) startMemory(frame.ostrum.serviceToken);
       if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);
     } else if (isAuthFrame(frame)) {
       if (frame.token !== token) refuse('agent: wrong token');

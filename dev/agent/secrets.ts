@@ -2,6 +2,7 @@
 export interface Secrets {
   e2aToken: string;
   proxyKey?: string;
+  ostrum?: { serviceToken: string };
   pipes?: { cron?: string; agentE2a?: string };
 }
 

@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -7,17 +6,21 @@ import { layOutAgent } from './layout.ts';
 
 /** Builds the agent and lays it out below the folder; answers the path of its program. */
 export async function installTestAgent(folder: string): Promise<string> {
-  const bundle = join(folder, 'agent-bundle.cjs');
-  await mkdir(folder, { recursive: true });
   await build({
-    entryPoints: [join(import.meta.dirname, 'main.ts')],
-    outfile: bundle,
+    entryPoints: { agent: join(import.meta.dirname, 'main.ts'), memory: join(import.meta.dirname, '../memory/main.ts') },
+    outdir: folder,
+    outExtension: { '.js': '.cjs' },
     bundle: true,
     platform: 'node',
     target: 'node20',
     format: 'cjs',
   });
-  return layOutAgent({ bundle, resourcesDir: join(folder, 'resources'), nodePath: process.execPath });
+  return layOutAgent({
+    bundle: join(folder, 'agent.cjs'),
+    memoryBundle: join(folder, 'memory.cjs'),
+    resourcesDir: join(folder, 'resources'),
+    nodePath: process.execPath,
+  });
 }
 
 export interface ModelRound {
