@@ -18,6 +18,12 @@ export const BUILTIN_RULES_FILE = 'builtin-rules.md';
 export const AGENT_PROGRAM = 'rezuvevoviz/rezuvevoviz';
 export const AGENT_PACKAGED_RESOURCES = 'rezuvevoviz/_internal/rezuvevoviz/resources';
 
+/** The memory program, below the resources folder: it counts as installed with all of these. */
+export const MEMORY_SERVICE = 'ostrum/service/ostrum_memory_service';
+export const MEMORY_MCP_SERVER = 'ostrum/mcp/ostrum_mcp_server';
+export const MEMORY_BRIDGE = 'ostrum/native/ostm_tamseldevu_bridge.dll';
+export const MEMORY_CORE = 'ostrum/native/ostm_memory_core.dll';
+
 export function templateStamp(template: string, rules: string): string {
   return createHash('sha256').update(`${template}\0${rules}`).digest('hex');
 }
