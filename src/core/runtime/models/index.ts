@@ -3,6 +3,7 @@ export { createModelConfigHandlers, createModelsHandlers } from './bridge.ts';
 export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
 export type { ModelCatalogEntry } from './catalog-entry.ts';
 export { ModelGateways } from './gateways.ts';
+export { MemoryModelProxy } from './memory-model-proxy.ts';
 export { ModelProxy } from './model-proxy.ts';
 export { RemoteModels } from './remote-models.ts';
 export { type ModelProxyConfig, ModelProxySettings } from './settings.ts';

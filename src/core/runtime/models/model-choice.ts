@@ -13,10 +13,10 @@ function parseRequest(body: Buffer): { model?: unknown } | undefined {
   }
 }
 
-/** Settles which model a request asks for; one that leaves the choice open gets the default. */
+/** Settles which model a request asks for; one that leaves the choice open gets the default, if there is one. */
 export function chooseModel(body: Buffer, defaultModel: string): ModelChoice {
   const request = parseRequest(body);
-  if (!request) return { body };
+  if (!request || !defaultModel) return { body };
   const withDefault = Buffer.from(JSON.stringify({ ...request, model: defaultModel }));
   if (!request.model || request.model === 'auto') return { body: withDefault };
   return request.model === defaultModel ? { body } : { body, fallback: withDefault };

@@ -1,0 +1,52 @@
+import { once } from 'node:events';
+import { type IncomingMessage, createServer, request as openRequest } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { directRoutes } from '#core/app';
+import { createPlatform } from '#shell';
+import { ModelGateways } from './gateways.ts';
+import { MemoryModelProxy } from './memory-model-proxy.ts';
+
+test('the memory program reaches the models of the account, and nobody else does through it', async () => {
+  const received: unknown[] = [];
+  const service = createServer(({ url, headers }, response) => {
+    received.push([url, headers.businesscredential, headers['x-quov-trace-id'], headers.authorization]);
+    response.end('{}');
+  });
+  await once(service.listen(0, '127.0.0.1'), 'listening');
+  const modelApi = `http://127.0.0.1:${(service.address() as AddressInfo).port}/model/v1`;
+  const zone = { modelApi };
+  const pipePath = createPlatform().pipePath(`memory-models:${process.pid}`);
+  const ignore = () => {};
+  const proxy = new MemoryModelProxy({
+    gateways: new ModelGateways({ prod: zone, green: zone, blue: zone }, () => 'prod'),
+    account: { ensure: async () => 'ticket', invalidate: async () => {} },
+    routes: directRoutes,
+    proxyKey: () => 'local-key',
+    pipePath,
+    uid: () => 'u1',
+    log: { info: ignore, warn: ignore, error: ignore, writeRaw: ignore },
+  });
+  await proxy.start();
+  onTestFinished(() => {
+    proxy.dispose();
+    service.close();
+    service.closeAllConnections();
+  });
+
+  const ask = async (to: object, path: string, key = 'local-key') => {
+    const call = openRequest({ ...to, path, method: 'POST', headers: { authorization: `Bearer ${key}` } });
+    const [answer] = (await once(call.end('{"model":"own"}'), 'response')) as [IncomingMessage];
+    await text(answer);
+    return answer.statusCode;
+  };
+  const { port } = new URL(proxy.origin);
+  expect(await ask({ port, host: '127.0.0.1' }, '/any/embeddings')).toBe(200);
+  expect(await ask({ socketPath: pipePath }, '/tamsel/v1/sse-api/chat')).toBe(200);
+  expect(await ask({ socketPath: pipePath }, '/any/embeddings', 'guessed')).toBe(401);
+  expect(received).toEqual([
+    ['/any/embeddings', 'ticket', undefined, undefined],
+    ['/tamsel/v1/sse-api/chat', 'ticket', 'memory_u1', undefined],
+  ]);
+});

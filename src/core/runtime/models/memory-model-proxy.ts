@@ -1,0 +1,76 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { LocalServer } from '../proxies/local-server.ts';
+import { upstreamUrl } from '../proxies/upstream.ts';
+import { TRACE_HEADER, answerModelCall } from './model-call.ts';
+import type { ModelProxyDeps } from './model-proxy.ts';
+
+/** Calls below this path are the memory's own work: no turn stands behind them. */
+const BACKGROUND_PATH = '/tamsel/v1/sse-api';
+
+export interface MemoryModelProxyDeps extends Omit<ModelProxyDeps, 'settings'> {
+  pipePath: string;
+  /** Whose memory it is. */
+  uid(): string | undefined;
+}
+
+/** The memory program's way to its models, which are always those that come with the account. */
+export class MemoryModelProxy {
+  readonly #deps: MemoryModelProxyDeps;
+  readonly #port: LocalServer;
+  readonly #pipe: LocalServer;
+
+  constructor(deps: MemoryModelProxyDeps) {
+    this.#deps = deps;
+    const shared = {
+      tag: '[memory-model-proxy]',
+      name: '记忆模型代理',
+      internalError: '模型代理内部错误',
+      token: deps.proxyKey,
+      log: deps.log,
+    };
+    this.#port = new LocalServer({
+      ...shared,
+      listenError: '启动失败',
+      answer: (request, response) => this.#answer(request, response),
+    });
+    this.#pipe = new LocalServer({
+      ...shared,
+      listenError: '管道监听失败',
+      pipePath: deps.pipePath,
+      answer: (request, response) => this.#answer(request, response, this.#backgroundTrace(request)),
+    });
+  }
+
+  async start(): Promise<void> {
+    await Promise.all([this.#port.start(), this.#pipe.start()]);
+  }
+
+  dispose(): void {
+    this.#port.dispose();
+    this.#pipe.dispose();
+  }
+
+  get origin(): string {
+    return this.#port.origin;
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse, backgroundTrace?: string): Promise<void> {
+    const { gateways, account, routes, log } = this.#deps;
+    const { origin } = new URL(gateways.defaultBase());
+    await answerModelCall(request, response, {
+      // The program chooses its models by itself.
+      config: { apiBase: origin, modelName: '', provider: '', customHeaders: '', apiKey: '' },
+      url: upstreamUrl(origin, request.url ?? ''),
+      traceId: request.headers[TRACE_HEADER]?.toString() ?? backgroundTrace,
+      gateways,
+      account,
+      routes,
+      log,
+    });
+  }
+
+  #backgroundTrace({ url = '' }: IncomingMessage): string | undefined {
+    const uid = this.#deps.uid();
+    return uid && url.startsWith(BACKGROUND_PATH) ? `memory_${uid}` : undefined;
+  }
+}
