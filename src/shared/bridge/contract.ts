@@ -1,6 +1,7 @@
 import type { AppOperations, AppPushes, LogOperations, WindowOperations, WindowPushes } from './app.ts';
 import type { AuthOperations, AuthPushes } from './auth.ts';
 import type { BillingOperations, BillingPushes } from './billing.ts';
+import type { ChannelOperations } from './channel.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
 import type { CronOperations, CronPushes } from './cron.ts';
 import type {
@@ -29,6 +30,7 @@ export interface Operations {
   askUser: AskUserOperations;
   auth: AuthOperations;
   billing: BillingOperations;
+  channel: ChannelOperations;
   chat: ChatOperations;
   cron: CronOperations;
   dock: DockOperations;
@@ -102,6 +104,15 @@ export const IPC = {
     openCheckout: 'billing.openCheckout',
     changed: 'billing.changed',
     roundCost: 'billing.roundCost',
+  },
+  channel: {
+    getHostname: 'channel.getHostname',
+    getDeviceName: 'channel.getDeviceName',
+    setDeviceName: 'channel.setDeviceName',
+    getKeepAwake: 'channel.getKeepAwake',
+    setKeepAwake: 'channel.setKeepAwake',
+    getMobileConnect: 'channel.getMobileConnect',
+    setMobileConnect: 'channel.setMobileConnect',
   },
   chat: {
     send: 'chat.send',
@@ -178,6 +189,8 @@ export const IPC = {
     probe: 'rezuvevoviz.probe',
     getModelConfig: 'rezuvevoviz.getModelConfig',
     setModelConfig: 'rezuvevoviz.setModelConfig',
+    getSandboxSecurityConfig: 'rezuvevoviz.getSandboxSecurityConfig',
+    setSandboxSecurityConfig: 'rezuvevoviz.setSandboxSecurityConfig',
     healthChanged: 'rezuvevoviz.healthChanged',
   },
   setup: { repair: 'setup.repair', progress: 'setup.progress' },

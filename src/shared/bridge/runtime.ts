@@ -7,6 +7,7 @@ import type {
   RuntimeHealth,
   SetupProgress,
 } from '../runtime.ts';
+import type { SandboxSecurityConfig } from '../sandbox.ts';
 import type { Result } from './app.ts';
 
 export interface RezuvevovizOperations {
@@ -15,6 +16,9 @@ export interface RezuvevovizOperations {
   probe(): Promise<RuntimeHealth>;
   getModelConfig(): Promise<ModelConfig>;
   setModelConfig(config: ModelConfigInput): Promise<Result>;
+  getSandboxSecurityConfig(): Promise<SandboxSecurityConfig>;
+  /** The agent starts anew with the changed rules. */
+  setSandboxSecurityConfig(config: SandboxSecurityConfig): Promise<Result>;
 }
 
 export interface RezuvevovizPushes {
