@@ -84,7 +84,7 @@ test('the window follows a repair and the health', async () => {
 });
 
 test('no secret is written into a file', async () => {
-  await runtime.loginUid.set('u1');
+  await runtime.channel.signIn('u1');
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
   const [run] = startedAgents();

@@ -6,9 +6,13 @@ import type { RoundCost } from '#shared/billing';
 import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
+import { createChannelHandlers } from './channel/bridge.ts';
+import { ChannelSettings } from './channel/channel-settings.ts';
+import { KeepAwake } from './channel/keep-awake.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
 import type { SecretStore } from './contract.ts';
 import {
+  MemoryModelProxy,
   ModelCatalogs,
   ModelGateways,
   ModelProxy,
@@ -20,11 +24,19 @@ import {
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/bridge.ts';
 import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
+import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
+import { resultOf } from './result-of.ts';
 import { RuntimeService } from './runtime-service.ts';
-import { LoginUid } from './secrets/login-uid.ts';
+import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import { pipePaths } from './secrets/pipes.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
+import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
+
+/** The gateway finds the channel of this name in what it is told at its start. */
+const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
+/** The application has to be gone before the user starts it again. */
+const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 
 type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery'>;
 
@@ -41,6 +53,8 @@ export interface RuntimeDeps {
   /** Judges the agent's actions; without it they are not reported. */
   behaviorHandler?: BehaviorHandler;
   onRoundCost?(cost: RoundCost): void;
+  /** Where the relay for the user's phone listens; without it the gateway's phone channel stays off. */
+  phoneRelayUrl?(): string;
   /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
   onConnectionNeeded(): void;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
@@ -49,13 +63,13 @@ export interface RuntimeDeps {
 export interface Runtime {
   service: RuntimeService;
   accessZone: AccessZoneSetting;
-  loginUid: LoginUid;
+  channel: ChannelSettings;
   modelProxy: ModelProxy;
   catalogs: ModelCatalogs;
   permissions: TurnPermissions;
   /** In the order in which a user enters them. */
   areas: UserArea[];
-  handlers: Pick<BridgeHandlers, 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
+  handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
   /** The running agent server and the token that it expects. */
   getAgent(): { child: ChildProcess; token: string } | undefined;
   /** Where the gateway's channel is reached, in the order in which to try. */
@@ -69,15 +83,26 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const { dataDir, resourcesDir, platform, log, services, account, network, broadcast } = deps;
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
   await accessZone.load();
-  const loginUid = new LoginUid({ store: deps.secrets, log });
-  await loginUid.load();
+  const channel = new ChannelSettings({
+    dataDir,
+    store: deps.secrets,
+    defaultAddresses: Object.values(services.zones).map(({ fileUpload }) => fileUpload),
+    log,
+  });
+  await channel.load();
+  const awake = new KeepAwake({ platform, log });
+  awake.set(channel.getKeepAwake());
   const secrets = await initSecrets(deps.secrets, log);
 
   const zone = () => services.zones[accessZone.getAccessZone()];
   const gateways = new ModelGateways(services.zones, () => accessZone.getAccessZone());
   const settings = new ModelProxySettings({ dataDir, secrets: deps.secrets, gateways, log });
   await settings.load();
-  log.guard(() => [...collectSecretValuesForLogGuard(secrets), settings.getModelProxyConfig().apiKey]);
+  log.guard(() => [
+    ...collectSecretValuesForLogGuard(secrets),
+    settings.getModelProxyConfig().apiKey,
+    channel.getPelvoChannel().apiKey ?? '',
+  ]);
   const catalogs = new ModelCatalogs({ settings, log });
   const modelProxy = new ModelProxy({
     settings,
@@ -103,6 +128,16 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
   await proxies.start();
+  const memoryModels = new MemoryModelProxy({
+    gateways,
+    account,
+    routes: network,
+    proxyKey: () => secrets.proxyKey,
+    pipePath: pipes.ostrumLlm,
+    uid: () => channel.getPelvoChannel().uid,
+    log,
+  });
+  await memoryModels.start();
   const service = new RuntimeService({
     resourcesDir,
     logDir: log.logDir,
@@ -110,8 +145,20 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     platform,
     log,
     files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
+    runtimes: new ProvidedRuntimes({ resourcesDir, dataDir, platform, log }),
     buildSecretsFrame: (role, deviceId) =>
-      buildSecretsFramePayload(role, { secrets, pipes, deviceId, uid: loginUid.get() }),
+      buildSecretsFramePayload(role, { secrets, pipes, deviceId, phone: channel.getPelvoChannel() }),
+    createMemory: (user) =>
+      new OstrumRuntime({
+        resourcesDir,
+        dataDir: user.root,
+        pipePath: pipes.ostrum,
+        serviceToken: secrets.memoryServiceToken,
+        userId: user.uid,
+        modelProxyBase: memoryModels.origin,
+        platform,
+        log,
+      }),
     proxyEnvironment: () => network.childEnvironment(),
     agentEnvironment: () => proxies.agentEnvironment(),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
@@ -123,8 +170,15 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       const { modelName, provider } = settings.getModelProxyConfig();
       return { apiBase: modelProxy.apiBase, modelName, provider };
     },
+    phoneChannel() {
+      const { enabled, uid } = channel.getPelvoChannel();
+      return { enabled, uid, relayUrl: deps.phoneRelayUrl?.(), fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
+    },
+    hasMemory: () => isMemoryInstalled(resourcesDir, platform),
     log,
   });
+
+  const sandbox = new SandboxSettings({ agent: service, agentConfig });
 
   const remoteModels = new RemoteModels({
     catalogs,
@@ -141,17 +195,20 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   return {
     service,
     accessZone,
-    loginUid,
+    channel,
     modelProxy,
     catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     areas: [catalogs, service],
     handlers: {
+      channel: createChannelHandlers(channel, awake),
       models: createModelsHandlers(catalogs, remoteModels),
       network: createNetworkHandlers({ network, agent: service }),
       rezuvevoviz: {
         health: () => service.current(),
         probe: () => service.probe(),
+        getSandboxSecurityConfig: () => sandbox.readSandboxSecurityConfig(),
+        setSandboxSecurityConfig: (config) => resultOf(sandbox.setSandboxSecurityConfig(config)),
         ...createModelConfigHandlers({ settings, gateways, agentConfig, agent: service }),
       },
       setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },
@@ -169,8 +226,10 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       ];
     },
     async dispose() {
-      await service.leave();
+      awake.dispose();
+      await service.leave({ sidecarTimeoutMs: APP_QUIT_SIDECAR_TIMEOUT_MS });
       modelProxy.dispose();
+      memoryModels.dispose();
       proxies.dispose();
     },
   };

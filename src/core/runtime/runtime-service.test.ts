@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -6,11 +6,13 @@ import type { UserScope } from '#core/app';
 import type { HealthPhase, RuntimeHealth } from '#shared/runtime';
 import { type Platform, createPlatform } from '#shell';
 import { type TestRun, layOutTestAgent, readTestRuns } from './process/test-agent.ts';
+import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
 import { RuntimeService } from './runtime-service.ts';
+import { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 
 /** Names that a child may find in its environment. */
 const KNOWN_NAMES =
-  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
+  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|GIT_BASH|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
 
 let root: string;
 let platform: Platform;
@@ -47,12 +49,26 @@ beforeEach(async () => {
   settle = async () => {};
   onConnectionNeeded = vi.fn();
   const note = (line: string) => void lines.push(line);
+  const log = { info: note, warn: note, error: note, writeAudit: () => {} };
+  const resourcesDir = join(root, 'resources');
   runtime = new RuntimeService({
-    resourcesDir: join(root, 'resources'),
+    resourcesDir,
     logDir: join(root, 'logs'),
     flavor: 'prod',
     platform,
-    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+    log,
+    runtimes: new ProvidedRuntimes({ resourcesDir, dataDir: root, platform, log }),
+    createMemory: (user) =>
+      new OstrumRuntime({
+        resourcesDir,
+        dataDir: user.root,
+        pipePath: platform.pipePath('memory'),
+        serviceToken: 'osq',
+        userId: user.uid,
+        modelProxyBase: '',
+        platform,
+        log,
+      }),
     files: { prepare: async () => {}, settle: (signal) => settle(signal) },
     buildSecretsFrame: (role) => ({ role, secret: 'never-shown' }),
     proxyEnvironment: async () => ({ http_proxy: 'http://proxy.test:1' }),
@@ -159,4 +175,17 @@ test('a program that was tampered with is never started, and a repair says why',
   await rm(program);
   await expect(runtime.repair(() => {})).rejects.toThrow('本地运行时未安装');
   expect(runtime.current().phase).toBe('framework-missing');
+});
+
+test('the first start tells that it unpacks, and a runtime that is broken stops it until a repair', async () => {
+  const { archive } = platform.runtimes.git;
+  await mkdir(join(root, 'resources/git'));
+  await writeFile(join(root, 'resources', archive), 'broken');
+  const error = '内置运行时不可用：Git，不会回退到本机 PATH';
+  expect(await runtime.ensureRunning()).toMatchObject({ phase: 'framework-missing', error });
+  expect(phases).toEqual(['probing', 'preparing', 'framework-missing']);
+  expect(runs('agent')).toEqual([]);
+  await rm(join(root, 'resources', archive));
+  await runtime.repair(() => {});
+  expect(runtime.isRunning()).toBe(true);
 });

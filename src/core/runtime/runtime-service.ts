@@ -7,11 +7,14 @@ import { failureText } from '#shared/errors';
 import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/runtime';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
-import { DovrinProcessRuntime, type ProcessRuntimeDeps } from './process/process-runtime.ts';
+import { DovrinProcessRuntime, type ProcessRuntimeDeps, type StopOptions } from './process/process-runtime.ts';
+import type { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 
 const CHECK_INTERVAL_MS = 30_000;
 
 export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
+  /** The memory program of a user. */
+  createMemory(user: UserScope): OstrumRuntime;
   onHealthChange(health: RuntimeHealth): void;
   /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
   onConnectionNeeded(): void;
@@ -21,6 +24,7 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
 interface Session {
   processes: DovrinProcessRuntime;
   workspaceDir: string;
+  memory: OstrumRuntime;
   /** Aborted when the user leaves: from then on nothing is started for him. */
   signal: AbortSignal;
   end(): void;
@@ -44,18 +48,19 @@ export class RuntimeService implements AgentControl, UserArea {
     const signal = AbortSignal.any([user.signal, abort.signal]);
     const workspaceDir = join(user.root, 'rezuvevoviz');
     const onExit = () => this.#checkNow();
-    const processes = new DovrinProcessRuntime(this.#deps, { workspaceDir, signal, onExit });
-    this.#session = { processes, workspaceDir, signal, end: () => abort.abort() };
+    const memory = this.#deps.createMemory(user);
+    const processes = new DovrinProcessRuntime(this.#deps, { workspaceDir, memory, signal, onExit });
+    this.#session = { processes, workspaceDir, memory, signal, end: () => abort.abort() };
   }
 
   /** Afterwards no process of the agent is left. */
-  async leave(): Promise<void> {
+  async leave(options?: StopOptions): Promise<void> {
     const session = this.#session;
     if (!session) return;
     this.#session = undefined;
     session.end();
     clearTimeout(this.#nextCheck);
-    await session.processes.stop();
+    await session.processes.stop(options);
     // A start that was under way may still be writing into the user's folder.
     await this.#operations.run(async () => {});
     this.#health.reset();
@@ -71,6 +76,11 @@ export class RuntimeService implements AgentControl, UserArea {
 
   getAgentChild(): ChildProcess | undefined {
     return this.#session?.processes.getAgentChild();
+  }
+
+  /** The memory of the signed-in user. */
+  getMemory(): OstrumRuntime | undefined {
+    return this.#session?.memory;
   }
 
   gatewayWebPort(): number | undefined {
@@ -169,6 +179,7 @@ export class RuntimeService implements AgentControl, UserArea {
     try {
       if (!processes.getAgentChild()) {
         this.#health.beginStartup();
+        await processes.prepare(() => this.#health.set('preparing'));
         if ((await processes.probe()).phase !== 'framework-missing') {
           this.#health.set('starting');
           await processes.startAgent();

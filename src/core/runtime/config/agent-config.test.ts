@@ -32,6 +32,8 @@ beforeEach(async () => {
       restart: async () => {},
     },
     modelEndpoint: () => endpoint,
+    phoneChannel: () => ({ enabled: true, uid: 'u1', fileUploadUrl: 'pipe://upload' }),
+    hasMemory: async () => true,
     log: { info: note, warn: note, error: note, writeAudit: () => {} },
   });
 });
@@ -51,18 +53,27 @@ test('without a template the file holds the permissions alone', async () => {
   expect(Object.keys(parse(await read('config.yaml')))).toEqual(['permissions']);
 });
 
-test('the chosen permissions hold again after the agent has updated its file', async () => {
+test('what the core has to say holds again after the agent has updated its file', async () => {
   await config.prepare();
   await config.applyPermissionProfile('default');
   const strict = await read('config.yaml');
 
   const settled = config.settle(new AbortController().signal);
   while (!lines.some((line) => line.includes('等待 Agent 写完模板戳'))) await new Promise(setImmediate);
-  await writeFile(join(workspaceDir, 'config.yaml'), strict.replace('strict', 'normal'));
+  const updated = `${strict.replace('strict', 'normal')}sandbox:\n  enabled: true\n`;
+  await writeFile(join(workspaceDir, 'config.yaml'), updated);
   await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
   await settled;
 
-  expect(await read('config.yaml')).toBe(strict);
+  const settings = parse(await read('config.yaml'));
+  expect(settings).toMatchObject({
+    language: 'zh',
+    permissions: parse(strict).permissions as object,
+    sandbox: { enabled: false },
+    auto_memory_enabled: false,
+    mcp: { servers: [{ name: 'tamsel-memory' }] },
+    channels: { pelvo: { enabled: false, uid: '${PELVO_CHANNEL_UID}' } },
+  });
 });
 
 test('tells an unchanged profile from one that could not be written', async () => {

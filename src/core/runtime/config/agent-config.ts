@@ -5,9 +5,12 @@ import { SerialQueue } from '#shared/async';
 import { errorMessage } from '#shared/errors';
 import type { PermissionProfile } from '#shared/permission';
 import type { AgentControl, AgentFiles } from '../contract.ts';
+import { forceSandboxOff } from '../sandbox/sandbox-section.ts';
+import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
 import { upsertPermissionsForProfile } from './permissions-section.ts';
+import { type PelvoRuntimeConfig, isPelvoReady, upsertPelvoRuntime } from './phone-section.ts';
 import { waitForTemplateStamp } from './template-stamp.ts';
 
 const STAMP_TIMEOUT_MS = 15_000;
@@ -15,6 +18,8 @@ const STAMP_TIMEOUT_MS = 15_000;
 export interface AgentConfigDeps {
   agent: AgentControl;
   modelEndpoint(): AgentModelEndpoint;
+  phoneChannel(): PelvoRuntimeConfig;
+  hasMemory(): Promise<boolean>;
   log: Log;
 }
 
@@ -43,6 +48,7 @@ export class AgentConfig implements AgentFiles {
       if (signal.aborted) return;
       throw error;
     }
+    await this.#applyChannels();
     if (this.#written?.file === this.#configFile()) await this.applyPermissionProfile(this.#written.profile);
   }
 
@@ -85,6 +91,28 @@ export class AgentConfig implements AgentFiles {
   async syncModelEndpoint(): Promise<boolean> {
     const file = join(this.#deps.agent.workspaceDir(), AGENT_ENV_FILE);
     return this.#edit(file, (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
+  }
+
+  async read(): Promise<string> {
+    return (await readTextFile(this.#configFile())) ?? '';
+  }
+
+  /** Answers whether the patch has changed anything. */
+  patch(patch: (text: string) => string): Promise<boolean> {
+    return this.#edit(this.#configFile(), patch);
+  }
+
+  /** Fails rather than let the gateway start beside credentials in plain text. */
+  async #applyChannels(): Promise<void> {
+    const { phoneChannel, hasMemory, log } = this.#deps;
+    if (await this.patch(forceSandboxOff)) log.info('[dovrin] sandbox.enabled 已强制 false（非用户设置）');
+    if ((await hasMemory()) && (await this.patch(patchOstrumMemoryConfig))) {
+      log.info('[dovrin] 已注册 Ostrum memory MCP，并关闭内置自动记忆');
+    }
+    const channel = phoneChannel();
+    if (await this.patch((text) => upsertPelvoRuntime(text, channel))) {
+      log.info(`[dovrin] pelvo 渠道已写入系统 yaml（enabled=${isPelvoReady(channel)}，指向本地中转）`);
+    }
   }
 
   #configFile(): string {

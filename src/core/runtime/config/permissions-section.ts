@@ -1,31 +1,8 @@
 import type { PermissionKnobs } from './permission-profiles.ts';
-
-/**
- * Edits the agent's "config.yaml" as text: its comments, its order and everything that the agent or the user
- * wrote there have to survive, which no parse and print would give.
- */
-
-interface Section {
-  start: number;
-  end: number;
-}
-
-/** A top-level key with its block, up to the next top-level key. */
-function findTopLevelSection(text: string, header: RegExp): Section | undefined {
-  const found = header.exec(text);
-  if (!found) return undefined;
-  const bodyStart = found.index + found[0].length;
-  const next = /^[A-Za-z_]\w*:/m.exec(text.slice(bodyStart));
-  return { start: found.index, end: next ? bodyStart + next.index : text.length };
-}
+import { indentUnit, patchSection } from './sections.ts';
 
 const BOOLEANS = 'true|false';
 const LEVELS = 'ask|allow|deny';
-
-/** What one level of the section is indented by: two blanks, unless someone has written the file anew by hand. */
-function indentUnit(section: string): string {
-  return /^([ \t]+)[^\s#]/m.exec(section)?.[1] ?? '  ';
-}
 
 /** Sets the first line that has the key at this indentation and one of the known values; any other is left alone. */
 function setKey(section: string, indent: string, key: string, known: string, value: string): string {
@@ -76,15 +53,8 @@ function renderPermissions(knobs: PermissionKnobs): string {
 
 /** Gives back the same text when the permissions hold already. */
 export function upsertPermissionsForProfile(text: string, knobs: PermissionKnobs): string {
-  const section = findTopLevelSection(text, /^permissions:[ \t]*(?:#.*)?$/m);
-  if (section) {
-    const patched = applyPermissionsKnobs(text.slice(section.start, section.end), knobs);
-    return text.slice(0, section.start) + patched + text.slice(section.end);
-  }
-  // Another way to write the key or its value: a second key of this name would make the whole file unreadable.
-  const unusual = findTopLevelSection(text, /^(["']?)permissions\1[ \t]*:/m);
-  if (unusual) return text.slice(0, unusual.start) + renderPermissions(knobs) + text.slice(unusual.end);
-
-  const before = text.trimEnd();
-  return before ? `${before}\n\n${renderPermissions(knobs)}` : renderPermissions(knobs);
+  return patchSection(text, 'permissions', (section) =>
+    // A quoted key comes from another hand, whose other keys may be missing.
+    section?.startsWith('permissions:') ? applyPermissionsKnobs(section, knobs) : renderPermissions(knobs),
+  );
 }

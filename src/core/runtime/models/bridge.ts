@@ -1,21 +1,11 @@
-import type { Result } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import { failureText } from '#shared/errors';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
+import { resultOf } from '../result-of.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
 import type { RemoteModels } from './remote-models.ts';
 import type { ModelProxySettings } from './settings.ts';
-
-async function resultOf(operation: Promise<unknown>): Promise<Result> {
-  try {
-    await operation;
-    return { ok: true };
-  } catch (error) {
-    return { ok: false, error: failureText(error) };
-  }
-}
 
 export function createModelsHandlers(
   catalogs: ModelCatalogs,

@@ -15,6 +15,10 @@ export interface EnvironmentSource {
   device: DeviceInfo;
   /** Tells both children how to reach the network. */
   proxy: Record<string, string>;
+  /** The provided runtimes. */
+  runtimes: Record<string, string>;
+  /** The memory program; empty without one. */
+  memory: Record<string, string>;
   /** Tells the agent server where the core serves it. */
   services: Record<string, string>;
 }
@@ -25,7 +29,7 @@ const LOOPBACK = '127.0.0.1';
  * What both children know. Other programs can read an environment: only what the agent's own programs look for there
  * travels in it, and no other secret.
  */
-function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy }: EnvironmentSource) {
+function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy, runtimes, memory }: EnvironmentSource) {
   return buildRuntimeEnv({
     REZUVEVOVIZ_DATA_DIR: workspaceDir,
     REZUVEVOVIZ_HOME: workspaceDir,
@@ -38,6 +42,7 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy }: Environm
     REZUVEVOVIZ_WEB_PORT: String(ports.web),
     AGENT_SERVER_HOST: LOOPBACK,
     AGENT_SERVER_PORT: String(ports.agent),
+    ...runtimes,
     ZARN_APP_RESOURCES_DIR: resourcesDir,
     OVQ_TIMEOUT: process.env.OVQ_TIMEOUT || '180',
     REZUVEVOVIZ_DESKTOP: '1',
@@ -47,6 +52,7 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy }: Environm
     PYTHONUTF8: '1',
     PYTHONNOUSERSITE: '1',
     LC_ALL: 'C.UTF-8',
+    ...memory,
   });
 }
 
@@ -64,8 +70,9 @@ export function buildAgentEnv(source: EnvironmentSource): Record<string, string>
 
 export function buildGatewayEnv(source: EnvironmentSource): Record<string, string> {
   const { ports } = source;
+  const { EXTENSION_DIRS: _ofTheAgent, ...common } = buildEnv(source);
   return {
-    ...buildEnv(source),
+    ...common,
     REZUVEVOVIZ_SKIP_SYSTEM_FILE_SYNC: '1',
     AGENT_SERVER_URL: `ws://${LOOPBACK}:${ports.agent}`,
     GATEWAY_HOST: LOOPBACK,

@@ -6,6 +6,8 @@ import { AGENT_PROGRAM } from '#shared/agent-files';
 import { failureText } from '#shared/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
+import type { ProvidedRuntimes } from '../provided/provided-runtimes.ts';
+import type { OstrumRuntime } from '../sidecar/ostrum-runtime.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
 import { findFreePorts } from './free-ports.ts';
 import { isFile, verifyExeIntegrity } from './integrity.ts';
@@ -20,6 +22,7 @@ export interface ProcessRuntimeDeps {
   platform: Platform;
   log: Log;
   files: AgentFiles;
+  runtimes: Pick<ProvidedRuntimes, 'prepare' | 'missing' | 'environment'>;
   /** What a child is told on its standard input before anything else. */
   buildSecretsFrame(role: ChildRole, deviceId: string): object;
   proxyEnvironment(): Promise<Record<string, string>>;
@@ -28,6 +31,7 @@ export interface ProcessRuntimeDeps {
 
 export interface ProcessRuntimeSession {
   workspaceDir: string;
+  memory: OstrumRuntime;
   /** Once it aborts, nothing is started any more. */
   signal: AbortSignal;
   /** The agent server or the gateway ended by itself. */
@@ -39,6 +43,11 @@ export interface DovrinProcessHealth {
   phase: 'framework-missing' | 'stopped' | 'starting' | 'running' | 'error';
   endpoint?: string;
   error?: string;
+}
+
+export interface StopOptions {
+  /** How long the memory program may take to end by itself. */
+  sidecarTimeoutMs?: number;
 }
 
 type DescribeLaunch = (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 'env' | 'stdoutMode'>;
@@ -84,23 +93,38 @@ export class DovrinProcessRuntime {
     if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
     if (this.#isStarting) return { phase: 'starting' };
     if (!(await isFile(this.#program))) return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
+    const { missing } = this.#deps.runtimes;
+    if (missing.length > 0) {
+      return { phase: 'framework-missing', error: `内置运行时不可用：${missing.join('、')}，不会回退到本机 PATH` };
+    }
     const error = this.#startError ?? (this.#agent.keepsExiting ? '本地服务启动后一再退出' : undefined);
     return error ? { phase: 'error', error } : { phase: 'stopped' };
   }
 
+  /** Before a start; `onUnpack` tells that it takes longer than usual. Fails only without a folder to work in. */
+  async prepare(onUnpack: () => void): Promise<void> {
+    const { platform, log, runtimes } = this.#deps;
+    const { signal, workspaceDir, memory } = this.#session;
+    await mkdir(workspaceDir, { recursive: true });
+    if (!this.#isSwept) {
+      this.#isSwept = true;
+      // What is left of an earlier run may hold the files that are about to be replaced.
+      await sweepLeftovers(this.#program, platform, log);
+    }
+    await runtimes.prepare(signal, onUnpack);
+    await memory
+      .ensureConfig()
+      .catch((error: unknown) => log.warn(`[dovrin] Ostrum 配置生成失败: ${errorMessage(error)}`));
+  }
+
   /** Completes when the agent server runs and its settings hold, or when it has ended already. */
   async startAgent(): Promise<void> {
-    const { files, platform, log } = this.#deps;
-    const { signal, workspaceDir } = this.#session;
+    const { files } = this.#deps;
+    const { signal } = this.#session;
     this.#isStarting = true;
     this.#startError = undefined;
     try {
-      await mkdir(workspaceDir, { recursive: true });
       await files.prepare();
-      if (!this.#isSwept) {
-        this.#isSwept = true;
-        await sweepLeftovers(this.#program, platform, log);
-      }
       await this.#agent.start(signal);
       if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
     } catch (error) {
@@ -126,7 +150,11 @@ export class DovrinProcessRuntime {
     return { agent: this.#agent.msUntilStartable(), gateway: this.#gateway.msUntilStartable() };
   }
 
-  async stop(): Promise<void> {
+  async stop({ sidecarTimeoutMs }: StopOptions = {}): Promise<void> {
+    // It finishes writing what it has learned, where the end of the agent's processes would cut it off.
+    if (!(await this.#session.memory.shutdown(sidecarTimeoutMs))) {
+      this.#deps.log.warn('[dovrin] Ostrum Sidecar 未确认正常退出，将由进程树终止兜底');
+    }
     await Promise.all([this.#agent.stop(), this.#gateway.stop()]);
   }
 
@@ -138,7 +166,7 @@ export class DovrinProcessRuntime {
 
   async #launch(role: ChildRole, describe: DescribeLaunch): Promise<ChildLaunch> {
     const { resourcesDir, logDir, flavor, platform, log } = this.#deps;
-    const { workspaceDir } = this.#session;
+    const { workspaceDir, memory } = this.#session;
     await verifyExeIntegrity(this.#program, flavor, log).catch((error: unknown) => {
       log.error(`[dovrin] ${formatError(error)}`);
       throw new Error('程序文件已损坏或被改动，请重新安装 PelvoDevu', { cause: error });
@@ -146,12 +174,24 @@ export class DovrinProcessRuntime {
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
     const services = this.#deps.agentEnvironment();
+    const runtimes = this.#deps.runtimes.environment();
+    const memoryEnvironment = await memory.environment();
     this.#ports ??= await choosePorts();
     return {
       command: this.#program,
       cwd: workspaceDir,
       secrets: this.#deps.buildSecretsFrame(role, device.deviceId),
-      ...describe({ workspaceDir, resourcesDir, logDir, ports: this.#ports, device, proxy, services }),
+      ...describe({
+        workspaceDir,
+        resourcesDir,
+        logDir,
+        ports: this.#ports,
+        device,
+        proxy,
+        runtimes,
+        memory: memoryEnvironment,
+        services,
+      }),
     };
   }
 }

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { SecretStore } from '../contract.ts';
-import { LoginUid } from './login-uid.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets-frame.ts';
 
@@ -37,26 +36,15 @@ test('a store that forgets stops the start', async () => {
 
 test('each child is told only its own secrets, and the log guard knows them all', async () => {
   const secrets = await initSecrets(store, log);
-  const source = { secrets, pipes: {} as never, deviceId: 'd1', uid: 'u1' };
+  const source = { secrets, pipes: {} as never, deviceId: 'd1', phone: { uid: 'u1', apiKey: 'k1' } };
   const agent = buildSecretsFramePayload('agent', source);
   const gateway = buildSecretsFramePayload('gateway', source);
   expect(agent).toMatchObject({ e2aToken: secrets.e2aToken, proxyKey: secrets.proxyKey, uid: 'u1', deviceId: 'd1' });
-  expect(gateway).toMatchObject({ e2aToken: secrets.e2aToken, localAuth: secrets.localAuth });
-  expect(agent).not.toHaveProperty('localAuth');
+  expect(gateway).toMatchObject({ e2aToken: secrets.e2aToken, localAuth: secrets.localAuth, apiKey: 'k1' });
+  for (const field of ['localAuth', 'apiKey']) expect(agent).not.toHaveProperty(field);
   for (const field of ['proxyKey', 'pluginWsToken', 'ostrum']) expect(gateway).not.toHaveProperty(field);
 
   let told = JSON.stringify([agent, gateway]);
   for (const secret of collectSecretValuesForLogGuard(secrets)) told = told.replaceAll(secret, '');
   expect(told).not.toMatch(/[0-9a-f]{32}/);
-});
-
-test('the login uid lasts until logout', async () => {
-  const uid = new LoginUid({ store, log });
-  await expect(uid.set(' ')).rejects.toThrow('uid 不能为空');
-  await uid.set(' 42 ');
-  const later = new LoginUid({ store, log });
-  await later.load();
-  expect(later.get()).toBe('42');
-  await later.clear();
-  expect([later.get(), stored.size]).toEqual([undefined, 0]);
 });

@@ -1,5 +1,6 @@
 import type { ChildRole } from '../process/supervised-child.ts';
 import type { LocalAuth } from './local-auth.ts';
+import type { PhoneSecret } from './phone-secret.ts';
 import type { PipeChannel } from './pipes.ts';
 import type { RuntimeSecrets } from './runtime-secrets.ts';
 
@@ -26,23 +27,25 @@ interface AgentFields {
 
 interface GatewayFields {
   localAuth: LocalAuth;
+  apiKey?: string;
 }
 
 export interface FrameSource {
   secrets: RuntimeSecrets;
   pipes: Record<PipeChannel, string>;
   deviceId: string;
-  uid: string | undefined;
+  phone: PhoneSecret;
 }
 
 /** Each child is told only what it needs. */
 export function buildSecretsFramePayload(role: ChildRole, source: FrameSource): SecretsFramePayload {
-  const { secrets, pipes, deviceId, uid } = source;
+  const { secrets, pipes, deviceId, phone } = source;
+  const { uid, apiKey } = phone;
   const { e2aToken, uploadToken, billingToken, proxyKey, pluginWsToken, memoryServiceToken, localAuth } = secrets;
   const own =
     role === 'agent'
       ? { proxyKey, pluginWsToken, ostrum: { serviceToken: memoryServiceToken, modelProxyKey: proxyKey } }
-      : { localAuth };
+      : { localAuth, ...(apiKey && { apiKey }) };
   return {
     e2aToken,
     uploadToken,

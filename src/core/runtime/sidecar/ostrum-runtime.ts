@@ -116,6 +116,7 @@ export class OstrumRuntime {
     if (!health) return true;
     const { pid, state } = asRecord(health.result);
     if (state === 'RUNNING') {
+      this.#options.log.info('[dovrin] 正常停止 Ostrum Sidecar…');
       const reply = await this.#controlRequest('shutdown', CONTROL_REQUEST_TIMEOUT_MS);
       if (reply?.status !== 0 || asRecord(reply.result).shutdown !== true) {
         this.#options.log.warn('ostrum: Sidecar 拒绝正常关闭请求');

@@ -1,0 +1,119 @@
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPlatform } from '#shell';
+import type { SecretStore } from '../contract.ts';
+import { ChannelSettings } from './channel-settings.ts';
+import { KeepAwake } from './keep-awake.ts';
+
+const DEFAULT_UPLOAD = 'https://files.test/upload';
+
+let dataDir: string;
+let stored: Map<string, string>;
+let store: SecretStore;
+let channel: ChannelSettings;
+
+async function open(): Promise<ChannelSettings> {
+  const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
+  const settings = new ChannelSettings({ dataDir, store, defaultAddresses: [DEFAULT_UPLOAD], log });
+  await settings.load();
+  return settings;
+}
+const readStored = async () => JSON.parse(await readFile(join(dataDir, 'cloud-relay.json'), 'utf8')) as object;
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'channel-'));
+  stored = new Map();
+  store = {
+    get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
+    set: async (service, account, secret) => void stored.set(`${service}/${account}`, secret),
+    remove: async (service, account) => void stored.delete(`${service}/${account}`),
+  };
+  channel = await open();
+});
+
+afterEach(() => rm(dataDir, { recursive: true, force: true }));
+
+test('a login opens the channel until the user has closed it', async () => {
+  expect(channel.getPelvoChannel()).toEqual({ enabled: false });
+  await channel.signIn(' 42 ');
+  expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42' });
+
+  await channel.setPelvoChannel({ enabled: false, uid: '42' });
+  expect(await readStored()).toEqual({ enabled: false, channelDisabledByUser: true });
+  channel = await open();
+  await channel.signIn('43');
+  expect(channel.getPelvoChannel()).toEqual({ enabled: false, uid: '43' });
+  await channel.setPelvoChannel({ enabled: true, uid: '43' });
+  expect(await readStored()).toEqual({ enabled: true });
+});
+
+test('credentials stay out of the file; a logout forgets the uid alone', async () => {
+  await channel.setPelvoChannel({ enabled: true, uid: '42', apiKey: 'key-1', fileUploadUrl: DEFAULT_UPLOAD });
+  expect(await readStored()).toEqual({ enabled: true });
+  await channel.clearLoginUid();
+  expect((await open()).getPelvoChannel()).toEqual({ enabled: true, apiKey: 'key-1' });
+  await channel.signIn('43');
+  expect((await open()).getPelvoChannel()).toMatchObject({ uid: '43', apiKey: 'key-1' });
+
+  store.set = async () => {
+    throw new Error('locked');
+  };
+  await expect(channel.setPelvoChannel({ enabled: false, uid: '44' })).rejects.toThrow('locked');
+  expect(channel.getPelvoChannel()).toMatchObject({ enabled: true, uid: '43' });
+});
+
+test.each([
+  [{ wsUrl: 'ws://a b' }, 'wsUrl 格式不正确'],
+  [{ wsUrl: 'ftp://relay.test' }, 'wsUrl 格式不正确'],
+  [{ wsUrl: `wss://${'a'.repeat(301)}` }, 'wsUrl 格式不正确'],
+  [{ uid: ' ' }, '启用渠道需要填写 uid'],
+  [{ uid: 'u'.repeat(201) }, 'uid 过长'],
+  [{ fileUploadUrl: 'ws://files.test' }, '文件上传地址格式不正确'],
+  [{ apiKey: 'k'.repeat(513), fileUploadUrl: 'http://files.test' }, 'apiKey 过长'],
+  [{ apiKey: 'k' }, '填写 apiKey 时需同时填写文件上传地址'],
+])('refuses %j', async (fields, message) => {
+  await expect(channel.setPelvoChannel({ enabled: true, uid: '42', ...fields })).rejects.toThrow(message);
+  expect([await readdir(dataDir), stored.size]).toEqual([[], 0]);
+});
+
+test('changes at the same time all hold, and outlive the program', async () => {
+  await Promise.all([
+    channel.setDeviceName(` ${'名'.repeat(60)}`),
+    channel.signIn('42'),
+    channel.setKeepAwake(true),
+    channel.setAllowMobileConnect(true),
+    channel.setCloudChatConfig({ url: 'wss://chat.test/a' }),
+  ]);
+  const later = await open();
+  expect(later.getDeviceName()).toBe('名'.repeat(50));
+  expect([later.getKeepAwake(), later.getAllowMobileConnect()]).toEqual([true, true]);
+  expect(later.getCloudChatConfig()).toEqual({ url: 'wss://chat.test/a' });
+  expect(later.getPelvoChannel()).toEqual({ enabled: true, uid: '42' });
+
+  await later.setDeviceName('  ');
+  await later.setCloudChatConfig({ url: '' });
+  expect(await readStored()).toEqual({ enabled: true, allowMobileConnect: true, keepAwake: true });
+  await writeFile(join(dataDir, 'cloud-relay.json'), '{"enabled": "yes", "keepAwake": 1, "deviceName": 5, "uid": "x"}');
+  expect((await open()).getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
+});
+
+test('the computer is kept awake by one process, for as long as it is wanted', async () => {
+  const platform = createPlatform();
+  const file = join(dataDir, 'pids');
+  const awake = new KeepAwake({
+    platform: { sleepBlocker: ['sh', '-c', `echo $$ >> ${file}; exec cat`] },
+    log: { warn() {} },
+  });
+  awake.set(true);
+  awake.set(true);
+  const pids = await vi.waitFor(async () => (await readFile(file, 'utf8')).trim().split('\n').map(Number));
+  expect(pids.map(platform.isAlive)).toEqual([true]);
+  awake.set(false);
+  await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false));
+
+  const warn = vi.fn();
+  new KeepAwake({ platform: { sleepBlocker: ['no-such-program'] }, log: { warn } }).set(true);
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效')));
+});

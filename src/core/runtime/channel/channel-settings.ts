@@ -1,0 +1,197 @@
+import { join } from 'node:path';
+import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/app';
+import { SerialQueue } from '#shared/async';
+import type { SecretStore } from '../contract.ts';
+import { type PhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
+import {
+  HTTP,
+  HTTP_AND_WS,
+  MAX_DEVICE_NAME,
+  type RelaySettings,
+  isRelayAddress,
+  parseRelaySettings,
+  tidy,
+} from './relay-settings.ts';
+
+const MAX_UID = 200;
+const MAX_API_KEY = 512;
+
+/** The phone assistant's way to the agent on this computer. */
+export interface PelvoChannel extends PhoneSecret {
+  enabled: boolean;
+  wsUrl?: string;
+  fileUploadUrl?: string;
+}
+
+export interface ChannelSettingsDeps {
+  dataDir: string;
+  store: SecretStore;
+  /** Addresses that an access zone gives by itself. */
+  defaultAddresses: string[];
+  log: Log;
+}
+
+/** What ties this computer to the user's phone and to the cloud; one for the machine. */
+export class ChannelSettings {
+  readonly #deps: ChannelSettingsDeps;
+  readonly #file: string;
+  /** A change waits for the one before, so that none writes over another. */
+  readonly #changes = new SerialQueue();
+  #settings: RelaySettings = { enabled: false };
+  #secret: PhoneSecret = {};
+
+  constructor(deps: ChannelSettingsDeps) {
+    this.#deps = deps;
+    this.#file = join(deps.dataDir, 'cloud-relay.json');
+  }
+
+  async load(): Promise<void> {
+    const { store, defaultAddresses, log } = this.#deps;
+    this.#secret = await readPhoneSecret(store);
+    try {
+      const parse = (value: unknown) => parseRelaySettings(value, defaultAddresses);
+      this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
+    } catch (error) {
+      log.warn(`读取 cloud-relay 配置失败: ${formatError(error)}`);
+    }
+    setActiveDeviceName(this.getDeviceName() || null);
+  }
+
+  getPelvoChannel(): PelvoChannel {
+    const { enabled, wsUrl, fileUploadUrl } = this.#settings;
+    return { enabled, ...(wsUrl && { wsUrl }), ...(fileUploadUrl && { fileUploadUrl }), ...this.#secret };
+  }
+
+  /** Empty: the computer goes by its host name. */
+  getDeviceName(): string {
+    return this.#settings.deviceName ?? '';
+  }
+
+  getKeepAwake(): boolean {
+    return this.#settings.keepAwake ?? false;
+  }
+
+  getAllowMobileConnect(): boolean {
+    return this.#settings.allowMobileConnect ?? false;
+  }
+
+  getCloudChatConfig(): { url?: string } {
+    return this.#settings.cloudChat ?? {};
+  }
+
+  /** An upload address or key that isn't given stays. Fails with a message for the user. */
+  setPelvoChannel(channel: PelvoChannel): Promise<void> {
+    return this.#changes.run(() => this.#changePelvoChannel(channel));
+  }
+
+  /** Switches the channel on with a login, unless the user has switched it off. Answers whether it did. */
+  ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
+    return this.#changes.run(async () => {
+      const { enabled, channelDisabledByUser, wsUrl } = this.#settings;
+      const known = uid.trim() || this.#secret.uid;
+      if (enabled || channelDisabledByUser || !known) return false;
+      await this.#changePelvoChannel({ enabled: true, wsUrl, uid: known });
+      this.#deps.log.info('渠道已按默认配置自动启用（wsUrl=默认，uid 已预填）');
+      return true;
+    });
+  }
+
+  async setAllowMobileConnect(allowMobileConnect: boolean): Promise<void> {
+    await this.#change({ allowMobileConnect });
+    this.#deps.log.info(`移动端连接开关已保存（allowMobileConnect=${allowMobileConnect}）`);
+  }
+
+  async setDeviceName(name: string): Promise<void> {
+    const deviceName = name.trim().slice(0, MAX_DEVICE_NAME);
+    await this.#change({ deviceName });
+    setActiveDeviceName(deviceName || null);
+    this.#deps.log.info(`设备名称已保存（deviceName=${deviceName ? '<custom>' : '<hostname>'}）`);
+  }
+
+  async setKeepAwake(keepAwake: boolean): Promise<void> {
+    await this.#change({ keepAwake });
+    this.#deps.log.info(`保持唤醒开关已保存（keepAwake=${keepAwake}）`);
+  }
+
+  async setCloudChatConfig({ url = '' }: { url?: string }): Promise<void> {
+    const address = url.trim();
+    if (!isRelayAddress(address, HTTP_AND_WS)) {
+      throw new Error('云端对话 URL 格式不正确（支持 ws/wss/http/https，且不含空格引号）');
+    }
+    await this.#change({ cloudChat: address ? { url: address } : undefined });
+    this.#deps.log.info('云端对话配置已保存');
+  }
+
+  /** For whom the agent works from now on; his phone may find it, unless the user has switched that off. */
+  async signIn(uid: string): Promise<void> {
+    await this.setLoginUid(uid);
+    await this.ensurePelvoChannelEnabled(uid);
+  }
+
+  setLoginUid(uid: string): Promise<void> {
+    return this.#changes.run(async () => {
+      const trimmed = uid.trim();
+      if (!trimmed) throw new Error('uid 不能为空');
+      checkLength(trimmed, 'uid', MAX_UID);
+      if (trimmed === this.#secret.uid) return;
+      await this.#persistSecret({ ...this.#secret, uid: trimmed });
+      this.#deps.log.info('登录 uid 已保存');
+    });
+  }
+
+  clearLoginUid(): Promise<void> {
+    return this.#changes.run(async () => {
+      if (!this.#secret.uid) return;
+      await this.#persistSecret({ apiKey: this.#secret.apiKey });
+      this.#deps.log.info('登录 uid 已清除（注销）');
+    });
+  }
+
+  async #changePelvoChannel(channel: PelvoChannel): Promise<void> {
+    const { enabled } = channel;
+    const wsUrl = channel.wsUrl?.trim() ?? '';
+    const uid = channel.uid?.trim() ?? '';
+    const fileUploadUrl = channel.fileUploadUrl?.trim() ?? this.#settings.fileUploadUrl ?? '';
+    const apiKey = channel.apiKey?.trim() ?? this.#secret.apiKey ?? '';
+    if (!isRelayAddress(wsUrl, HTTP_AND_WS)) {
+      throw new Error('wsUrl 格式不正确（支持 ws/wss/http/https，且不含空格引号）');
+    }
+    checkLength(uid, 'uid', MAX_UID);
+    if (enabled && !uid) throw new Error('启用渠道需要填写 uid（登录后自动预填）');
+    if (!isRelayAddress(fileUploadUrl, HTTP)) {
+      throw new Error('文件上传地址格式不正确（支持 http/https，且不含空格引号）');
+    }
+    checkLength(apiKey, 'apiKey', MAX_API_KEY);
+    if (channel.apiKey?.trim() && !fileUploadUrl) throw new Error('填写 apiKey 时需同时填写文件上传地址');
+
+    await this.#persistSecret({ uid, apiKey });
+    await this.#write({ enabled, wsUrl, fileUploadUrl, channelDisabledByUser: enabled ? undefined : true });
+    this.#deps.log.info(`渠道配置已保存（enabled=${enabled}）`);
+  }
+
+  #change(changes: Partial<RelaySettings>): Promise<void> {
+    return this.#changes.run(() => this.#write(changes));
+  }
+
+  async #write(changes: Partial<RelaySettings>): Promise<void> {
+    const { defaultAddresses, log } = this.#deps;
+    const settings = parseRelaySettings(tidy({ ...this.#settings, ...changes }), defaultAddresses)!;
+    try {
+      await writeFileAtomic(this.#file, JSON.stringify(settings, null, 2));
+    } catch (error) {
+      log.warn(`写入 cloud-relay 配置失败: ${formatError(error)}`);
+      throw error;
+    }
+    this.#settings = settings;
+  }
+
+  async #persistSecret({ uid, apiKey }: PhoneSecret): Promise<void> {
+    const secret = { ...(uid && { uid }), ...(apiKey && { apiKey }) };
+    await persistPhoneSecret(this.#deps.store, secret);
+    this.#secret = secret;
+  }
+}
+
+function checkLength(text: string, name: string, limit: number): void {
+  if (text.length > limit) throw new Error(`${name} 过长（最多 ${limit} 字符）`);
+}

@@ -1,0 +1,79 @@
+import type { SandboxFilesystem, SandboxNetwork } from '#shared/sandbox';
+
+type Rules = { filesystem: SandboxFilesystem; network: SandboxNetwork };
+
+export function renderRuntimePolicyYaml({ filesystem, network }: Rules): string {
+  const { allowRead, allowWrite, denyRead, denyWrite } = filesystem;
+  const { disableAll, egress } = network;
+  const lines = [
+    'windows:',
+    '  filesystem:',
+    ...renderList('allow_read', allowRead, 4),
+    ...renderList('allow_write', allowWrite, 4),
+    ...renderList('deny_read', denyRead, 4),
+    ...renderList('deny_write', denyWrite, 4),
+    '  network:',
+    `    disable_all: ${disableAll}`,
+    '    egress:',
+    ...renderList('allowed_domains', egress.allowedDomains, 6),
+    ...renderList('blocked_domains', egress.blockedDomains, 6),
+  ];
+  return `${lines.join('\n')}\n`;
+}
+
+/** What isn't there or looks otherwise reads as empty. */
+export function parseRuntimePolicyYaml(policy: string): Rules {
+  const text = policy.replaceAll('\r\n', '\n');
+  const filesystem = extractIndentedSection(text, 'filesystem', 2);
+  const network = extractIndentedSection(text, 'network', 2);
+  const egress = extractIndentedSection(network, 'egress', 4);
+  return {
+    filesystem: {
+      allowRead: parseYamlStringList(filesystem, 'allow_read', 4),
+      allowWrite: parseYamlStringList(filesystem, 'allow_write', 4),
+      denyRead: parseYamlStringList(filesystem, 'deny_read', 4),
+      denyWrite: parseYamlStringList(filesystem, 'deny_write', 4),
+    },
+    network: {
+      disableAll: /^ {4}disable_all:[ \t]*true[ \t]*$/m.test(network),
+      egress: {
+        allowedDomains: parseYamlStringList(egress, 'allowed_domains', 6),
+        blockedDomains: parseYamlStringList(egress, 'blocked_domains', 6),
+      },
+    },
+  };
+}
+
+function renderList(key: string, items: string[], indentation: number): string[] {
+  const indent = ' '.repeat(indentation);
+  if (items.length === 0) return [`${indent}${key}: []`];
+  return [`${indent}${key}:`, ...items.map((item) => `${indent}  - ${quote(item)}`)];
+}
+
+/** In the kind of quotes that the text doesn't hold, so that nothing in it has to be escaped. */
+function quote(text: string): string {
+  if (/[\\\u0000-\u001f\u007f\u0085\u2028\u2029]/.test(text)) throw new Error(`含非法字符: ${text}`);
+  if (!text.includes('"')) return `"${text}"`;
+  if (text.includes("'")) throw new Error(`不能同时含单引号和双引号: ${text}`);
+  return `'${text}'`;
+}
+
+function extractIndentedSection(text: string, key: string, indentation: number): string {
+  const indent = `^ {${indentation}}`;
+  const header = new RegExp(`${indent}${key}:[ \\t]*$`, 'm').exec(text);
+  if (!header) return '';
+  const body = text.slice(header.index + header[0].length);
+  const next = new RegExp(`${indent}\\S`, 'm').exec(body);
+  return next ? body.slice(0, next.index) : body;
+}
+
+function parseYamlStringList(block: string, key: string, indentation: number): string[] {
+  const inline = new RegExp(`^ {${indentation}}${key}:[ \\t]*\\[(.*)\\][ \\t]*$`, 'm').exec(block)?.[1];
+  if (inline !== undefined) return inline.split(',').map(unquote).filter(Boolean);
+  const items = extractIndentedSection(block, key, indentation).matchAll(new RegExp(`^ {${indentation + 2}}- (.*)$`, 'gm'));
+  return Array.from(items, ([, item]) => unquote(item!));
+}
+
+function unquote(text: string): string {
+  return text.trim().replace(/^["']/, '').replace(/["']$/, '');
+}

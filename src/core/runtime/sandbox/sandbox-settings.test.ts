@@ -1,0 +1,103 @@
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { parse } from 'yaml';
+import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig } from '#shared/sandbox';
+import { parseRuntimePolicyYaml } from './policy.ts';
+import { forceSandboxOff } from './sandbox-section.ts';
+import { SandboxSettings } from './sandbox-settings.ts';
+
+const OFF: SandboxSecurityConfig = { enabled: false, filesystem: EMPTY_FS, network: EMPTY_NETWORK };
+const RULES: SandboxSecurityConfig = {
+  enabled: true,
+  filesystem: { allowRead: ['D:/data', "/home/o'brien", '/a "b" # c: d'], allowWrite: [], denyRead: ['/secret'], denyWrite: ['/'] },
+  network: { disableAll: true, egress: { allowedDomains: ['*.example.com', '& x'], blockedDomains: ['a.test'] } },
+};
+
+let folder: string;
+let sandbox: SandboxSettings;
+const restart = vi.fn(async () => {});
+const file = (name: string) => readFile(join(folder, name), 'utf8');
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'sandbox-'));
+  restart.mockClear();
+  const read = () => file('config.yaml').catch(() => '');
+  const agentConfig = {
+    read,
+    async patch(patch: (text: string) => string) {
+      const text = await read();
+      const patched = patch(text);
+      if (patched !== text) await writeFile(join(folder, 'config.yaml'), patched);
+      return patched !== text;
+    },
+  };
+  sandbox = new SandboxSettings({ agent: { workspaceDir: () => folder, restart }, agentConfig });
+});
+
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+test('the rules reach the agent as they were given, and stay while the sandbox is off', async () => {
+  await sandbox.setSandboxSecurityConfig(OFF);
+  expect([await readdir(folder), restart.mock.calls.length]).toEqual([[], 0]);
+
+  await sandbox.setSandboxSecurityConfig(RULES);
+  expect(await sandbox.readSandboxSecurityConfig()).toEqual(RULES);
+  const { filesystem, network } = RULES;
+  const policy = parse(await file('windows-policy.yaml')).windows;
+  expect(policy.filesystem).toMatchObject({ allow_read: filesystem.allowRead, allow_write: [], deny_write: ['/'] });
+  expect(policy.network.egress).toEqual({
+    allowed_domains: network.egress.allowedDomains,
+    blocked_domains: network.egress.blockedDomains,
+  });
+  expect(parse(await file('config.yaml')).sandbox).toMatchObject({ enabled: true, policy_file: 'windows-policy.yaml' });
+  await sandbox.setSandboxSecurityConfig(RULES);
+  expect(restart).toHaveBeenCalledTimes(1);
+
+  await sandbox.setSandboxSecurityConfig(OFF);
+  expect(restart).toHaveBeenCalledTimes(2);
+  expect(await sandbox.readSandboxSecurityConfig()).toEqual({ ...RULES, enabled: false });
+});
+
+test.each([
+  ['data/x', '路径必须是绝对路径: data/x'],
+  ['D:', '路径必须是绝对路径: D:'],
+  ['/a\tb', '路径含非法控制字符: /a\tb'],
+])('the path %j is refused and nothing is written', async (path, message) => {
+  const config = { ...RULES, filesystem: { ...EMPTY_FS, denyRead: ['/ok', path] } };
+  await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow(message);
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test('a domain adds no rule of its own', async () => {
+  const egress = { allowedDomains: ['a.test\n  filesystem: {}'], blockedDomains: [] };
+  const config = { ...RULES, network: { disableAll: false, egress } };
+  await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow('含非法字符');
+});
+
+test('paths are stored in one form', async () => {
+  const filesystem = { ...EMPTY_FS, allowRead: [' D:\\data ', 'D:/data', '', '\\\\server\\share'] };
+  await sandbox.setSandboxSecurityConfig({ ...RULES, filesystem });
+  expect((await sandbox.readSandboxSecurityConfig()).filesystem.allowRead).toEqual(['D:/data', '//server/share']);
+});
+
+test('only a sandbox that the user did not choose is switched off', async () => {
+  const foreign = 'a: 1\nsandbox:\n  enabled: true\n  url: http://127.0.0.1:9\n  more: 1\nb: 2\n';
+  const off = parse(forceSandboxOff(foreign));
+  expect(off).toMatchObject({ a: 1, b: 2, sandbox: { enabled: false, url: 'http://127.0.0.1:9' } });
+  expect(forceSandboxOff('a: 1\n')).toBe('a: 1\n');
+  await writeFile(join(folder, 'config.yaml'), foreign);
+  await sandbox.setSandboxSecurityConfig(RULES);
+  const chosen = await file('config.yaml');
+  expect(parse(chosen).sandbox.url).toBe('http://127.0.0.1:9');
+  expect(forceSandboxOff(chosen)).toBe(chosen);
+});
+
+test('a policy written by hand is read as well', () => {
+  const text = `windows:\r\n  filesystem:\r\n    allow_read: ['/a', "/b", ]\r\n    deny_read:\r\n      - /c\r\n      # no\r\n  network:\r\n    disable_all: true\r\n`;
+  expect(parseRuntimePolicyYaml(text)).toEqual({
+    filesystem: { ...EMPTY_FS, allowRead: ['/a', '/b'], denyRead: ['/c'] },
+    network: { ...EMPTY_NETWORK, disableAll: true },
+  });
+});

@@ -1,0 +1,69 @@
+import { join } from 'node:path';
+import { readTextFile, writeFileAtomic } from '#core/app';
+import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/sandbox';
+import type { AgentConfig } from '../config/index.ts';
+import type { AgentControl } from '../contract.ts';
+import { parseRuntimePolicyYaml, renderRuntimePolicyYaml } from './policy.ts';
+import { POLICY_FILE, patchSandboxSection, readSandboxEnabled } from './sandbox-section.ts';
+
+export interface SandboxSettingsDeps {
+  agent: Pick<AgentControl, 'workspaceDir' | 'restart'>;
+  agentConfig: Pick<AgentConfig, 'read' | 'patch'>;
+}
+
+/** The sandbox in which the signed-in user's agent runs its tools. */
+export class SandboxSettings {
+  readonly #deps: SandboxSettingsDeps;
+
+  constructor(deps: SandboxSettingsDeps) {
+    this.#deps = deps;
+  }
+
+  /** The rules were kept while the sandbox is off. */
+  async readSandboxSecurityConfig(): Promise<SandboxSecurityConfig> {
+    const [config, policy] = await Promise.all([this.#deps.agentConfig.read(), readTextFile(this.#policyFile())]);
+    return { enabled: readSandboxEnabled(config), ...parseRuntimePolicyYaml(policy ?? '') };
+  }
+
+  /** Fails with a message for the user. */
+  async setSandboxSecurityConfig({ enabled, filesystem, network }: SandboxSecurityConfig): Promise<void> {
+    const { agent, agentConfig } = this.#deps;
+    let hasChanged = false;
+    if (enabled) {
+      const { allowedDomains, blockedDomains } = network.egress;
+      const policy = renderRuntimePolicyYaml({
+        filesystem: {
+          allowRead: normalizePathList(filesystem.allowRead),
+          allowWrite: normalizePathList(filesystem.allowWrite),
+          denyRead: normalizePathList(filesystem.denyRead),
+          denyWrite: normalizePathList(filesystem.denyWrite),
+        },
+        network: { disableAll: network.disableAll === true, egress: { allowedDomains, blockedDomains } },
+      });
+      // The rules come first: a sandbox must not run with those of another time.
+      if ((await readTextFile(this.#policyFile())) !== policy) {
+        await writeFileAtomic(this.#policyFile(), policy);
+        hasChanged = true;
+      }
+    }
+    const isSwitched = await agentConfig.patch((text) =>
+      enabled || /^sandbox:/m.test(text) ? patchSandboxSection(text, enabled, true) : text,
+    );
+    if (hasChanged || isSwitched) await agent.restart();
+  }
+
+  #policyFile(): string {
+    return join(this.#deps.agent.workspaceDir(), POLICY_FILE);
+  }
+}
+
+function normalizePathList(paths: string[]): string[] {
+  return [...new Set(paths.filter((path) => path.trim()).map(validateSandboxPath))];
+}
+
+function validateSandboxPath(raw: string): string {
+  const path = normalizeSandboxPath(raw);
+  if (!isAbsoluteSandboxPath(path)) throw new Error(`路径必须是绝对路径: ${raw}`);
+  if (/[\u0000-\u001f]/.test(path)) throw new Error(`路径含非法控制字符: ${raw}`);
+  return path;
+}
