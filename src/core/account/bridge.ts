@@ -19,8 +19,8 @@ export interface AuthHandlersDeps {
   log: Log;
   /** Hands the data of a single-user version to the first account. */
   migration: Pick<MultiUserMigration, 'runOnce'>;
-  /** Where the agent learns for whom it works. */
-  loginUid: { set(uid: string): Promise<void> };
+  /** Where the agent and the user's phone learn for whom this computer works. */
+  channel: { signIn(uid: string): Promise<void> };
   /** Brings the whole core to a user's data and away from it. */
   users: {
     enterUser(uid: string): Promise<void>;
@@ -41,7 +41,7 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
     audit('auth.user-switch', 'started', { actor });
     try {
       if (locker.getUid() !== uid) await locker.clear();
-      await deps.loginUid.set(uid);
+      await deps.channel.signIn(uid);
       setActiveDeviceUid(uid);
       await deps.migration
         .runOnce(uid)

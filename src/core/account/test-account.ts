@@ -95,7 +95,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     ...account,
     log,
     users,
-    loginUid: { set: async () => undefined },
+    channel: { signIn: async () => undefined },
     migration: { runOnce: async () => undefined },
   });
   const dispose = () => {

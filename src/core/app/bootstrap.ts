@@ -314,7 +314,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
 
   const followLogin = createLoginChain({
     log,
-    runtime: { ensureRunning: () => runtime.service.ensureRunning(), clearLoginUid: () => runtime.loginUid.clear() },
+    runtime: { ensureRunning: () => runtime.service.ensureRunning(), clearLoginUid: () => runtime.channel.clearLoginUid() },
     frameworks,
     locker: account.locker,
     billing: account.billing,
@@ -329,7 +329,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const session = account.auth.ensureAuthenticated();
   if (session) {
     const uid = sessionUid(session);
-    await runtime.loginUid.set(uid);
+    await runtime.channel.signIn(uid);
     setActiveDeviceUid(uid);
     await users.enterUser(uid);
   }
@@ -347,7 +347,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         locker: account.locker,
         log,
         migration: new MultiUserMigration(dataDir, log),
-        loginUid: runtime.loginUid,
+        channel: runtime.channel,
         users,
       }),
       billing: createBillingHandlers({ billing: account.billing, platform }),
