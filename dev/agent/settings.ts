@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { parse } from 'yaml';
 import {
   AGENT_CONFIG_FILE,
   AGENT_ENV_FILE,
@@ -79,15 +80,31 @@ export interface Permissions {
   /** Files outside the folder of the task. */
   read: Level;
   write: Level;
+  /** Folders that the sandbox keeps closed, whatever the other settings say. */
+  closed: { read: string[]; write: string[] };
 }
 
 export function readPermissions(workspace: string): Permissions {
   const section = topLevelSections(read(join(workspace, AGENT_CONFIG_FILE))).find(
     (part) => sectionName(part) === 'permissions',
   );
-  if (section && /^ {2}enabled:\s*false\s*$/m.test(section)) return { run: 'allow', read: 'allow', write: 'allow' };
+  const closed = readSandbox(workspace);
+  if (section && /^ {2}enabled:\s*false\s*$/m.test(section)) return { run: 'allow', read: 'allow', write: 'allow', closed };
   // Without readable settings the careful choice holds.
   const level = (key: string): Level =>
     (section?.match(new RegExp(`^ {4,6}${key}:\\s*(allow|ask|deny)\\s*$`, 'm'))?.[1] as Level | undefined) ?? 'ask';
-  return { run: level('bash'), read: level('read'), write: level('write') };
+  return { run: level('bash'), read: level('read'), write: level('write'), closed };
+}
+
+function readSandbox(workspace: string): Permissions['closed'] {
+  const { sandbox } = (parse(read(join(workspace, AGENT_CONFIG_FILE))) ?? {}) as {
+    sandbox?: { enabled?: boolean; policy_file: string };
+  };
+  if (!sandbox?.enabled) return { read: [], write: [] };
+  const { filesystem } = (parse(read(join(workspace, sandbox.policy_file))) as Policy).windows;
+  return { read: filesystem.deny_read, write: filesystem.deny_write };
+}
+
+interface Policy {
+  windows: { filesystem: { deny_read: string[]; deny_write: string[] } };
 }

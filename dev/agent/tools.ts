@@ -61,6 +61,7 @@ function isWithin(folder: string, path: string): boolean {
 
 function readPermission(args: Arguments, context: ToolContext, permissions: Permissions): Level {
   const path = pathOf(args, context);
+  if (permissions.closed.read.some((folder) => isWithin(folder, path))) return 'deny';
   return [context.projectDir, ...context.trustedDirs].some((folder) => isWithin(folder, path))
     ? 'allow'
     : permissions.read;
@@ -83,7 +84,8 @@ export const TOOLS: Record<string, Tool> = {
     description: 'Create a text file or replace its content.',
     parameters: { path: TEXT, content: TEXT },
     required: ['path', 'content'],
-    permission: (_args, _context, permissions) => permissions.write,
+    permission: (args, context, { write, closed }) =>
+      closed.write.some((folder) => isWithin(folder, pathOf(args, context))) ? 'deny' : write,
     async run(args, context) {
       const path = pathOf(args, context);
       const isNew = !existsSync(path);
