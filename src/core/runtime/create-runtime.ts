@@ -67,6 +67,7 @@ export interface Runtime {
   modelProxy: ModelProxy;
   catalogs: ModelCatalogs;
   permissions: TurnPermissions;
+  provided: ProvidedRuntimes;
   /** In the order in which a user enters them. */
   areas: UserArea[];
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
@@ -138,6 +139,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
   await memoryModels.start();
+  const provided = new ProvidedRuntimes({ resourcesDir, dataDir, platform, log });
   const service = new RuntimeService({
     resourcesDir,
     logDir: log.logDir,
@@ -145,7 +147,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     platform,
     log,
     files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
-    runtimes: new ProvidedRuntimes({ resourcesDir, dataDir, platform, log }),
+    runtimes: provided,
     buildSecretsFrame: (role, deviceId) =>
       buildSecretsFramePayload(role, { secrets, pipes, deviceId, phone: channel.getPelvoChannel() }),
     createMemory: (user) =>
@@ -199,6 +201,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     modelProxy,
     catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
+    provided,
     areas: [catalogs, service],
     handlers: {
       channel: createChannelHandlers(channel, awake),

@@ -114,7 +114,7 @@ export class DovrinProcessRuntime {
     await runtimes.prepare(signal, onUnpack);
     await memory
       .ensureConfig()
-      .catch((error: unknown) => log.warn(`[dovrin] Ostrum 配置生成失败: ${errorMessage(error)}`));
+      .catch((error: unknown) => log.warn(`[dovrin] Ostrum 配置生成失败: ${formatError(error)}`));
   }
 
   /** Completes when the agent server runs and its settings hold, or when it has ended already. */

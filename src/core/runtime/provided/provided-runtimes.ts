@@ -101,11 +101,18 @@ export class ProvidedRuntimes {
       ZARN_RUNTIME_PYTHON_READY: isReady('python'),
       ZARN_RUNTIME_NODE_READY: isReady('node'),
       ZARN_RUNTIME_GIT_READY: isReady('git'),
-      PATH: [...this.#searchPath(), process.env.PATH ?? ''].filter(Boolean).join(delimiter),
+      PATH: [...this.getProvidedDirs(), process.env.PATH ?? ''].filter(Boolean).join(delimiter),
     };
   }
 
-  #searchPath(): string[] {
+  /** Undefined unless it can be used. */
+  getGit(): string | undefined {
+    const { programs } = this.#deps.platform.runtimes.git;
+    return this.#ready.has('git') ? join(this.#root, 'git', programs.git) : undefined;
+  }
+
+  /** The folders in which their programs are found by name. */
+  getProvidedDirs(): string[] {
     const { runtimes } = this.#deps.platform;
     return (['python', 'node', 'git'] as const)
       .filter((name) => this.#ready.has(name))
