@@ -294,9 +294,13 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     onChanged: (path) => broadcast(IPC.dock.fileChanged, { path }),
   });
   owner.add(() => fileWatch.dispose());
+  const installed = installedTools(platform);
   const workspaceTools = new WorkspaceTools({
     platform,
-    tools: installedTools(platform),
+    tools: {
+      getGit: () => runtime.provided.getGit() ?? installed.getGit(),
+      getProvidedDirs: () => runtime.provided.getProvidedDirs(),
+    },
     workspaces,
     resolveConversationProjectDir,
     log,
