@@ -10,7 +10,8 @@ import { presenceScript, toastXml } from './presence-script.ts';
 import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
-import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+import { tarProgram } from './runtimes.ts';
+import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, STAY_AWAKE_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
 import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
 test('no quote of a path ends its PowerShell text', () => {
@@ -25,6 +26,11 @@ test('secrets travel on the standard input', () => {
   for (const script of [SEAL_SCRIPT, UNSEAL_SCRIPT]) expect(script).toContain('[Console]::In.ReadToEnd()');
   expect(SEAL_SCRIPT).toContain("::Protect($data,$null,'CurrentUser')");
   expect(UNSEAL_SCRIPT).toContain("::Unprotect($data,$null,'CurrentUser')");
+});
+
+test("archives are unpacked by the system's own program, and a blocker of sleep ends with its input", () => {
+  expect(tarProgram({ SystemRoot: 'D:\\Windows' })).toBe('D:\\Windows\\System32\\tar.exe');
+  expect(STAY_AWAKE_SCRIPT).toMatch(/SetThreadExecutionState\(\[uint32\]2147483649\); .*ReadToEnd\(\)$/);
 });
 
 test('processes are asked for by name', () => {
