@@ -1,4 +1,4 @@
-import { Info, type LucideIcon, Palette, Sparkles, X } from 'lucide-react';
+import { Info, type LucideIcon, Palette, Shield, Sparkles, X } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { MessageKey } from '../preferences/dict.ts';
 import { useT } from '../preferences/translate.ts';
@@ -8,6 +8,7 @@ import { AboutSettings } from './about-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
+import { SandboxSecuritySettings } from './sandbox-settings.tsx';
 import styles from './settings-page.module.css';
 
 interface Section {
@@ -22,6 +23,7 @@ const PREFERENCES: Section = { title: 'settings.preferences', icon: Palette, pag
 const SECTIONS: Section[] = [
   PREFERENCES,
   { title: 'settings.models', icon: Sparkles, page: ModelSettings },
+  { title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },
   { title: 'settings.about', icon: Info, page: AboutSettings, badge: UpdateBadge },
 ];
 

@@ -17,5 +17,7 @@ export const useAuthStore = createAuthStore({
     const { resetForUserSwitch, init } = useAppStore.getState();
     resetForUserSwitch();
     if (uid) void init();
+    // What a former user left unsaved is none of the next one's business.
+    else sessionStorage.clear();
   },
 });

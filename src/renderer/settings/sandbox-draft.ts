@@ -1,0 +1,20 @@
+import type { SandboxSecurityConfig } from '#shared/sandbox';
+
+const DRAFT_KEY = 'zarn:sandbox-security-draft';
+
+/** Unsaved rules outlive the settings page, but not the window. */
+export function readDraft(): SandboxSecurityConfig | undefined {
+  try {
+    return (JSON.parse(sessionStorage.getItem(DRAFT_KEY) ?? 'null') as SandboxSecurityConfig | null) ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeDraft(draft: SandboxSecurityConfig): void {
+  sessionStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+}
+
+export function removeDraft(): void {
+  sessionStorage.removeItem(DRAFT_KEY);
+}

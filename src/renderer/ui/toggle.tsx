@@ -1,0 +1,25 @@
+import styles from './toggle.module.css';
+
+interface ToggleProps {
+  /** Names it, together with a label outside. */
+  id: string;
+  checked: boolean;
+  disabled?: boolean;
+  onChange(checked: boolean): void;
+}
+
+/** On or off, in force at once. */
+export function Toggle({ id, checked, disabled, onChange }: ToggleProps) {
+  return (
+    <button
+      type="button"
+      id={id}
+      role="switch"
+      aria-checked={checked}
+      title={checked ? '关闭' : '开启'}
+      disabled={disabled}
+      className={styles.toggle}
+      onClick={() => onChange(!checked)}
+    />
+  );
+}
