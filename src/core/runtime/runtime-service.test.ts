@@ -189,3 +189,13 @@ test('the first start tells that it unpacks, and a runtime that is broken stops 
   await runtime.repair(() => {});
   expect(runtime.isRunning()).toBe(true);
 });
+
+test('an agent whose settings could not be written does not go on without them', async () => {
+  settle = async () => {
+    throw new Error('busy');
+  };
+  expect(await runtime.ensureRunning()).toMatchObject({ phase: 'error', error: 'busy' });
+  expect([runtime.isRunning(), runs('gateway')]).toEqual([false, []]);
+  settle = async () => {};
+  expect((await runtime.ensureRunning()).phase).toBe('connecting');
+});

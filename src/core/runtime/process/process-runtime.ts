@@ -129,6 +129,8 @@ export class DovrinProcessRuntime {
       if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
     } catch (error) {
       this.#startError = failureText(error);
+      // It must not go on with settings that nobody chose, nor with credentials in its file.
+      if (this.#agent.child) await this.#agent.stop();
       throw error;
     } finally {
       this.#isStarting = false;
