@@ -83,7 +83,7 @@ async function findLatest(root: string, limit: number, toFound: ToFound): Promis
  * Visits the files breadth first; false when there were too many to see them all. Links are never followed, so
  * nothing outside the root is reached.
  */
-async function scan(root: string, maxEntries: number, visit: (hit: Hit) => void): Promise<boolean> {
+export async function scan(root: string, maxEntries: number, visit: (hit: Hit) => void): Promise<boolean> {
   let seen = 0;
   let level = [''];
   for (let depth = 0; depth < MAX_SEARCH_DEPTH && level.length > 0; depth += 1) {

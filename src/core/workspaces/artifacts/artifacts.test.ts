@@ -1,0 +1,198 @@
+import { mkdir, mkdtemp, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ChatMessage, Conversation, FileBlock } from '#shared/chat';
+import { FolderRules } from '../paths.ts';
+import { withoutCloudFiles } from './locate.ts';
+import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';
+
+let home: string;
+let project: string;
+let conversations: Conversation[];
+let histories: Map<string, ChatMessage[]>;
+let reads: string[];
+let warnings: string[];
+let service: ConversationArtifactService;
+let abort: AbortController;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'artifacts-'));
+  project = join(home, 'project');
+  conversations = [];
+  histories = new Map();
+  reads = [];
+  warnings = [];
+  await mkdir(join(project, 'sub'), { recursive: true });
+  await start();
+});
+afterEach(async () => {
+  await stop();
+  await rm(home, { recursive: true, force: true });
+});
+
+async function start(more: Partial<ConversationArtifactServiceDeps> = {}): Promise<void> {
+  service = new ConversationArtifactService({
+    folders: new FolderRules(posix),
+    log: { info() {}, warn: (text) => void warnings.push(text), error() {}, writeAudit() {} },
+    cloudFiles: withoutCloudFiles,
+    listConversations: async () => conversations,
+    async getMessages(id) {
+      reads.push(id);
+      const messages = histories.get(id);
+      if (!messages) throw new Error('no history');
+      return messages;
+    },
+    resolveProjectDir: async () => project,
+    listWorkspaces: async () => [{ id: 'w', name: '季度报告', hostPath: project, runtimePath: project }],
+    hasActiveRun: () => false,
+    ...more,
+  });
+  abort = new AbortController();
+  await service.enter({ uid: 'u', key: 'u', root: join(home, 'user'), signal: abort.signal });
+}
+
+async function stop(): Promise<void> {
+  abort.abort();
+  await service.leave();
+}
+
+const file = (url: string): FileBlock => ({ type: 'file', url });
+
+function converse(id: string, files: FileBlock[], updatedAt = 1): void {
+  const rest = conversations.filter((conversation) => conversation.id !== id);
+  conversations = [...rest, { id, title: `${id} 的标题`, createdAt: 1, updatedAt }];
+  const message = { conversationId: id, createdAt: 1 };
+  histories.set(id, [
+    { ...message, id: `${id}:user`, role: 'user', blocks: [file(join(project, 'asked.txt'))] },
+    { ...message, id: `${id}:assistant`, role: 'assistant', blocks: files },
+  ]);
+}
+
+async function listed(): Promise<string[]> {
+  const listing = await service.list();
+  if (!listing.ok) throw new Error(listing.error);
+  return listing.entries.map((entry) => `${entry.conversationId} ${entry.relativePath}`).sort();
+}
+
+async function untilIndexed(): Promise<void> {
+  const isActive = async () => {
+    const listing = await service.list();
+    return !listing.ok || !listing.indexing || listing.indexing.active;
+  };
+  await expect.poll(isActive, { timeout: 5000 }).toBe(false);
+}
+
+async function write(...names: string[]): Promise<void> {
+  for (const name of names) await writeFile(join(project, name), name);
+}
+
+test('files are listed once, followed when they move and left out while they are gone', async () => {
+  await write('asked.txt', 'a.md', 'sub/b.md', 'c.md');
+  await writeFile(join(home, 'outside.md'), '');
+  converse('one', [
+    file(join(project, 'a.md')),
+    { type: 'file', name: 'a.md' },
+    { type: 'file', name: 'b.md', url: 'data:text/plain,b' },
+    file(`"${join(home, 'outside.md')}"`),
+    file('../missing.md'),
+    file('/dev/null'),
+    file('https://example.org/report.pdf'),
+  ]);
+  converse('two', [file('c.md')]);
+  expect(await service.list()).toMatchObject({ ok: true, entries: [], indexing: { active: true } });
+  await untilIndexed();
+  const all = ['one a.md', 'one outside.md', 'one sub/b.md', 'two c.md'];
+  expect(await listed()).toEqual(all);
+  const listing = await service.list();
+  expect(listing.ok && listing.entries.find(({ name }) => name === 'c.md')).toEqual({
+    id: `artifact:two:${join(project, 'c.md')}`,
+    name: 'c.md',
+    path: join(project, 'c.md'),
+    size: 4,
+    modifiedAt: expect.stringMatching(/^\d{4}-.*Z$/),
+    conversationId: 'two',
+    conversationTitle: 'two 的标题',
+    workspaceId: 'w',
+    workspaceName: '季度报告',
+    relativePath: 'c.md',
+    origin: 'local',
+    messageId: 'two:assistant',
+  });
+
+  await rename(join(project, 'c.md'), join(project, 'sub/c.md'));
+  await rm(join(project, 'sub/b.md'));
+  expect(await listed()).toEqual(['one a.md', 'one outside.md', 'two sub/c.md']);
+});
+
+test('only what changed is read again, and a file outlives the conversation that first made it', async () => {
+  await write('a.md', 'b.md');
+  converse('one', [file('a.md')]);
+  conversations.push({ id: 'unreadable', title: '', createdAt: 1, updatedAt: 1 });
+  await untilIndexed();
+  expect(await listed()).toEqual(['one a.md']);
+  await stop();
+
+  await start();
+  reads = [];
+  converse('two', [file('a.md'), file('b.md')], 2);
+  await expect.poll(listed, { timeout: 5000 }).toEqual(['one a.md', 'two b.md']);
+  expect(reads).not.toContain('one');
+  expect(reads).toContain('unreadable');
+
+  conversations = conversations.filter(({ id }) => id !== 'one');
+  await expect.poll(listed, { timeout: 5000 }).toEqual(['two a.md', 'two b.md']);
+});
+
+test('a file of a running turn is there at once and learns later which answer named it', async () => {
+  await write('new.md');
+  converse('one', []);
+  service.noteLiveFileBlock('one', file('new.md'));
+  await expect.poll(listed, { timeout: 1000 }).toEqual(['one new.md']);
+  converse('one', [file('new.md')]);
+  service.noteTurnEnd('one');
+  const messageId = async () => {
+    const listing = await service.list();
+    return listing.ok && listing.entries[0]?.messageId;
+  };
+  await expect.poll(messageId, { timeout: 8000 }).toBe('one:assistant');
+});
+
+test.each<[string, (path: string) => Promise<void>]>([
+  ['overwritten', (path) => writeFile(path, 'not a database at all')],
+  [
+    'damaged in the middle',
+    async (path) => {
+      const { size } = await stat(path);
+      const damaged = await open(path, 'r+');
+      await damaged.write(Buffer.alloc(size - 4096, 0x5a), 0, size - 4096, 4096 * 2);
+      await damaged.close();
+    },
+  ],
+  ['of a later version', async (path) => void new Sqlite(path).pragma('user_version = 99')],
+])('an index that was %s is kept aside and built anew', async (_kind, damage) => {
+  await write('a.md');
+  converse('one', [file('a.md')]);
+  await untilIndexed();
+  await stop();
+  const folder = join(home, 'user');
+  const [database] = await readdir(folder);
+  await damage(join(folder, database!));
+
+  await start();
+  await expect.poll(listed, { timeout: 5000 }).toEqual(['one a.md']);
+  await untilIndexed();
+  expect(await listed()).toEqual(['one a.md']);
+  expect((await readdir(folder)).filter((name) => name.includes('.corrupt-'))).toHaveLength(1);
+});
+
+test('without an index the conversations themselves are read', async () => {
+  await write('a.md');
+  converse('one', [file('a.md')]);
+  await writeFile(join(home, 'user'), 'no folder');
+  expect(await listed()).toEqual(['one a.md']);
+  expect(await service.list()).toMatchObject({ ok: true, truncated: false });
+  expect(reads).toEqual(['one']);
+  expect(warnings.at(-1)).toContain('产物索引不可用');
+});

@@ -1,0 +1,254 @@
+import type { Database } from 'better-sqlite3';
+
+/** One file that a conversation named, and where it was found. */
+export interface ArtifactRow {
+  conversationId: string;
+  declaredKey: string;
+  declaredPath: string;
+  /** Null while the turn that made the file still runs. */
+  messageId: string | null;
+  conversationTitle: string;
+  workspaceId: string | null;
+  workspaceName: string;
+  origin: 'local' | 'cloud';
+  resolvedPath: string | null;
+  relativePath: string;
+  name: string;
+  size: number | null;
+  modifiedAt: string | null;
+  /** "remote-pending": in the cloud, without a copy on this computer. */
+  status: 'resolved' | 'unresolved' | 'remote-pending';
+  verifiedAt: number;
+}
+
+export type ArtifactKey = Pick<ArtifactRow, 'conversationId' | 'declaredKey'>;
+export type FoundArtifact = Pick<ArtifactRow, 'resolvedPath' | 'relativePath' | 'name' | 'size' | 'modifiedAt'>;
+
+export interface ConversationScanState {
+  conversationId: string;
+  scannedAt: number;
+  /** The conversation's own time of change that the scan saw. */
+  conversationUpdatedAt: number;
+  /** Those that belong to another conversation included. */
+  artifactCount: number;
+}
+
+export const SCHEMA_VERSION = 1;
+
+const COLUMNS: Record<keyof ArtifactRow, string> = {
+  conversationId: 'conversation_id',
+  declaredKey: 'declared_key',
+  declaredPath: 'declared_path',
+  messageId: 'message_id',
+  conversationTitle: 'conversation_title',
+  workspaceId: 'workspace_id',
+  workspaceName: 'workspace_name',
+  origin: 'origin',
+  resolvedPath: 'resolved_path',
+  relativePath: 'relative_path',
+  name: 'name',
+  size: 'size',
+  modifiedAt: 'modified_at',
+  status: 'status',
+  verifiedAt: 'verified_at',
+};
+const FIELDS = Object.keys(COLUMNS) as (keyof ArtifactRow)[];
+const SELECT = `SELECT ${FIELDS.map((field) => `${COLUMNS[field]} AS ${field}`).join(', ')} FROM artifact_rows`;
+const INSERT = `INSERT INTO artifact_rows (${Object.values(COLUMNS).join(', ')})
+  VALUES (${FIELDS.map((field) => `@${field}`).join(', ')}) ON CONFLICT (conversation_id, declared_key) DO`;
+const BY_KEY = 'WHERE conversation_id = @conversationId AND declared_key = @declaredKey';
+
+/** Safe to run on every open. */
+export const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS artifact_rows (
+    conversation_id TEXT NOT NULL,
+    declared_key TEXT NOT NULL,
+    declared_path TEXT NOT NULL,
+    message_id TEXT,
+    conversation_title TEXT NOT NULL,
+    workspace_id TEXT,
+    workspace_name TEXT NOT NULL,
+    origin TEXT NOT NULL,
+    resolved_path TEXT,
+    relative_path TEXT NOT NULL,
+    name TEXT NOT NULL,
+    size INTEGER,
+    modified_at TEXT,
+    status TEXT NOT NULL,
+    verified_at INTEGER NOT NULL,
+    PRIMARY KEY (conversation_id, declared_key)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS artifact_by_path ON artifact_rows (resolved_path) WHERE resolved_path IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS artifact_by_time ON artifact_rows (modified_at) WHERE resolved_path IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS artifact_missing ON artifact_rows (verified_at) WHERE resolved_path IS NULL;
+  CREATE INDEX IF NOT EXISTS artifact_live ON artifact_rows (conversation_id) WHERE message_id IS NULL;
+  CREATE TABLE IF NOT EXISTS conversation_scan_state (
+    conversation_id TEXT PRIMARY KEY,
+    scanned_at INTEGER NOT NULL,
+    conversation_updated_at INTEGER NOT NULL,
+    artifact_count INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
+`;
+
+/** What all conversations produced, remembered so that no history is read twice. A file belongs to one row only. */
+export class ArtifactIndexDb {
+  readonly #db: Database;
+  readonly #statements: ReturnType<typeof prepare>;
+
+  constructor(db: Database) {
+    this.#db = db;
+    this.#statements = prepare(db);
+  }
+
+  get isOpen(): boolean {
+    return this.#db.open;
+  }
+
+  /** All of a conversation or nothing of it. */
+  replaceConversation(scan: Omit<ConversationScanState, 'artifactCount'> & { rows: ArtifactRow[] }): void {
+    const { rows, ...state } = scan;
+    const { keysOf, remove, upsert, putScanState } = this.#statements;
+    const replace = this.#db.transaction(() => {
+      const kept = new Set(rows.map((row) => row.declaredKey));
+      for (const declaredKey of keysOf.all(state.conversationId)) {
+        if (!kept.has(declaredKey)) remove.run({ conversationId: state.conversationId, declaredKey });
+      }
+      for (const row of rows) {
+        if (this.#isOwnedByAnother(row, row.resolvedPath)) remove.run(row);
+        else upsert.run(row);
+      }
+      putScanState.run({ ...state, artifactCount: rows.length });
+    });
+    replace.immediate();
+  }
+
+  insertRowIfAbsent(row: ArtifactRow): void {
+    if (!this.#isOwnedByAnother(row, row.resolvedPath)) this.#statements.insert.run(row);
+  }
+
+  /** False when the file belongs to another row: this one stays as it was. */
+  markResolved(key: ArtifactKey, found: FoundArtifact, verifiedAt: number): boolean {
+    if (this.#isOwnedByAnother(key, found.resolvedPath)) return false;
+    const { conversationId, declaredKey } = key;
+    this.#statements.markResolved.run({ ...found, conversationId, declaredKey, verifiedAt });
+    return true;
+  }
+
+  /** The file is not there now; another row may have its path. */
+  markUnresolved({ conversationId, declaredKey }: ArtifactKey, verifiedAt: number): void {
+    this.#statements.markUnresolved.run({ conversationId, declaredKey, verifiedAt });
+  }
+
+  /** Forgets the conversations that are not named. */
+  pruneConversations(keep: Iterable<string>): void {
+    const kept = new Set(keep);
+    const { conversationIds, removeRowsOf, removeScanState, resetSharedScans } = this.#statements;
+    const vanished = conversationIds.all().filter((id) => !kept.has(id));
+    if (vanished.length === 0) return;
+    const prune = this.#db.transaction(() => {
+      for (const id of vanished) {
+        removeRowsOf.run(id);
+        removeScanState.run(id);
+      }
+      // Others may have named the same files, which are theirs now.
+      resetSharedScans.run();
+    });
+    prune.immediate();
+  }
+
+  scanStates(): Map<string, ConversationScanState> {
+    return new Map(this.#statements.scanStates.all().map((state) => [state.conversationId, state]));
+  }
+
+  conversationsNeedingMessageId(limit: number): string[] {
+    return this.#statements.needingMessageId.all(limit);
+  }
+
+  /** The latest files first. */
+  listResolvedArtifacts(limit: number): ArtifactRow[] {
+    return this.#statements.listResolved.all(limit);
+  }
+
+  /** Files that were not found when they were last looked for, before the given time; the longest ago first. */
+  listMissingArtifacts(limit: number, before: number): ArtifactRow[] {
+    return this.#statements.listMissing.all(before, limit);
+  }
+
+  getMeta(key: string): string | undefined {
+    return this.#statements.getMeta.get(key);
+  }
+
+  setMeta(key: string, value: string): void {
+    this.#statements.setMeta.run(key, value);
+  }
+
+  /** Lets every conversation be read again; answers how many. */
+  resetScanStates(): number {
+    return this.#statements.resetScans.run().changes;
+  }
+
+  /** Lets the conversations be read again in which nothing was found; answers how many. */
+  resetZeroArtifactScans(): number {
+    return this.#statements.resetEmptyScans.run().changes;
+  }
+
+  close(): void {
+    this.#db.close();
+  }
+
+  #isOwnedByAnother({ conversationId, declaredKey }: ArtifactKey, path: string | null): boolean {
+    const owner = path === null ? undefined : this.#statements.ownerOf.get(path);
+    return owner !== undefined && (owner.conversationId !== conversationId || owner.declaredKey !== declaredKey);
+  }
+}
+
+function prepare(db: Database) {
+  const updates = FIELDS.slice(2).map((field) => `${COLUMNS[field]} = excluded.${COLUMNS[field]}`);
+  const texts = (sql: string) => db.prepare<unknown[], string>(sql).pluck();
+  return {
+    upsert: db.prepare<ArtifactRow>(`${INSERT} UPDATE SET ${updates.join(', ')}`),
+    insert: db.prepare<ArtifactRow>(`${INSERT} NOTHING`),
+    remove: db.prepare<ArtifactKey>(`DELETE FROM artifact_rows ${BY_KEY}`),
+    removeRowsOf: db.prepare<string>('DELETE FROM artifact_rows WHERE conversation_id = ?'),
+    ownerOf: db.prepare<string, ArtifactKey>(
+      'SELECT conversation_id AS conversationId, declared_key AS declaredKey FROM artifact_rows WHERE resolved_path = ?',
+    ),
+    keysOf: texts('SELECT declared_key FROM artifact_rows WHERE conversation_id = ?'),
+    markResolved: db.prepare<FoundArtifact & ArtifactKey & { verifiedAt: number }>(
+      `UPDATE artifact_rows SET resolved_path = @resolvedPath, relative_path = @relativePath, name = @name, size = @size,
+        modified_at = @modifiedAt, status = 'resolved', verified_at = @verifiedAt ${BY_KEY}`,
+    ),
+    markUnresolved: db.prepare<ArtifactKey & { verifiedAt: number }>(
+      `UPDATE artifact_rows SET resolved_path = NULL, verified_at = @verifiedAt,
+        status = CASE origin WHEN 'cloud' THEN 'remote-pending' ELSE 'unresolved' END ${BY_KEY}`,
+    ),
+    listResolved: db.prepare<number, ArtifactRow>(
+      `${SELECT} WHERE resolved_path IS NOT NULL ORDER BY modified_at DESC LIMIT ?`,
+    ),
+    listMissing: db.prepare<[number, number], ArtifactRow>(
+      `${SELECT} WHERE resolved_path IS NULL AND verified_at < ? ORDER BY verified_at LIMIT ?`,
+    ),
+    needingMessageId: texts('SELECT DISTINCT conversation_id FROM artifact_rows WHERE message_id IS NULL LIMIT ?'),
+    conversationIds: texts(
+      'SELECT conversation_id FROM conversation_scan_state UNION SELECT conversation_id FROM artifact_rows',
+    ),
+    scanStates: db.prepare<[], ConversationScanState>(
+      `SELECT conversation_id AS conversationId, scanned_at AS scannedAt,
+        conversation_updated_at AS conversationUpdatedAt, artifact_count AS artifactCount FROM conversation_scan_state`,
+    ),
+    putScanState: db.prepare<ConversationScanState>(
+      `INSERT OR REPLACE INTO conversation_scan_state
+        VALUES (@conversationId, @scannedAt, @conversationUpdatedAt, @artifactCount)`,
+    ),
+    removeScanState: db.prepare<string>('DELETE FROM conversation_scan_state WHERE conversation_id = ?'),
+    resetScans: db.prepare('DELETE FROM conversation_scan_state'),
+    resetEmptyScans: db.prepare('DELETE FROM conversation_scan_state WHERE artifact_count = 0'),
+    resetSharedScans: db.prepare(
+      `DELETE FROM conversation_scan_state WHERE artifact_count > (
+        SELECT count(*) FROM artifact_rows WHERE artifact_rows.conversation_id = conversation_scan_state.conversation_id)`,
+    ),
+    getMeta: texts('SELECT value FROM meta WHERE key = ?'),
+    setMeta: db.prepare<[string, string]>('INSERT OR REPLACE INTO meta VALUES (?, ?)'),
+  };
+}

@@ -1,0 +1,131 @@
+import type { Log } from '#core/app';
+import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/artifacts';
+import { mapLimited, singleFlight } from '#shared/async';
+import type { Conversation } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import type { FolderRules } from '../paths.ts';
+import type { ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
+import type { IndexFile } from './index-file.ts';
+import { FileLocator, type CloudFiles, type LocalFile, readLocalFile } from './locate.ts';
+import { type ArtifactReader, FILES_AT_ONCE } from './reader.ts';
+import { type ArtifactScanner, CONVERSATIONS_AT_ONCE } from './scanner.ts';
+
+export interface ArtifactListingDeps {
+  folders: FolderRules;
+  log: Log;
+  cloudFiles: CloudFiles;
+  index: IndexFile;
+  reader: ArtifactReader;
+  scanner: ArtifactScanner;
+  listConversations(): Promise<Conversation[]>;
+}
+
+const MAX_ARTIFACT_ENTRIES = 5000;
+/** A file that was not found is looked for again after this time. */
+const INDEX_VERIFY_TTL_MS = 10_000;
+const MAX_LOOKED_FOR_AGAIN = 50;
+
+/** Lists the files that are there now: from the index, or from the conversations themselves when there is none. */
+export class ArtifactListing {
+  readonly #deps: ArtifactListingDeps;
+
+  constructor(deps: ArtifactListingDeps) {
+    this.#deps = deps;
+  }
+
+  async list(): Promise<ConversationArtifactListing> {
+    const { index, scanner } = this.#deps;
+    const db = await index.open();
+    if (!db) return this.#listLegacy();
+    try {
+      scanner.startIndexing(db);
+      const rows = db.listResolvedArtifacts(MAX_ARTIFACT_ENTRIES + 1);
+      const missing = db.listMissingArtifacts(MAX_LOOKED_FOR_AGAIN, Date.now() - INDEX_VERIFY_TTL_MS);
+      const found = await this.#verify(db, rows.slice(0, MAX_ARTIFACT_ENTRIES), missing);
+      const truncated = rows.length > MAX_ARTIFACT_ENTRIES;
+      return { ok: true, entries: this.#toEntries(found), truncated, indexing: scanner.progress };
+    } catch (error) {
+      index.reportFailure(db, '读产物索引失败，本次回落内存汇总', error);
+      return this.#listLegacy();
+    }
+  }
+
+  /** Follows files that were moved, and takes up those that have come back. */
+  async #verify(db: ArtifactIndexDb, rows: ArtifactRow[], missing: ArtifactRow[]): Promise<ArtifactRow[]> {
+    const { folders, cloudFiles, reader } = this.#deps;
+    const locator = new FileLocator(folders, cloudFiles);
+    const update = (row: ArtifactRow, file: LocalFile | undefined, projectDir?: string) =>
+      this.#update(db, row, file && reader.describe(file, projectDir));
+
+    const verified = await mapLimited(rows, FILES_AT_ONCE, async (row) => {
+      const file = await readLocalFile(row.resolvedPath!);
+      if (file?.size === row.size && file.modifiedAt === row.modifiedAt) return row;
+      const projectDir = await reader.projectDirOf(row.conversationId);
+      const { conversationId, declaredPath } = row;
+      return update(row, file ?? (await locator.resolveLocalFile(conversationId, declaredPath, projectDir)), projectDir);
+    });
+    const returned = await mapLimited(missing, FILES_AT_ONCE, async (row) => {
+      const projectDir = await reader.projectDirOf(row.conversationId);
+      return update(row, await locator.findNamed(row.conversationId, row.declaredPath, projectDir), projectDir);
+    });
+    return [...verified, ...returned].filter((row) => row !== undefined);
+  }
+
+  /** What the disk says counts, even when it can't be written down. */
+  #update(db: ArtifactIndexDb, row: ArtifactRow, found: FoundArtifact | undefined): ArtifactRow | undefined {
+    try {
+      if (found && !db.markResolved(row, found, Date.now())) found = undefined;
+      if (!found) db.markUnresolved(row, Date.now());
+    } catch (error) {
+      this.#deps.index.reportFailure(db, '刷新产物行失败', error);
+    }
+    return found && { ...row, ...found };
+  }
+
+  /** Reads every conversation on the spot. */
+  readonly #listLegacy = singleFlight(async (): Promise<ConversationArtifactListing> => {
+    const { log, reader, listConversations } = this.#deps;
+    try {
+      const conversations = await listConversations();
+      reader.keepOnly(conversations);
+      const pass = await reader.startPass();
+      const read = (conversation: Conversation) => reader.readRows(pass, conversation, true);
+      const rows = (await mapLimited(conversations, CONVERSATIONS_AT_ONCE, read)).flatMap((found) => found ?? []);
+      const entries = this.#toEntries(rows);
+      log.info(
+        `[conversation-artifacts] 对话产物 ${entries.length} 条（会话 ${conversations.length} 个，` +
+          `并发 ${CONVERSATIONS_AT_ONCE}/${FILES_AT_ONCE}）`,
+      );
+      const truncated = entries.length > MAX_ARTIFACT_ENTRIES;
+      return { ok: true, entries: entries.slice(0, MAX_ARTIFACT_ENTRIES), truncated };
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) || '读取任务列表失败' };
+    }
+  });
+
+  /** Each file once, the newest first. */
+  #toEntries(rows: readonly ArtifactRow[]): ConversationArtifactEntry[] {
+    const entries = new Map<string, ConversationArtifactEntry>();
+    for (const row of rows) {
+      const { resolvedPath, conversationId, messageId, workspaceId } = row;
+      const key = resolvedPath === null ? undefined : this.#deps.folders.key(resolvedPath);
+      if (resolvedPath === null || key === undefined || entries.has(key)) continue;
+      entries.set(key, {
+        id: `artifact:${conversationId}:${key}`,
+        name: row.name,
+        path: resolvedPath,
+        size: row.size,
+        modifiedAt: row.modifiedAt,
+        conversationId,
+        conversationTitle: row.conversationTitle,
+        ...(workspaceId && { workspaceId }),
+        workspaceName: row.workspaceName,
+        relativePath: row.relativePath,
+        origin: row.origin,
+        ...(messageId && { messageId }),
+      });
+    }
+    const time = ({ modifiedAt }: ConversationArtifactEntry) => modifiedAt ?? '';
+    return [...entries.values()].sort((a, b) => (time(a) < time(b) ? 1 : time(a) > time(b) ? -1 : 0));
+  }
+}

@@ -1,0 +1,118 @@
+import { stat } from 'node:fs/promises';
+import { resolveDirectPreviewPath, resolveWorkspaceFilePath } from '#core/previews';
+import { fileNameFromPath } from '#shared/preview-paths';
+import { describeStats } from '../browse/folder-page.ts';
+import { scan } from '../browse/search.ts';
+import type { FolderRules } from '../paths.ts';
+import { isRemoteUrl } from './declared.ts';
+
+export interface LocalFile {
+  path: string;
+  size: number;
+  modifiedAt: string | null;
+}
+
+/** A file of a conversation in the cloud that was copied to this computer. */
+export interface KnownCopy {
+  path: string;
+  url?: string;
+  conversationId?: string;
+}
+
+/** What this computer has of the conversations in the cloud. */
+export interface CloudFiles {
+  /** False as long as some of those conversations may not be known yet. */
+  waitUntilConversationDataReady(): Promise<boolean>;
+  locateCloudFile(conversationId: string, url: string): Promise<string | undefined>;
+  listKnownCopies(): Promise<KnownCopy[]>;
+}
+
+export const withoutCloudFiles: CloudFiles = {
+  waitUntilConversationDataReady: async () => false,
+  locateCloudFile: async () => undefined,
+  listKnownCopies: async () => [],
+};
+
+const MAX_SEARCHED_ENTRIES = 50_000;
+
+/** Undefined for folders, devices and what isn't there. */
+export async function readLocalFile(path: string): Promise<LocalFile | undefined> {
+  const stats = await stat(path).catch(() => undefined);
+  if (!stats?.isFile()) return undefined;
+  const { size, modifiedAt = null } = describeStats(stats);
+  return { path, size, modifiedAt };
+}
+
+async function firstFile(paths: (string | undefined)[]): Promise<LocalFile | undefined> {
+  for (const path of paths) {
+    const file = path && (await readLocalFile(path));
+    if (file) return file;
+  }
+  return undefined;
+}
+
+/** Finds the files that conversations name. Made for one pass over them: it reads each folder once. */
+export class FileLocator {
+  readonly #folders: FolderRules;
+  readonly #cloud: CloudFiles;
+  readonly #names = new Map<string, Promise<Map<string, string>>>();
+  #copies: Promise<Map<string, string>> | undefined;
+
+  constructor(folders: FolderRules, cloud: CloudFiles) {
+    this.#folders = folders;
+    this.#cloud = cloud;
+  }
+
+  /** Where the path leads, or else the file of that name in the project folder, or else a copy from the cloud. */
+  async resolveLocalFile(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
+    const named = await this.findNamed(conversationId, path, projectDir);
+    if (named) return named;
+    const moved = projectDir && (await this.#filesIn(projectDir)).get(this.#nameKey(path));
+    return firstFile([moved, await this.#knownCopy(conversationId, path)]);
+  }
+
+  /** Only where the path itself leads. */
+  async findNamed(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
+    if (isRemoteUrl(path)) {
+      return firstFile([await this.#cloud.locateCloudFile(conversationId, path).catch(() => undefined)]);
+    }
+    const inProject = projectDir && resolveWorkspaceFilePath(this.#folders, projectDir, path);
+    return firstFile([inProject, resolveDirectPreviewPath(this.#folders, path)]);
+  }
+
+  #nameKey(path: string): string {
+    const name = fileNameFromPath(path);
+    return this.#folders.path.sep === '\\' ? name.toLowerCase() : name;
+  }
+
+  /** By name, the nearest to the folder. */
+  #filesIn(folder: string): Promise<Map<string, string>> {
+    const key = this.#folders.key(folder);
+    const read = async () => {
+      const files = new Map<string, string>();
+      if (this.#folders.isRoot(folder)) return files;
+      await scan(`${folder}${this.#folders.path.sep}`, MAX_SEARCHED_ENTRIES, (hit) => {
+        const name = this.#nameKey(hit.name);
+        if (!files.has(name)) files.set(name, this.#folders.path.join(folder, hit.folder, hit.name));
+      });
+      return files;
+    };
+    const files = this.#names.get(key) ?? read();
+    this.#names.set(key, files);
+    return files;
+  }
+
+  async #knownCopy(conversationId: string, path: string): Promise<string | undefined> {
+    const read = async () => {
+      const copies = new Map<string, string>();
+      for (const copy of await this.#cloud.listKnownCopies().catch(() => [])) {
+        if (copy.url) copies.set(copy.url.trim(), copy.path);
+        copies.set(`${copy.conversationId ?? ''}\n${this.#nameKey(copy.path)}`, copy.path);
+      }
+      return copies;
+    };
+    const copies = await (this.#copies ??= read());
+    const name = this.#nameKey(path);
+    return copies.get(path) ?? copies.get(`${conversationId}\n${name}`) ?? copies.get(`\n${name}`);
+  }
+}

@@ -1,0 +1,63 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { Database } from 'better-sqlite3';
+import type { Log } from '#core/app';
+import { errorCode, errorMessage } from '#shared/errors';
+import { ArtifactIndexDb, SCHEMA, SCHEMA_VERSION } from './index-db.ts';
+
+const BUSY_TIMEOUT_MS = 3000;
+
+/** The index is a cache: one that can't be opened is set aside and begun anew. Undefined when even that fails. */
+export async function openArtifactIndexDb(path: string, log: Pick<Log, 'warn'>): Promise<ArtifactIndexDb | undefined> {
+  try {
+    // A native library that the start of the application should not wait for.
+    const { default: Sqlite } = await import('better-sqlite3');
+    const open = () => openOnce(() => new Sqlite(path, { timeout: BUSY_TIMEOUT_MS }), path, log);
+    await mkdir(dirname(path), { recursive: true });
+    const opened = open();
+    if (opened) return opened;
+    await setIndexAside(path, log);
+    const renewed = open();
+    if (renewed) return renewed;
+  } catch (error) {
+    log.warn(`[artifact-index] 打开产物索引失败（${path}）: ${errorMessage(error)}`);
+  }
+  log.warn(`[artifact-index] 产物索引不可用，本次回落到内存汇总: ${path}`);
+  return undefined;
+}
+
+export async function setIndexAside(path: string, log: Pick<Log, 'warn'>): Promise<void> {
+  if (!existsSync(path)) return;
+  const aside = `${path}.corrupt-${Date.now()}`;
+  try {
+    await rename(path, aside);
+    for (const sibling of ['-wal', '-shm']) await rm(path + sibling, { force: true });
+    log.warn(`[artifact-index] 产物索引重建：旧文件已备份到 ${aside}`);
+  } catch (error) {
+    log.warn(`[artifact-index] 备份损坏索引失败: ${errorMessage(error)}`);
+  }
+}
+
+/** Damage may lie where opening doesn't look. */
+export function isIndexDamaged(error: unknown): boolean {
+  return /^SQLITE_(?:CORRUPT|NOTADB)/.test(errorCode(error) ?? '');
+}
+
+function openOnce(connect: () => Database, path: string, log: Pick<Log, 'warn'>): ArtifactIndexDb | undefined {
+  let db: Database | undefined;
+  try {
+    db = connect();
+    db.pragma('journal_mode = WAL');
+    db.pragma('synchronous = NORMAL');
+    const version = Number(db.pragma('user_version', { simple: true }));
+    if (version > SCHEMA_VERSION) throw new Error(`版本 ${version} 比本程序新`);
+    db.exec(SCHEMA);
+    if (version < SCHEMA_VERSION) db.pragma(`user_version = ${SCHEMA_VERSION}`);
+    return new ArtifactIndexDb(db);
+  } catch (error) {
+    db?.close();
+    log.warn(`[artifact-index] 打开产物索引失败（${path}）: ${errorMessage(error)}`);
+    return undefined;
+  }
+}

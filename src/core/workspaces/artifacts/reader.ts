@@ -1,0 +1,144 @@
+import type { Log } from '#core/app';
+import { mapLimited } from '#shared/async';
+import type { ChatMessage, Conversation } from '#shared/chat';
+import { errorMessage } from '#shared/errors';
+import { fileNameFromPath } from '#shared/preview-paths';
+import type { Workspace } from '#shared/workspace';
+import type { FolderRules } from '../paths.ts';
+import {
+  type CollectedArtifact,
+  type CollectedArtifacts,
+  addArtifact,
+  artifactRecordKey,
+  collectMessageArtifacts,
+  isRemoteUrl,
+} from './declared.ts';
+import type { ArtifactRow, FoundArtifact } from './index-db.ts';
+import { type CloudFiles, FileLocator, type LocalFile } from './locate.ts';
+
+export interface ArtifactReaderDeps {
+  folders: FolderRules;
+  log: Log;
+  cloudFiles: CloudFiles;
+  /** The whole history; fails when it can't be read. */
+  getMessages(conversationId: string): Promise<ChatMessage[]>;
+  resolveProjectDir(conversationId: string): Promise<string | undefined>;
+  listWorkspaces(): Promise<Workspace[]>;
+}
+
+/** What stays the same while many conversations are read. */
+export interface ReadingPass {
+  locator: FileLocator;
+  workspaces: Workspace[];
+}
+
+export const FILES_AT_ONCE = 16;
+const MAX_LIVE_FILES_PER_CONVERSATION = 1000;
+
+/** Reads what a conversation produced out of its messages, and finds it on this computer. */
+export class ArtifactReader {
+  readonly #deps: ArtifactReaderDeps;
+  /** Files of running turns, which the history may not hold yet. */
+  readonly #live = new Map<string, Map<string, string>>();
+  readonly #known = new Map<string, { updatedAt: number; artifacts: CollectedArtifacts }>();
+
+  constructor(deps: ArtifactReaderDeps) {
+    this.#deps = deps;
+  }
+
+  async startPass(): Promise<ReadingPass> {
+    const { folders, cloudFiles, listWorkspaces } = this.#deps;
+    return { locator: new FileLocator(folders, cloudFiles), workspaces: await listWorkspaces().catch(() => []) };
+  }
+
+  /** False for a path that names no file. */
+  noteLiveFile(conversationId: string, path: string): boolean {
+    const key = artifactRecordKey(path);
+    if (!key) return false;
+    const files = this.#live.get(conversationId) ?? new Map<string, string>();
+    this.#live.set(conversationId, files.set(key, path));
+    if (files.size > MAX_LIVE_FILES_PER_CONVERSATION) files.delete(files.keys().next().value!);
+    return true;
+  }
+
+  hasLiveFiles(conversationId: string): boolean {
+    return this.#live.has(conversationId);
+  }
+
+  /** Forgets the conversations that are gone. */
+  keepOnly(conversations: readonly Conversation[]): void {
+    const ids = new Set(conversations.map(({ id }) => id));
+    for (const held of [this.#live, this.#known]) {
+      for (const id of held.keys()) if (!ids.has(id)) held.delete(id);
+    }
+  }
+
+  /** Undefined when the messages can't be read now. Known ones of an unchanged conversation may answer instead. */
+  async readRows(pass: ReadingPass, conversation: Conversation, mayBeKnown = false): Promise<ArtifactRow[] | undefined> {
+    const artifacts = await this.#readArtifacts(conversation, mayBeKnown);
+    return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts) : []);
+  }
+
+  async buildRows(
+    { locator, workspaces }: ReadingPass,
+    conversation: Conversation,
+    artifacts: readonly CollectedArtifact[],
+  ): Promise<ArtifactRow[]> {
+    const { folders } = this.#deps;
+    const { id, title, workspaceId, group } = conversation;
+    const projectDir = await this.projectDirOf(id);
+    const workspace = workspaces.find((known) =>
+      workspaceId ? known.id === workspaceId : projectDir !== undefined && folders.same(known.hostPath, projectDir),
+    );
+    return mapLimited(artifacts, FILES_AT_ONCE, async ({ path, messageId }): Promise<ArtifactRow> => {
+      const file = await locator.resolveLocalFile(id, path, projectDir);
+      const isRemote = isRemoteUrl(path);
+      const name = fileNameFromPath(path);
+      const found = file
+        ? this.describe(file, projectDir)
+        : { resolvedPath: null, relativePath: name, name, size: null, modifiedAt: null };
+      return {
+        ...found,
+        conversationId: id,
+        declaredKey: artifactRecordKey(path),
+        declaredPath: path,
+        messageId: messageId ?? null,
+        conversationTitle: title,
+        workspaceId: workspace?.id ?? workspaceId ?? null,
+        workspaceName: workspace?.name || (group === '云端' ? '云电脑任务' : '默认工作空间'),
+        origin: isRemote ? 'cloud' : 'local',
+        status: file ? 'resolved' : isRemote ? 'remote-pending' : 'unresolved',
+        verifiedAt: Date.now(),
+      };
+    });
+  }
+
+  describe({ path, size, modifiedAt }: LocalFile, projectDir?: string): FoundArtifact {
+    const { folders } = this.#deps;
+    const name = folders.path.basename(path);
+    const isInside = projectDir !== undefined && folders.isInside(path, projectDir);
+    const relativePath = isInside ? folders.path.relative(projectDir, path).replaceAll('\\', '/') : name;
+    return { resolvedPath: path, relativePath, name, size, modifiedAt };
+  }
+
+  projectDirOf(conversationId: string): Promise<string | undefined> {
+    return this.#deps.resolveProjectDir(conversationId).catch(() => undefined);
+  }
+
+  async #readArtifacts(conversation: Conversation, mayBeKnown: boolean): Promise<CollectedArtifact[] | undefined> {
+    const { id, updatedAt } = conversation;
+    const known = this.#known.get(id);
+    let artifacts = mayBeKnown && known?.updatedAt === updatedAt ? known.artifacts : undefined;
+    try {
+      artifacts ??= collectMessageArtifacts(await this.#deps.getMessages(id));
+    } catch (error) {
+      const text = `[conversation-artifacts] 读取会话消息失败 conversationId=${id}: ${errorMessage(error)}`;
+      this.#deps.log.warn(text);
+      return undefined;
+    }
+    if (mayBeKnown) this.#known.set(id, { updatedAt, artifacts });
+    const all: CollectedArtifacts = new Map(artifacts);
+    for (const path of this.#live.get(id)?.values() ?? []) addArtifact(all, path);
+    return [...all.values()];
+  }
+}

@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import type { UserArea, UserScope } from '#core/app';
+import type { ConversationArtifactListing } from '#shared/artifacts';
+import type { FileBlock } from '#shared/chat';
+import { artifactFromFileBlock } from './declared.ts';
+import { IndexFile } from './index-file.ts';
+import { ArtifactListing } from './listing.ts';
+import { ArtifactReader, type ArtifactReaderDeps } from './reader.ts';
+import { ArtifactScanner, type ArtifactScannerDeps } from './scanner.ts';
+
+export type ConversationArtifactServiceDeps = ArtifactReaderDeps &
+  Pick<ArtifactScannerDeps, 'listConversations' | 'hasActiveRun'>;
+
+interface UserArtifacts {
+  index: IndexFile;
+  reader: ArtifactReader;
+  scanner: ArtifactScanner;
+  listing: ArtifactListing;
+}
+
+const ARTIFACT_DB_FILENAME = 'conversation-artifacts.db';
+
+/** Knows every file that the conversations of the signed-in user produced. */
+export class ConversationArtifactService implements UserArea {
+  readonly #deps: ConversationArtifactServiceDeps;
+  #user: UserArtifacts | undefined;
+
+  constructor(deps: ConversationArtifactServiceDeps) {
+    this.#deps = deps;
+  }
+
+  async enter({ root, signal }: UserScope): Promise<void> {
+    const deps = this.#deps;
+    const index = new IndexFile(join(root, ARTIFACT_DB_FILENAME), deps.log);
+    const reader = new ArtifactReader(deps);
+    const scanner = new ArtifactScanner({ ...deps, index, reader, signal });
+    this.#user = { index, reader, scanner, listing: new ArtifactListing({ ...deps, index, reader, scanner }) };
+  }
+
+  async leave(): Promise<void> {
+    const user = this.#user;
+    this.#user = undefined;
+    await user?.index.close();
+  }
+
+  async list(): Promise<ConversationArtifactListing> {
+    return this.#user?.listing.list() ?? { ok: false, error: '读取任务列表失败' };
+  }
+
+  /** A file of a running turn is listed at once; which answer named it follows from the history. */
+  noteLiveFileBlock(conversationId: string, block: FileBlock): void {
+    const user = this.#user;
+    const path = artifactFromFileBlock(block);
+    if (!user?.reader.noteLiveFile(conversationId, path)) return;
+    void user.scanner.storeLiveFile(conversationId, path);
+    user.scanner.scheduleDirtyScan(conversationId);
+  }
+
+  /** The history now holds what the turn produced. */
+  noteTurnEnd(conversationId: string): void {
+    if (this.#user?.reader.hasLiveFiles(conversationId)) this.#user.scanner.scheduleDirtyScan(conversationId);
+  }
+}
