@@ -34,6 +34,7 @@ import {
 import { uploadFileToQuarn } from '#core/drive';
 import { AppProxy, createRuntime } from '#core/runtime';
 import {
+  ConversationArtifactService,
   FileWatchService,
   FolderGuard,
   FolderRules,
@@ -41,6 +42,7 @@ import {
   WorkspaceRunLocks,
   WorkspaceService,
   installedTools,
+  withoutCloudFiles,
 } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
 import { IPC } from '#shared/bridge/contract';
@@ -240,13 +242,24 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     clearTrace: (conversationId: string, runId?: string) =>
       runtime.modelProxy.clearTraceId(conversationId, runId && billingTraceId(conversationId, runId)),
   };
+  const artifacts = new ConversationArtifactService({
+    folders: new FolderRules(platform.path),
+    log,
+    cloudFiles: withoutCloudFiles,
+    listConversations: () => frameworks.listSidebarConversations(),
+    getMessages: (id) => frameworks.conversationFramework(id).chat.getMessages(id, 0),
+    resolveProjectDir: (id) => frameworks.resolveConversationProjectDir(id),
+    listWorkspaces: () => workspaces.list(),
+    hasActiveRun: () => turns.openTurns.size > 0,
+  });
+  owner.add(() => artifacts.leave());
   const registry = new FrameworkRegistry();
   const frameworks = new FrameworkService({
     registry,
     log,
     runtime: runtime.service,
     withholdRejected: (conversationId, messages) => riskControl.withholdRejected(conversationId, messages),
-    onEvent: createEventSink({ log, ...turns, notifications }),
+    onEvent: createEventSink({ log, artifacts, ...turns, notifications }),
     createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,
@@ -284,6 +297,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     safety: riskControl,
     workspaces,
     share,
+    artifacts,
     resolveConversationProjectDir,
     upload,
     shell,
@@ -312,7 +326,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, files, workspaceTools, riskControl, ...runtime.areas, account.billing, frameworks],
+    areas: [workspaces, files, workspaceTools, riskControl, ...runtime.areas, account.billing, frameworks, artifacts],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 

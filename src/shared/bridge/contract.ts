@@ -160,6 +160,7 @@ export const IPC = {
     uploadCloud: 'files.uploadCloud',
     riskCheck: 'files.riskCheck',
     listConversationArtifacts: 'files.listConversationArtifacts',
+    listCloudArtifacts: 'files.listCloudArtifacts',
     share: 'files.share',
   },
   framework: { list: 'framework.list', switch: 'framework.switch', changed: 'framework.changed' },

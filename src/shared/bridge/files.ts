@@ -1,3 +1,4 @@
+import type { ConversationArtifactListing } from '../artifacts.ts';
 import type {
   CloudUploadResult,
   DirectoryListing,
@@ -38,7 +39,8 @@ export interface NamedPath {
   path: string;
 }
 
-export interface ConversationArtifact extends NamedPath {
+/** A file that a run in the cloud has left on this computer. */
+export interface CloudArtifact extends NamedPath {
   /** Where the file came from; its path when nothing else is known. */
   url: string;
   size: number;
@@ -74,7 +76,9 @@ export interface FilesOperations {
     url: string;
     localPath?: string;
   }): Promise<{ ok: true; decision: 'accept' | 'reject' }>;
-  listConversationArtifacts(): Promise<Result<{ entries: ConversationArtifact[] }>>;
+  /** Every file that the conversations produced and that is still there. */
+  listConversationArtifacts(): Promise<ConversationArtifactListing>;
+  listCloudArtifacts(): Promise<Result<{ entries: CloudArtifact[] }>>;
   share(title: string, paths: string[]): Promise<Result>;
 }
 

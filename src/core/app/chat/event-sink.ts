@@ -1,5 +1,5 @@
 import type { Log } from '#core/app';
-import type { WorkspaceRunLocks } from '#core/workspaces';
+import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
 import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
@@ -18,6 +18,7 @@ export interface EventSinkDeps {
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
+  artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd'>;
 }
 
 const AUDIT_BY_END = {
@@ -50,7 +51,7 @@ export function extractToolModerationText(event: EventOf<'tool'>): string {
 
 /** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
-  const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks } = deps;
+  const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
 
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
@@ -60,6 +61,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     }
     clearTrace(conversationId, runId);
     notifications.clearAttentionQueues(conversationId);
+    artifacts.noteTurnEnd(conversationId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
     log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
   };
@@ -84,6 +86,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       });
       void notifications.maybeNotifyTaskAttention(event);
     }
+    if (event.type === 'file') artifacts.noteLiveFileBlock(event.conversationId, event.block);
     broadcast(IPC.chat.stream, event);
   };
 

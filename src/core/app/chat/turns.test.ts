@@ -52,6 +52,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     setTrace: () => void steps.push('traced'),
     clearTrace: () => void steps.push('trace gone'),
     runLocks: new WorkspaceRunLocks(guard, log),
+    artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {} },
   };
   const chat = createChatHandlers({
     ...turns,

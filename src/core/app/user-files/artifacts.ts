@@ -2,21 +2,21 @@ import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { type Log } from '#core/app';
 import { type FolderRules, listCloudSandboxArtifacts } from '#core/workspaces';
-import type { ConversationArtifact, FilesOperations } from '#shared/bridge/files';
+import type { CloudArtifact, FilesOperations } from '#shared/bridge/files';
 import { errorMessage } from '#shared/errors';
 
 /** Lists the files that runs in the cloud have left on this computer. */
-export function createArtifactListing(
+export function createCloudArtifactListing(
   folders: FolderRules,
   log: Pick<Log, 'warn'>,
-): FilesOperations['listConversationArtifacts'] {
+): FilesOperations['listCloudArtifacts'] {
   return async () => {
     try {
       const drive = process.env.SystemDrive || 'C:';
       const parents = [tmpdir(), ...(folders.path.sep === '\\' ? [`${drive}\\tmp`] : [])];
       const found = await listCloudSandboxArtifacts(parents);
       const entries = await Promise.all(
-        found.map(async ({ name, path }): Promise<ConversationArtifact | undefined> => {
+        found.map(async ({ name, path }): Promise<CloudArtifact | undefined> => {
           const stats = await stat(path).catch(() => undefined);
           if (!stats?.isFile()) return undefined;
           return { name, path, url: path, size: stats.size, modifiedAt: stats.mtime.toISOString() };

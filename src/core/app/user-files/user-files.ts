@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { BUILD_FLAVOR, type Log, type UserArea, type UserScope } from '#core/app';
 import {
+  type ConversationArtifactService,
   FolderRules,
   LocalDisk,
   type ShareService,
@@ -14,7 +15,7 @@ import type { Platform } from '#shell';
 import { auditOperation } from '../bridge/audit-operation.ts';
 import type { UiPrefs } from '../window/ui-prefs.ts';
 import { UploadAdmissions, isNetworkPath } from './admissions.ts';
-import { createArtifactListing } from './artifacts.ts';
+import { createCloudArtifactListing } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
 import { PastedImages } from './pasted-images.ts';
@@ -26,6 +27,7 @@ export interface UserFilesDeps {
   safety: FileSafety;
   workspaces: WorkspaceService;
   share: ShareService;
+  artifacts: Pick<ConversationArtifactService, 'list'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   upload(path: string): Promise<CloudUploadResult>;
   shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
@@ -69,7 +71,7 @@ export class UserFiles implements UserArea {
   }
 
   createHandlers(): AreaHandlers<'files'> {
-    const { platform, prefs, log, shell, share, workspaces, resolveConversationProjectDir, safety } = this.#deps;
+    const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } = this.#deps;
     const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
       folders: this.#folders,
       log,
@@ -107,7 +109,8 @@ export class UserFiles implements UserArea {
       deletePastedImage: (path) => this.#pasted?.deletePasted(path),
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
-      listConversationArtifacts: createArtifactListing(this.#folders, log),
+      listConversationArtifacts: () => artifacts.list(),
+      listCloudArtifacts: createCloudArtifactListing(this.#folders, log),
       share: (title, paths) => share.shareArtifact(title, paths),
     };
   }
