@@ -1,5 +1,6 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Log } from '#core/app';
-import { mapLimited } from '#shared/async';
+import { SerialQueue, mapLimited } from '#shared/async';
 import type { Conversation } from '#shared/chat';
 import type { ArtifactIndexDb } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';
@@ -40,6 +41,7 @@ const INDEX_REBUILD_MIGRATIONS = ['file_rules_1'];
 export class ArtifactScanner {
   readonly #deps: ArtifactScannerDeps;
   readonly #dirty = new Set<string>();
+  readonly #writes = new SerialQueue();
   #isCheckDue = false;
   #isRunning = false;
   #prepared: ArtifactIndexDb | undefined;
@@ -192,9 +194,14 @@ export class ArtifactScanner {
   /** What can't be read now keeps its rows, and is read another time. */
   async #scanConversation(db: ArtifactIndexDb, pass: ReadingPass, conversation: Conversation): Promise<void> {
     const rows = await this.#deps.reader.readRows(pass, conversation);
-    if (!rows || this.#deps.signal.aborted) return;
+    if (!rows) return;
     const { id, updatedAt } = conversation;
-    db.replaceConversation({ conversationId: id, rows, scannedAt: Date.now(), conversationUpdatedAt: updatedAt });
+    await this.#writes.run(async () => {
+      // Several may be ready at once; the window's calls come in between.
+      await setImmediate();
+      if (this.#deps.signal.aborted) return;
+      db.replaceConversation({ conversationId: id, rows, scannedAt: Date.now(), conversationUpdatedAt: updatedAt });
+    });
   }
 
   /** Lets conversations be read again that earlier versions or missing data have kept from the index. */
