@@ -55,7 +55,12 @@ export function WorkspaceSelector() {
         <MenuItem icon={<FolderPlus />} onSelect={() => void pick()}>
           选择本地文件夹…
         </MenuItem>
-        <MenuItem icon={<FolderX />} checked={!selected} onSelect={() => setWorkspace(undefined)}>
+        <MenuItem
+          icon={<FolderX />}
+          hint="文件放进为任务新建的文件夹"
+          checked={!selected}
+          onSelect={() => setWorkspace(undefined)}
+        >
           {DEFAULT_TASK_WORKSPACE_NAME}
         </MenuItem>
         {selected && (

@@ -27,7 +27,7 @@ export function FolderMissingDialog({ name, workspaceId, onClose, onRemove }: Fo
           <Button disabled={busy} onClick={onClose}>
             取消
           </Button>
-          <Button kind="danger" disabled={busy} onClick={() => onRemove(workspaceId)}>
+          <Button style={{ color: 'var(--danger)' }} disabled={busy} onClick={() => onRemove(workspaceId)}>
             从列表移除
           </Button>
           <Button kind="primary" disabled={busy} onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}>

@@ -36,10 +36,11 @@ export function ConfirmModal({
       onClose={onClose}
       buttons={
         <>
-          <Button onClick={onClose} disabled={busy}>
+          {/* An Enter that is held down, from the menu before it, must not delete anything. */}
+          <Button onClick={onClose} disabled={busy} autoFocus={danger}>
             {cancelText}
           </Button>
-          <Button kind={danger ? 'danger' : 'primary'} onClick={onConfirm} disabled={busy} autoFocus>
+          <Button kind={danger ? 'danger' : 'primary'} onClick={onConfirm} disabled={busy} autoFocus={!danger}>
             {busy ? busyText : confirmText}
           </Button>
         </>

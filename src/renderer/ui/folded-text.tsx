@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import styles from './folded-text.module.css';
 
-/** Someone may paste or write a whole file: laying it out would stop the window. */
-const FOLDED_LENGTH = 2000;
+/** Someone may paste or write a whole file: it would bury what comes after it, and stop the window while laid out. */
+const FOLDED_LENGTH = 800;
 const FOLDED_LINES = 16;
 
 /** Text of any length, its beginning first. */

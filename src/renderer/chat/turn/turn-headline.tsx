@@ -1,4 +1,4 @@
-import { ChevronRight, CircleAlert, Hand } from 'lucide-react';
+import { ChevronRight, Hand } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
 import { hasPendingHitlConfirmation } from '../../store/questions.ts';
@@ -35,7 +35,6 @@ export function TurnHeadline({ turn, run, persisted, tools, stepCount, isProcess
       onClick={onToggle}
     >
       {isActive && (hasPendingHitlConfirmation(run) ? <Hand /> : <Spinner />)}
-      {failed && <CircleAlert />}
       <span>{text}</span>
       {stepCount > 0 && <span>· {stepCount} 步</span>}
       {isProcessOpen !== undefined && <ChevronRight className={styles.chevron} />}
