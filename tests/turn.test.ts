@@ -35,6 +35,34 @@ test('a request is thought over and answered in Markdown', async () => {
   expect(await page.getByTestId('chat-thinking').count()).toBe(1);
 });
 
+test('the conversation stays at its end while an answer shrinks and grows, until the user scrolls up', async () => {
+  const list = page.getByTestId('chat-list');
+  /** As when an answer's marks turn into what they stand for, and more text comes in the same frame. */
+  const redraw = () =>
+    list.evaluate(async (view) => {
+      const frames = async () => {
+        for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame);
+      };
+      const answer = view.firstElementChild!.appendChild(document.createElement('div'));
+      answer.style.height = '900px';
+      await frames();
+      // Text comes between two frames.
+      await new Promise((resolve) => setTimeout(resolve));
+      answer.style.height = '800px';
+      void view.scrollTop;
+      answer.style.height = '1500px';
+      await frames();
+      const distance = view.scrollHeight - view.scrollTop - view.clientHeight;
+      answer.remove();
+      return distance;
+    });
+  expect(await redraw()).toBe(0);
+  await list.hover();
+  await page.mouse.wheel(0, -100);
+  await page.getByRole('button', { name: '回到底部' }).waitFor();
+  expect(await redraw()).toBeGreaterThan(1000);
+});
+
 test('the agent writes a file once it was allowed, and not when it was refused', async () => {
   await startTask(page, '写文件：已允许.md');
   const card = page.getByTestId('approval-card');

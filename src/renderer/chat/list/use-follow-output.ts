@@ -4,6 +4,8 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from '
 const BOTTOM_THRESHOLD_PX = 48;
 /** So long after its last change the window has its new size. */
 const WINDOW_SETTLE_MS = 140;
+/** So long a turn of the wheel or a key goes on moving the list. */
+const GESTURE_MS = 400;
 
 /**
  * Keeps a list at its end while it grows, until the user scrolls up or opens something in it. Going back to the end
@@ -22,6 +24,8 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     const list = view.current!;
     let lastTop = 0;
     let lastHeight = 0;
+    let lastLength = 0;
+    let gestureUntil = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
     const fromBottom = () => list.scrollHeight - list.scrollTop - list.clientHeight;
 
@@ -30,6 +34,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       if (isFollowing.current) list.scrollTo({ top: list.scrollHeight });
       lastTop = list.scrollTop;
       lastHeight = list.clientHeight;
+      lastLength = list.scrollHeight;
       setAway(fromBottom() > BOTTOM_THRESHOLD_PX);
     };
     const settleLater = () => {
@@ -40,11 +45,17 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       // Another text size moves the list, not the user.
       if (list.clientHeight !== lastHeight) return;
       const distance = fromBottom();
+      // An answer that shrinks for a moment moves the list up as well.
+      const isMoved = list.scrollHeight === lastLength || performance.now() < gestureUntil;
       // The smallest step up is meant: the next words must not pull the user back.
-      if (distance > 1 && list.scrollTop < lastTop) isFollowing.current = false;
+      if (distance > 1 && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
       else if (distance <= BOTTOM_THRESHOLD_PX) isFollowing.current = true;
       lastTop = list.scrollTop;
       setAway(distance > BOTTOM_THRESHOLD_PX);
+    };
+    const onGesture = ({ type }: Event) => {
+      // The scroll bar doesn't tell when it is let go.
+      gestureUntil = type === 'pointerdown' ? Infinity : performance.now() + GESTURE_MS;
     };
     const onClick = ({ target }: MouseEvent) => {
       if ((target as Element).closest('[aria-expanded], summary')) isFollowing.current = false;
@@ -54,15 +65,18 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     const sizes = new ResizeObserver(() => settling === undefined && settle());
     sizes.observe(list);
     sizes.observe(content.current!);
-    list.addEventListener('scroll', onScroll, { passive: true });
-    list.addEventListener('click', onClick, { capture: true });
-    window.addEventListener('resize', settleLater);
+    const listening = new AbortController();
+    const { signal } = listening;
+    list.addEventListener('scroll', onScroll, { passive: true, signal });
+    list.addEventListener('click', onClick, { capture: true, signal });
+    for (const type of ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointerup']) {
+      list.addEventListener(type, onGesture, { passive: true, signal });
+    }
+    window.addEventListener('resize', settleLater, { signal });
     return () => {
       clearTimeout(settling);
       sizes.disconnect();
-      list.removeEventListener('scroll', onScroll);
-      list.removeEventListener('click', onClick, { capture: true });
-      window.removeEventListener('resize', settleLater);
+      listening.abort();
     };
   }, [view, content]);
 
