@@ -17,7 +17,7 @@ it('tells who is signed in, each time once', async () => {
     auth: { getStatus: () => status, getReloginRequired: () => true, startLogin: () => sessionOf('2') },
   });
   const users: (string | undefined)[] = [];
-  const store = createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid) });
+  const store = createAuthStore({ zarn: page.zarn, onUserChange: (uid) => void users.push(uid), onDataDeleted() {} });
   await vi.waitUntil(() => store.getState().reloginRequired);
 
   page.push(IPC.auth.event, status);

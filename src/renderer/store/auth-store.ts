@@ -15,9 +15,11 @@ export interface AuthStoreDeps {
   zarn: ZarnApi;
   /** Called with the account that has signed in, and with nothing when it has left. */
   onUserChange(uid: string | undefined): void;
+  /** Called when the account that has left wanted nothing of it to stay. */
+  onDataDeleted(): void;
 }
 
-export function createAuthStore({ zarn, onUserChange }: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
+export function createAuthStore({ zarn, onUserChange, onDataDeleted }: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
   return create<AuthState>()((set) => {
     let current: string | undefined;
 
@@ -46,7 +48,10 @@ export function createAuthStore({ zarn, onUserChange }: AuthStoreDeps): UseBound
         accept({ phase: 'authenticated', session });
         return session;
       },
-      logout: (options) => zarn.auth.logout(options),
+      async logout(options) {
+        await zarn.auth.logout(options);
+        if (options?.deleteLocalData) onDataDeleted();
+      },
     };
   });
 }

@@ -2,7 +2,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { createTurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import { createAppStore } from './app-store.ts';
 import { createAuthStore } from './auth-store.ts';
-import { reconcileUserLocalState } from './user-switch.ts';
+import { clearUserLocalState, reconcileUserLocalState } from './user-switch.ts';
 
 const storage = localStorage;
 
@@ -20,4 +20,5 @@ export const useAuthStore = createAuthStore({
     // What a former user left unsaved is none of the next one's business.
     else sessionStorage.clear();
   },
+  onDataDeleted: () => clearUserLocalState(storage),
 });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
 import { openTask } from './testing/open-window.ts';
-import { reconcileUserLocalState } from './user-switch.ts';
+import { clearUserLocalState, reconcileUserLocalState } from './user-switch.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -54,4 +54,32 @@ it('keeps what belongs to the same user', async () => {
     false,
     false,
   ]);
+});
+
+it('goes on in the same folder when a user comes back after another, unless he had his data deleted', async () => {
+  const { core, state, storage } = await openTask();
+  const workspace = core.addWorkspace('季度报告');
+  const signIn = async (uid: string) => {
+    reconcileUserLocalState(storage, uid);
+    state().resetForUserSwitch();
+    await state().init();
+  };
+  await signIn('1001');
+  await state().refreshWorkspaces();
+  state().setWorkspace(workspace.id);
+  const id = await state().newConversation('报告');
+  const folderOfNextTurn = async () => {
+    await state().sendMessage('继续', {}, {}, id);
+    return core.lastTurn(id).tell({ type: 'done' }).options.workspaceId;
+  };
+  expect(await folderOfNextTurn()).toBe(workspace.id);
+
+  await signIn('1002');
+  await signIn('1001');
+  expect(await folderOfNextTurn()).toBe(workspace.id);
+
+  clearUserLocalState(storage);
+  await signIn('1002');
+  await signIn('1001');
+  expect(await folderOfNextTurn()).toBeUndefined();
 });

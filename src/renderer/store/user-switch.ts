@@ -18,11 +18,30 @@ const USER_KEYS = [
   UNSENT_TEXTS_KEY,
 ];
 
-/** Clears what the page has stored when it belongs to another user; answers whether it did. */
+/**
+ * Hands the page's storage to the user who has signed in. What it holds for another is put aside until he comes back:
+ * his tasks would run in other folders without it. Answers whether the user is another one.
+ */
 export function reconcileUserLocalState(storage: PageStorage, uid: string): boolean {
   const user = uid.trim();
-  if (!user || readStored(storage, LAST_UID_KEY) === user) return false;
-  for (const key of USER_KEYS) storage.removeItem(key);
+  const last = readStored(storage, LAST_UID_KEY);
+  if (!user || last === user) return false;
+  for (const key of USER_KEYS) {
+    move(storage, key, `${key}@${last}`);
+    move(storage, `${key}@${user}`, key);
+  }
   writeStored(storage, LAST_UID_KEY, user);
   return true;
+}
+
+/** For a user who had his data deleted. */
+export function clearUserLocalState(storage: PageStorage): void {
+  for (const key of USER_KEYS) storage.removeItem(key);
+}
+
+function move(storage: PageStorage, from: string, to: string): void {
+  const text = storage.getItem(from);
+  if (text === null) return;
+  storage.removeItem(from);
+  storage.setItem(to, text);
 }

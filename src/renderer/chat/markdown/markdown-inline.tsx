@@ -1,4 +1,4 @@
-import { createContext, createElement, type ReactNode, use } from 'react';
+import { createContext, createElement, type ReactNode, use, useState } from 'react';
 import { isWebAddress, linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import type { MarkdownNode } from './markdown-nodes.ts';
@@ -58,9 +58,10 @@ function ReferenceLink({ node: { label = '', content, children } }: { node: Mark
 
 /** Hosts that check who refers to a picture would refuse the application's page. */
 function Picture({ src, alt }: { src: string; alt: string }) {
-  return isWebAddress(src) || src.startsWith('data:') ? (
-    <img src={src} alt={alt} referrerPolicy="no-referrer" loading="lazy" />
+  const [hasFailed, setFailed] = useState(false);
+  return !hasFailed && (isWebAddress(src) || src.startsWith('data:')) ? (
+    <img src={src} alt={alt} referrerPolicy="no-referrer" loading="lazy" onError={() => setFailed(true)} />
   ) : (
-    <span title={src}>{alt}</span>
+    <span title={src}>{alt || '图片'}</span>
   );
 }
