@@ -32,7 +32,7 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
       <p className={styles.state}>
-        {isRunning ? `${entries.length} 条消息将在本轮结束后依次发送` : '上一轮没有完成，排队已暂停'}
+        {isRunning ? `${entries.length} 条消息将在本轮结束后依次发送` : '排队已暂停，可以立即发送或取回编辑'}
       </p>
       <ul className={styles.entries}>
         {entries.map((entry, position) => (

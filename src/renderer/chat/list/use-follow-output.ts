@@ -6,6 +6,7 @@ const BOTTOM_THRESHOLD_PX = 48;
 const WINDOW_SETTLE_MS = 140;
 /** So long a turn of the wheel or a key goes on moving the list. */
 const GESTURE_MS = 400;
+const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
 
 /**
  * Keeps a list at its end while it grows, until the user scrolls up or opens something in it. Going back to the end
@@ -26,6 +27,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     let lastHeight = 0;
     let lastLength = 0;
     let gestureUntil = 0;
+    let leavingUntil = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
     const fromBottom = () => list.scrollHeight - list.scrollTop - list.clientHeight;
 
@@ -49,13 +51,19 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       const isMoved = list.scrollHeight === lastLength || performance.now() < gestureUntil;
       // The smallest step up is meant: the next words must not pull the user back.
       if (distance > 1 && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
-      else if (distance <= BOTTOM_THRESHOLD_PX) isFollowing.current = true;
+      else if (distance <= BOTTOM_THRESHOLD_PX && performance.now() >= leavingUntil) isFollowing.current = true;
       lastTop = list.scrollTop;
       setAway(distance > BOTTOM_THRESHOLD_PX);
     };
     const onGesture = ({ type }: Event) => {
       // The scroll bar doesn't tell when it is let go.
       gestureUntil = type === 'pointerdown' ? Infinity : performance.now() + GESTURE_MS;
+    };
+    const onKeyDown = ({ key, target }: KeyboardEvent) => {
+      if (target !== list || !KEYS_UP.includes(key) || list.scrollTop === 0) return;
+      // The list glides up so slowly at first that the next words would hold it.
+      isFollowing.current = false;
+      leavingUntil = performance.now() + GESTURE_MS;
     };
     const onClick = ({ target }: MouseEvent) => {
       if ((target as Element).closest('[aria-expanded], summary')) isFollowing.current = false;
@@ -68,6 +76,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     const listening = new AbortController();
     const { signal } = listening;
     list.addEventListener('scroll', onScroll, { passive: true, signal });
+    list.addEventListener('keydown', onKeyDown, { signal });
     list.addEventListener('click', onClick, { capture: true, signal });
     for (const type of ['wheel', 'touchmove', 'keydown', 'pointerdown', 'pointerup']) {
       list.addEventListener(type, onGesture, { passive: true, signal });
