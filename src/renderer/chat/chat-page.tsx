@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useNavigate, useParams } from 'react-router-dom';
 import { Composer } from '../composer/composer.tsx';
+import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
@@ -16,8 +17,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
   const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
   // The first message of a new task is shown before the task enters the list, and goes again when it is refused.
   const isGone = useAppStore(
-    ({ messages, conversations, conversationsLoaded }) =>
-      !(conversationId in messages) && conversationsLoaded && !conversations.some(({ id }) => id === conversationId),
+    (state) => !(conversationId in state.messages) && shouldLeaveChatAfterMissingConversation(state, conversationId),
   );
   const openConversation = useAppStore((state) => state.openConversation);
   const clearActiveConversation = useAppStore((state) => state.clearActiveConversation);

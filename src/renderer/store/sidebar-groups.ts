@@ -26,11 +26,6 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
   return [...groups.values()].sort((a, b) => latest(b) - latest(a) || a.label.localeCompare(b.label, 'zh-CN'));
 }
 
-/** Whether the task runs in a folder that was made for it alone. */
-export function isDefaultWorkspaceConversation(conversation: Conversation, workspaces: Workspace[]): boolean {
-  return !ownWorkspace(conversation, new Map(workspaces.map((workspace) => [workspace.id, workspace])));
-}
-
 function ownWorkspace({ workspaceId = '' }: Conversation, byId: ReadonlyMap<string, Workspace>): Workspace | undefined {
   const workspace = byId.get(workspaceId);
   return workspace?.kind === 'default' ? undefined : workspace;
