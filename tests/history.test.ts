@@ -36,7 +36,8 @@ test('the next day everything is there, and in between nothing runs and no secre
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await ask(page, '模型错误 400');
   await headline(page).filter({ hasText: '失败' }).waitFor();
-  const shown = () => page.getByTestId('chat-list').innerText();
+  // The agent notes a question a moment later than the window.
+  const shown = async () => (await page.getByTestId('chat-list').innerText()).replace(/\d\d:\d\d:\d\d/g, '');
   const openSteps = async () => {
     for (const line of await page.getByTestId('chat-headline').all()) {
       if ((await line.getAttribute('aria-expanded')) === 'false') await line.click();
