@@ -32,7 +32,7 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   stagedConversations(): Map<string, Conversation>;
   /** Deleted while this window was open; the core may list them a little longer. */
   deletedIds(): Set<string>;
-  /** Events of conversations whose send the core has not answered yet. */
+  /** Events of conversations that have to wait: for the answer to a send, or for history to be told first. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
   /** Keeps drafts and queues over a restart; has to be called after each change of them. */
   saveUnsentTexts(): void;

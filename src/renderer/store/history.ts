@@ -1,4 +1,5 @@
 import type { ChatMessage, HistoryPage } from '#shared/chat';
+import type { ChatStreamEvent } from '#shared/events';
 import { errorCode, errorMessage } from '#shared/errors';
 import { applyHeadPage, type HistoryPagingState } from '../chat-model/history-paging.ts';
 import { baseMessageId } from '../chat-model/message-ids.ts';
@@ -9,6 +10,7 @@ import {
   upsertAssistantInConversation,
 } from '../chat-model/message-list.ts';
 import { reconcileRunWithHistory, retellJoinedRun } from '../chat-model/run-history.ts';
+import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
 const HEAD_PAGE_RECORDS = 100;
@@ -28,7 +30,7 @@ export interface HistorySlice {
 }
 
 export function createHistorySlice(context: StoreContext): HistorySlice {
-  const { zarn, get, set, user, runs, bindings, deletedIds, warn } = context;
+  const { zarn, get, set, user, runs, bindings, deletedIds, heldEvents, warn } = context;
   const refreshes = user.own(() => new Map<string, Promise<void>>());
 
   /** Reads backwards until the batch holds a question, so that no answer stands alone. */
@@ -37,6 +39,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     startCursor: string | null,
     limit: number,
     stopAtIds: ReadonlySet<string> = new Set(),
+    onFirstPage?: () => void,
   ): Promise<HistoryPage> {
     const { workspaceId } = bindings().of(conversationId);
     const isReached = (message: ChatMessage) => message.role === 'user' || stopAtIds.has(baseMessageId(message.id));
@@ -44,6 +47,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     let cursor = startCursor;
     for (let read = 1; ; read += 1) {
       const page = await zarn.chat.getHistoryPage(conversationId, { cursor, limit }, workspaceId);
+      if (read === 1) onFirstPage?.();
       messages = [...page.messages, ...messages];
       const isEnd = !page.hasMore || page.nextCursor === null || page.nextCursor === cursor;
       if (isEnd || read === HISTORY_BATCH_MAX_PAGES || page.messages.some(isReached)) return { ...page, messages };
@@ -53,15 +57,33 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
 
   async function readHead(conversationId: string): Promise<void> {
     const { signal } = user;
+    let release = () => {};
     try {
       const known = new Set((get().messages[conversationId] ?? []).map((message) => baseMessageId(message.id)));
-      const page = await readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known);
-      if (signal.aborted || deletedIds().has(conversationId)) return;
-      get().flushStream();
-      applyHead(conversationId, page);
+      const page = await readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known, () => {
+        release = holdJoinedRun(conversationId);
+      });
+      if (!signal.aborted && !deletedIds().has(conversationId)) applyHead(conversationId, page);
     } catch (error) {
       if (!signal.aborted) warn(`对话历史加载失败，将在框架就绪后重试：${errorMessage(error) || '未知错误'}`);
+    } finally {
+      release();
     }
+  }
+
+  /** A run that history tells again goes on with what comes after the newest page, not with what came before. */
+  function holdJoinedRun(conversationId: string): () => void {
+    const { signal } = user;
+    const held = heldEvents();
+    const run = get().runs[conversationId];
+    if (!isRunActive(run) || !run.joinedMidway || held.has(conversationId)) return () => {};
+    get().flushStream();
+    const events: ChatStreamEvent[] = [];
+    held.set(conversationId, events);
+    return () => {
+      held.delete(conversationId);
+      if (!signal.aborted) for (const event of events) get().handleStreamEvent(event);
+    };
   }
 
   function applyHead(conversationId: string, page: HistoryPage): void {

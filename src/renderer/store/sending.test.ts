@@ -149,6 +149,23 @@ describe('a window that is opened while a turn runs', () => {
     expect(state().runs[id]?.status).toBe('completed');
   });
 
+  it('loses nothing that is told while older pages are read', async () => {
+    const { core, state: first, id } = await openTask();
+    await first().sendMessage('写一首诗');
+    const turn = core.lastTurn(id).tell({ type: 'delta', text: '春眠' });
+    core.pageLength = 1;
+    const { state } = await openWindow(core);
+    let reads = 0;
+    core.onReadHistory = () => {
+      reads += 1;
+      if (reads === 2) turn.tell({ type: 'delta', text: '不觉晓' });
+    };
+    await state().openConversation(id);
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    expect(reads).toBe(2);
+    expect(state().runs[id]?.output).toBe('春眠不觉晓');
+  });
+
   it('learns that the question was refused', async () => {
     const { core, state: first, id } = await openTask();
     let refuse = () => {};

@@ -46,6 +46,8 @@ export class RezuveVovizClient {
   readonly #acknowledgement = new Replies<void>();
   readonly #replies = new Replies<E2aResponseFrame>();
   readonly #streams = new Map<string, StreamOptions['onFrame']>();
+  /** Messages behind an answer that somebody has just been given. */
+  #held: unknown[] | undefined;
   #connected = false;
   #connecting: Promise<void> | undefined;
 
@@ -166,6 +168,7 @@ export class RezuveVovizClient {
 
   /** Frames that nobody waits for are dropped, such as the late answer of a request that timed out. */
   #receive(message: unknown): void {
+    if (this.#held) return void this.#held.push(message);
     if (isConnectionAck(message)) return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
     const frame = readResponseFrame(message);
     if (!frame) return;
@@ -174,10 +177,20 @@ export class RezuveVovizClient {
     const onFrame = this.#streams.get(requestId);
     if (isLast) this.#streams.delete(requestId);
     if (isLast || frame.eventType === 'chat.accepted') this.#replies.resolve(requestId, frame);
-    onFrame?.(frame);
+    if (onFrame) return onFrame(frame);
+    // Whoever asked goes on first: a history, say, holds nothing of what is told after it.
+    this.#held = [];
+    setImmediate(() => this.#release());
+  }
+
+  #release(): void {
+    const messages = this.#held ?? [];
+    this.#held = undefined;
+    for (const message of messages) this.#receive(message);
   }
 
   #drop(message: string, handshakeMessage = message): void {
+    while (this.#held) this.#release();
     this.#acknowledgement.rejectAll(() => new FrameworkError(handshakeMessage, 'DISCONNECTED'));
     this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
     this.#streams.clear();
