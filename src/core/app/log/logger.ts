@@ -20,6 +20,8 @@ export interface Logger {
   writeRaw(file: string, line: string): void;
   /** No line will hold a value that the provider names when the line is written. */
   guard(provider: SecretProvider): void;
+  /** The text without these values. */
+  mask(text: string): string;
   readonly logDir: string;
   dispose(): void;
 }
@@ -73,6 +75,7 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
     }),
     writeRaw: neverThrowing((file, line) => files.append(now(), file, `${secrets.mask(line)}\n`)),
     guard: (provider) => secrets.add(provider),
+    mask: (text) => secrets.mask(text),
     dispose() {
       process.off('warning', onProcessWarning);
       files.close();
