@@ -1,0 +1,94 @@
+import { createHash } from 'node:crypto';
+import {
+  FEEDBACK_ATTACHMENT_MAX_BYTES,
+  FEEDBACK_ATTACHMENT_MAX_COUNT,
+  FEEDBACK_ATTACHMENT_TYPES,
+  FEEDBACK_TEXT_MAX_CHARS,
+  type FeedbackAttachment,
+  type FeedbackLogScope,
+  type FeedbackSubmission,
+} from '#shared/bridge/feedback';
+
+export interface AcceptedAttachment {
+  name: string;
+  bytes: Buffer;
+  fileSha256: string;
+}
+
+/** What the service takes: the user's text with everything around it. */
+const FEEDBACK_CONTENT_MAX = 1000;
+
+const LOG_SCOPE_DAYS: Record<FeedbackLogScope, number> = { NONE: 0, ONE_DAY: 1, THREE_DAYS: 3, SEVEN_DAYS: 7 };
+
+/** No days means no logs. */
+export function logScopeDays(scope: FeedbackLogScope): number {
+  return LOG_SCOPE_DAYS[scope] ?? 0;
+}
+
+/** The text as the service shows it to those who read it. */
+export function composeFeedbackContent(content: string, tags: string[], appVersion: string): string {
+  const text = [...content.trim()];
+  if (text.length === 0 && tags.length === 0) throw new Error('反馈内容不能为空');
+  if (text.length > FEEDBACK_TEXT_MAX_CHARS) {
+    throw new Error(`反馈内容不能超过 ${FEEDBACK_TEXT_MAX_CHARS} 个字符`);
+  }
+  const prefix = tags.map((tag) => `【${tag}】`).join('');
+  const suffix = `\n（客户端版本：${appVersion}）`;
+  const room = Math.max(0, FEEDBACK_CONTENT_MAX - countChars(prefix + suffix));
+  return prefix + text.slice(0, room).join('') + suffix;
+}
+
+/** The record that the service keeps; logs and pictures are announced in it later. */
+export function buildFeedback(submission: FeedbackSubmission, content: string, platformAgentId: string): object {
+  const { attachments: _attachments, tags: _tags, ...kept } = submission;
+  const { srcChannel, datetime, timestamp, contactInfo, problemOneLevel, problemSecondLevel, agentInfo } = submission;
+  return {
+    ...kept,
+    content,
+    srcChannel: srcChannel?.trim() === 'qvxbr' ? 'qvxbr' : 'web',
+    datetime: datetime ?? new Date().toISOString(),
+    timestamp: normalizeFeedbackTimestamp(timestamp),
+    // What isn't there is no part of the JSON.
+    contactInfo: trimmed(contactInfo),
+    problemOneLevel: trimmed(problemOneLevel),
+    problemSecondLevel: trimmed(problemSecondLevel),
+    agentInfo: { agentId: trimmed(agentInfo?.agentId) ?? platformAgentId },
+  };
+}
+
+function normalizeFeedbackTimestamp(timestamp = ''): string {
+  return /^\s*\d{13}\s*$/.test(timestamp) ? timestamp.trim() : String(Date.now());
+}
+
+export function sanitizeFeedbackAttachments(attachments: FeedbackAttachment[]) {
+  const accepted: AcceptedAttachment[] = [];
+  const rejected: { name: string; reason: string }[] = [];
+  for (const [index, { name, mime, data }] of attachments.entries()) {
+    const excess = index + 1 - FEEDBACK_ATTACHMENT_MAX_COUNT;
+    if (excess > 0) {
+      rejected.push({ name: name || `附件${excess}`, reason: `超出数量上限 ${FEEDBACK_ATTACHMENT_MAX_COUNT}` });
+      continue;
+    }
+    const bytes = Buffer.from(data, 'base64');
+    const reason = rejectReason(mime, bytes);
+    if (reason) rejected.push({ name: name || '(未命名)', reason });
+    else accepted.push({ name, bytes, fileSha256: createHash('sha256').update(bytes).digest('hex') });
+  }
+  return { accepted, rejected };
+}
+
+function rejectReason(mime: string, bytes: Buffer): string | undefined {
+  if (!FEEDBACK_ATTACHMENT_TYPES.includes(mime)) return `不支持的类型 ${mime}`;
+  if (bytes.length === 0) return '内容为空';
+  return bytes.length > FEEDBACK_ATTACHMENT_MAX_BYTES ? '超出大小上限' : undefined;
+}
+
+/** Nothing when there is no text. */
+export function trimmed(text: string | undefined): string | undefined {
+  return text?.trim() || undefined;
+}
+
+/** As people count them. */
+export function countChars(text: string): number {
+  return [...text].length;
+}
