@@ -9,6 +9,7 @@ import { BILLING_PATHS, createBillingService } from './billing.ts';
 import { CLIENT } from './client.ts';
 import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
+import { FEEDBACK_PATHS, createFeedbackService } from './feedback.ts';
 import { type CloudModule, sendJson } from './http.ts';
 import { createMarketModels, MODEL_QUERY_PATH } from './market-models.ts';
 import { createModelApi } from './model-api.ts';
@@ -44,6 +45,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createModelApi(),
     createUploadService(tickets),
     createUpdateService(tickets, control),
+    createFeedbackService(tickets, control),
     createMarketModels(tickets),
     createSkillApi(tickets),
     createPluginChannel(tickets, control),
@@ -129,6 +131,7 @@ function addressesOn(port: number) {
     skillApi: api + SKILL_API_PATH,
     pluginChannel: `wss://127.0.0.1:${port}${PLUGIN_CHANNEL_PATH}`,
     contentSafety: api + SAFETY_PATH,
+    feedback: api + FEEDBACK_PATHS.base,
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { TaskReport } from './billing.ts';
+import type { ReceivedFeedback } from './feedback.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 
 /** Steers the answers of all services. Over the wire: POST the fields to change to "/control". */
@@ -19,6 +20,9 @@ export interface CloudControl {
   isMember: boolean;
   /** What billing was told of turns, in order. */
   taskReports: TaskReport[];
+  /** What users have told, and how they voted on answers. */
+  feedback: ReceivedFeedback[];
+  votes: Record<string, unknown>[];
   /** The newest release of the application; empty when there is none to know of. */
   updateVersion: string;
   /** What is wrong with its installer: half of it stays out, it isn't the one of the feed, or it comes unencrypted. */
@@ -38,6 +42,8 @@ export function createControl(): CloudControl {
     points: 1200,
     isMember: false,
     taskReports: [],
+    feedback: [],
+    votes: [],
     updateVersion: '',
     requests: {},
   };

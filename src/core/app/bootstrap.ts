@@ -52,6 +52,7 @@ import { claimInstance, createPlatform, openShell } from '#shell';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers } from './chat/handlers.ts';
+import { FeedbackService } from './feedback/feedback-service.ts';
 import {
   createAppHandlers,
   createCronHandlers,
@@ -228,6 +229,16 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   updates.start();
   owner.add(() => updates.dispose());
 
+  const feedback = new FeedbackService({
+    log,
+    packDir: join(dataDir, 'feedback'),
+    account: account.locker,
+    routes: network,
+    appVersion: version,
+    platformAgentId: services.platformAgentId,
+    baseUrl: () => services.zones[runtime.accessZone.getAccessZone()].feedback,
+  });
+
   const guard = new FolderGuard({ platform, node: process.execPath });
   owner.add(() => guard.dispose());
   const workspaces = new WorkspaceService({ platform, log, dataDir, guard });
@@ -372,6 +383,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
       cron: createCronHandlers({ frameworks, log }),
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
+      feedback,
       files: files.createHandlers(),
       framework: createFrameworkHandlers(registry, frameworks),
       localFs: createLocalFsHandlers(platform),

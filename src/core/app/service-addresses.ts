@@ -18,6 +18,8 @@ export interface ZoneAddresses {
   /** A WebSocket address. */
   pluginChannel: string;
   contentSafety: string;
+  /** Base of what users tell the maker. */
+  feedback: string;
   billing: BillingAddresses;
 }
 

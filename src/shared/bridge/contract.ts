@@ -4,6 +4,7 @@ import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ChannelOperations } from './channel.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
 import type { CronOperations, CronPushes } from './cron.ts';
+import type { FeedbackOperations } from './feedback.ts';
 import type {
   DockOperations,
   DockPushes,
@@ -34,6 +35,7 @@ export interface Operations {
   chat: ChatOperations;
   cron: CronOperations;
   dock: DockOperations;
+  feedback: FeedbackOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
   localFs: LocalFsOperations;
@@ -144,6 +146,15 @@ export const IPC = {
     changed: 'cron.changed',
   },
   dock: { watchFiles: 'dock.watchFiles', fileChanged: 'dock.fileChanged' },
+  feedback: {
+    submit: 'feedback.submit',
+    like: 'feedback.like',
+    initial: 'feedback.initial',
+    list: 'feedback.list',
+    detail: 'feedback.detail',
+    receipt: 'feedback.receipt',
+    remove: 'feedback.remove',
+  },
   files: {
     selectDirectory: 'files.selectDirectory',
     select: 'files.select',
