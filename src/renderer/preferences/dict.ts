@@ -14,6 +14,8 @@ export const dict = {
   'about.updateLog': { 'zh-CN': '更新日志', 'en-US': 'Changes' },
   'about.lastUpdate': { 'zh-CN': '上次更新时间: ', 'en-US': 'Last update: ' },
   'about.viewLog': { 'zh-CN': '查看日志', 'en-US': 'Show changes' },
+  'about.feedback': { 'zh-CN': '意见反馈', 'en-US': 'Feedback' },
+  'about.writeFeedback': { 'zh-CN': '填写反馈', 'en-US': 'Write to us' },
   'about.terms': { 'zh-CN': '服务协议', 'en-US': 'Terms of service' },
   'about.privacy': { 'zh-CN': '隐私政策', 'en-US': 'Privacy policy' },
   'about.open': { 'zh-CN': '查看内容', 'en-US': 'Open' },

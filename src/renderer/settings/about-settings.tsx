@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { zarn } from '../bridge/zarn.ts';
+import { FeedbackModal } from '../feedback/feedback-modal.tsx';
 import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '../login/agreements.ts';
 import { useT } from '../preferences/translate.ts';
 import { useAppStore } from '../store/index.ts';
@@ -16,7 +17,7 @@ export function AboutSettings() {
   const t = useT();
   const update = useUpdateState();
   const [version, setVersion] = useState<string>();
-  const [open, setOpen] = useState<'card' | 'log'>();
+  const [open, setOpen] = useState<'card' | 'log' | 'feedback'>();
   const { busy, run } = useAction();
   const updatedAt = update?.changelog[0]?.date;
 
@@ -40,6 +41,9 @@ export function AboutSettings() {
       <SettingRow label={t('about.updateLog')} hint={updatedAt && t('about.lastUpdate') + updatedAt}>
         <Button onClick={() => setOpen('log')}>{t('about.viewLog')}</Button>
       </SettingRow>
+      <SettingRow label={t('about.feedback')}>
+        <Button onClick={() => setOpen('feedback')}>{t('about.writeFeedback')}</Button>
+      </SettingRow>
       <SettingRow label={t('about.terms')}>
         <Button onClick={() => openPage(SERVICE_TERMS_URL)}>{t('about.open')}</Button>
       </SettingRow>
@@ -48,6 +52,7 @@ export function AboutSettings() {
       </SettingRow>
       {open === 'card' && update && <UpdateCardModal state={update} onClose={() => setOpen(undefined)} />}
       {open === 'log' && <UpdateLogModal changelog={update?.changelog} onClose={() => setOpen(undefined)} />}
+      {open === 'feedback' && <FeedbackModal onClose={() => setOpen(undefined)} />}
     </>
   );
 }

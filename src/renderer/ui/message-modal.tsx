@@ -6,6 +6,7 @@ interface MessageModalProps {
   title: string;
   /** What a screen reader calls it in place of the title. */
   label?: string;
+  width?: number;
   children: ReactNode;
   buttons: ReactNode;
   /** Why the dialog's last action failed. */
@@ -16,9 +17,9 @@ interface MessageModalProps {
 }
 
 /** A title, what there is to say or to enter, and the buttons. */
-export function MessageModal({ title, label = title, children, buttons, error, busy, onClose }: MessageModalProps) {
+export function MessageModal({ title, label = title, width = 412, children, buttons, error, busy, onClose }: MessageModalProps) {
   return (
-    <ModalShell width={412} label={label} onClose={busy ? () => {} : onClose}>
+    <ModalShell width={width} label={label} onClose={busy ? () => {} : onClose}>
       <div className={styles.message}>
         <h2 className={styles.title}>{title}</h2>
         <div className={styles.description}>{children}</div>

@@ -1,11 +1,13 @@
 import { memo, useState } from 'react';
-import type { TurnTimelineEntry } from '#shared/chat';
+import type { ChatMessage, TurnTimelineEntry } from '#shared/chat';
 import { runKeyFromMessageId } from '#shared/message-order';
+import { textFromMessage } from '../../chat-model/messages.ts';
 import { isRunActive, pendingApprovals } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { presentTurnTools, turnWork } from '../../chat-model/turn-tools.ts';
 import { type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
+import { VoteButtons } from '../../feedback/vote-buttons.tsx';
 import { useAppStore } from '../../store/index.ts';
 import { roundCostKey } from '../../store/round-costs.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
@@ -74,7 +76,8 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
         <TurnFoot
           timeline={work.timeline}
           isProcessOpen={isProcessOpen}
-          roundKey={roundCostKey(conversationId, runKeyFromMessageId(turn.user?.id))}
+          question={turn.user}
+          conversationId={conversationId}
         />
       )}
     </>
@@ -84,10 +87,13 @@ export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTur
 interface TurnFootProps {
   timeline: readonly TurnTimelineEntry[];
   isProcessOpen: boolean;
-  roundKey: string;
+  question?: ChatMessage;
+  conversationId: string;
 }
 
-function TurnFoot({ timeline, isProcessOpen, roundKey }: TurnFootProps) {
+function TurnFoot({ timeline, isProcessOpen, question, conversationId }: TurnFootProps) {
+  const runId = runKeyFromMessageId(question?.id);
+  const roundKey = roundCostKey(conversationId, runId);
   const cost = useAppStore(({ roundCosts }) => roundCosts[roundKey]);
   const texts = timeline.flatMap((entry) => (entry.kind === 'text' && entry.text.trim()) || []);
   // As much as is shown.
@@ -96,6 +102,15 @@ function TurnFoot({ timeline, isProcessOpen, roundKey }: TurnFootProps) {
   return (
     <div className={styles.actions}>
       {answer && <CopyButton text={answer} iconOnly />}
+      {answer && question && runId && (
+        <VoteButtons
+          answerKey={roundKey}
+          conversationId={conversationId}
+          runId={runId}
+          question={textFromMessage(question)}
+          answer={answer}
+        />
+      )}
       <RoundCostChip cost={cost} />
     </div>
   );

@@ -1,0 +1,38 @@
+import type { FeedbackVote } from '#shared/bridge/feedback';
+import type { PageStorage } from '../store/page-storage.ts';
+
+export type AnswerVote = FeedbackVote['likeOrDislike'];
+
+const ANSWER_FEEDBACK_STORAGE_KEY = 'zarn.answer-feedback';
+
+export function readAnswerFeedback(storage: PageStorage, answerKey: string): AnswerVote | undefined {
+  try {
+    const vote = readVotes(storage)[answerKey];
+    return vote === 'LIKE' || vote === 'DISLIKE' ? vote : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeAnswerFeedback(storage: PageStorage, answerKey: string, vote: AnswerVote): void {
+  changeVotes(storage, (votes) => ({ ...votes, [answerKey]: vote }));
+}
+
+export function clearAnswerFeedback(storage: PageStorage, answerKey: string): void {
+  changeVotes(storage, ({ [answerKey]: _cleared, ...votes }) => votes);
+}
+
+type Votes = Record<string, unknown>;
+
+function changeVotes(storage: PageStorage, change: (votes: Votes) => Votes): void {
+  try {
+    storage.setItem(ANSWER_FEEDBACK_STORAGE_KEY, JSON.stringify(change(readVotes(storage))));
+  } catch {
+    // What can't be read stays as it is.
+  }
+}
+
+function readVotes(storage: PageStorage): Votes {
+  const votes: unknown = JSON.parse(storage.getItem(ANSWER_FEEDBACK_STORAGE_KEY) ?? '{}');
+  return typeof votes === 'object' && votes !== null && !Array.isArray(votes) ? (votes as Votes) : {};
+}

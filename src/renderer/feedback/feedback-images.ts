@@ -1,0 +1,52 @@
+import {
+  FEEDBACK_ATTACHMENT_MAX_BYTES,
+  FEEDBACK_ATTACHMENT_MAX_COUNT as MAX_ATTACHMENTS,
+  FEEDBACK_ATTACHMENT_TYPES,
+} from '#shared/bridge/feedback';
+
+/** Read when it was added: what happens to the file later doesn't matter. */
+export interface FeedbackImage {
+  id: string;
+  name: string;
+  mime: string;
+  /** A data address: what is shown is what will be sent. */
+  previewUrl: string;
+}
+
+const MIME_EXT: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/bmp': 'bmp',
+};
+
+/** Which of the files may join those already attached, and why the last refused one may not. */
+export function acceptFiles(files: readonly File[], attached: number) {
+  const accepted: { file: File; name: string }[] = [];
+  let refusal = '';
+  for (const file of files) {
+    const count = attached + accepted.length;
+    if (count >= MAX_ATTACHMENTS) {
+      refusal = `最多添加 ${MAX_ATTACHMENTS} 张图片`;
+      break;
+    }
+    if (!FEEDBACK_ATTACHMENT_TYPES.includes(file.type)) refusal = '仅支持图片附件（png/jpg/gif/webp/bmp）';
+    else if (file.size > FEEDBACK_ATTACHMENT_MAX_BYTES) refusal = '单张图片不能超过 10MB';
+    else accepted.push({ file, name: file.name || `粘贴图片-${count + 1}.${MIME_EXT[file.type] ?? 'png'}` });
+  }
+  return { accepted, refusal };
+}
+
+export function readImage({ file, name }: { file: File; name: string }): Promise<FeedbackImage> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () =>
+      resolve({ id: crypto.randomUUID(), name, mime: file.type, previewUrl: reader.result as string });
+    reader.onerror = () => reject(new Error(`图片读取失败：${name}`));
+    reader.readAsDataURL(file);
+  });
+}
+
+export function toAttachment({ name, mime, previewUrl }: FeedbackImage) {
+  return { name, mime, data: previewUrl.slice(previewUrl.indexOf(',') + 1) };
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { clearAnswerFeedback, readAnswerFeedback, writeAnswerFeedback } from './answer-feedback.ts';
+import { acceptFiles } from './feedback-images.ts';
+
+const png = new File(['1'], 'a.png', { type: 'image/png' });
+const pdf = new File(['1'], 'a.pdf', { type: 'application/pdf' });
+const pasted = new File(['1'], '', { type: 'image/jpeg' });
+const large = new File([new Uint8Array(10 * 1024 * 1024 + 1)], 'b.png', { type: 'image/png' });
+
+test.each([
+  [3, [png, png], ['a.png'], '最多添加 4 张图片'],
+  [4, [png], [], '最多添加 4 张图片'],
+  [0, [pdf, png], ['a.png'], '仅支持图片附件（png/jpg/gif/webp/bmp）'],
+  [0, [pdf, large], [], '单张图片不能超过 10MB'],
+  [1, [png, pasted], ['a.png', '粘贴图片-3.jpg'], ''],
+])('with %i pictures attached, of %o', (attached, files, names, refusal) => {
+  const answer = acceptFiles(files, attached);
+  expect([answer.accepted.map(({ name }) => name), answer.refusal]).toEqual([names, refusal]);
+});
+
+test.each([
+  ['nothing', null, undefined, '{"b":"LIKE"}'],
+  ['votes', '{"a":"DISLIKE"}', 'DISLIKE', '{"a":"DISLIKE","b":"LIKE"}'],
+  ['another kind of value', '["LIKE"]', undefined, '{"b":"LIKE"}'],
+  ['an unknown vote', '{"a":"like"}', undefined, '{"a":"like","b":"LIKE"}'],
+  ['no JSON', '{"a":', undefined, '{"a":'],
+])('votes kept over %s', (_name, stored, vote, after) => {
+  let text: string | null = stored;
+  const storage = { getItem: () => text, setItem: (_key: string, value: string) => void (text = value), removeItem() {} };
+  expect(readAnswerFeedback(storage, 'a')).toBe(vote);
+  writeAnswerFeedback(storage, 'b', 'LIKE');
+  expect(text).toBe(after);
+  clearAnswerFeedback(storage, 'b');
+  expect(readAnswerFeedback(storage, 'b')).toBeUndefined();
+});
