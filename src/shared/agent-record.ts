@@ -38,5 +38,7 @@ export interface AgentRecord {
   tool_call_id?: string;
   result?: string;
   is_error?: boolean;
+  /** What the tool found, in a form of its own. */
+  raw_output?: object;
   files?: AgentFile[];
 }

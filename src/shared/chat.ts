@@ -1,3 +1,4 @@
+import type { ExpertToolOutcome } from './expert-plans.ts';
 import type { PermissionProfile } from './permission.ts';
 
 export type DevuMode = 'devu' | 'code' | 'design';
@@ -64,14 +65,14 @@ export type ChatBlock =
       toolStatus?: ToolStatus;
       isError?: true;
     }
-  | {
+  | (ExpertToolOutcome & {
       type: 'tool_result';
       toolName?: string;
       toolCallId?: string;
       toolOutput: string;
       toolStatus?: ToolStatus;
       isError?: true;
-    }
+    })
   | { type: 'image'; url: string; mimeType?: string }
   | FileBlock
   | { type: 'todo_snapshot'; todos: TodoItem[] }

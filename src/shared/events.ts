@@ -1,4 +1,6 @@
 import type { ChatMessage, FileBlock, ReferenceItem } from './chat.ts';
+import type { DynamicExpertTeamSnapshot, ExpertHandoff } from './expert-plans.ts';
+import type { TeamEvent } from './experts.ts';
 import type { PermissionProfile } from './permission.ts';
 import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
 
@@ -9,9 +11,11 @@ interface TurnEvent {
 }
 
 export interface ResourceCall {
-  resourceType: 'skill' | 'connector';
-  id?: string;
-  name?: string;
+  /** As the agent says it: a skill, a connector. */
+  resourceType: string;
+  /** Either may be empty. */
+  resourceId: string;
+  resourceName: string;
 }
 
 /** The one vocabulary of a chat turn, from the agent to the view. */
@@ -36,6 +40,8 @@ export type ChatStreamEvent =
       displayName?: string;
       skillName?: string;
       resourceCalls?: ResourceCall[];
+      dynamicExpertTeam?: DynamicExpertTeamSnapshot;
+      expertHandoff?: ExpertHandoff;
       timestamp?: number;
     })
   | (TurnEvent & { type: 'file'; fileId?: string; block: FileBlock })
@@ -77,6 +83,7 @@ export type FrameworkEvent =
   | ChatStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
+  | { type: 'team'; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {
       type: 'round-cost';

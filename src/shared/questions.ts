@@ -1,3 +1,5 @@
+import type { ExpertNoPlan, ExpertPlan } from './expert-plans.ts';
+
 /** What a turn may ask the user before it goes on. */
 
 export interface ApprovalOption {
@@ -36,6 +38,9 @@ export interface AskUserQuestion {
   header?: string;
   options: AskUserOption[];
   multiSelect: boolean;
+  /** The team that the question is about. */
+  expertPlan?: ExpertPlan;
+  expertNoPlan?: ExpertNoPlan;
 }
 
 export interface AskUserPrompt {

@@ -1,3 +1,4 @@
+import type { ExpertsOperations, ExpertsPushes, MemoryOperations, SkillsOperations } from './agent.ts';
 import type { AppOperations, AppPushes, LogOperations, WindowOperations, WindowPushes } from './app.ts';
 import type { AuthOperations, AuthPushes } from './auth.ts';
 import type { BillingOperations, BillingPushes } from './billing.ts';
@@ -36,15 +37,18 @@ export interface Operations {
   cron: CronOperations;
   dock: DockOperations;
   feedback: FeedbackOperations;
+  experts: ExpertsOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
   localFs: LocalFsOperations;
   log: LogOperations;
+  memory: MemoryOperations;
   models: ModelsOperations;
   network: NetworkOperations;
   review: ReviewOperations;
   rezuvevoviz: RezuvevovizOperations;
   setup: SetupOperations;
+  skills: SkillsOperations;
   terminal: TerminalOperations;
   window: WindowOperations;
   workspaces: WorkspacesOperations;
@@ -58,6 +62,7 @@ export interface Pushes {
   chat: ChatPushes;
   cron: CronPushes;
   dock: DockPushes;
+  experts: ExpertsPushes;
   framework: FrameworkPushes;
   review: ReviewPushes;
   rezuvevoviz: RezuvevovizPushes;
@@ -154,6 +159,14 @@ export const IPC = {
     detail: 'feedback.detail',
     receipt: 'feedback.receipt',
     remove: 'feedback.remove',
+  experts: {
+    list: 'experts.list',
+    install: 'experts.install',
+    load: 'experts.load',
+    unload: 'experts.unload',
+    getTeamSnapshot: 'experts.getTeamSnapshot',
+    getTeamHistory: 'experts.getTeamHistory',
+    teamEvent: 'experts.teamEvent',
   },
   files: {
     selectDirectory: 'files.selectDirectory',
@@ -177,6 +190,13 @@ export const IPC = {
   framework: { list: 'framework.list', switch: 'framework.switch', changed: 'framework.changed' },
   localFs: { listDrives: 'localFs.listDrives', listDirectory: 'localFs.listDirectory', rename: 'localFs.rename' },
   log: { write: 'log.write' },
+  memory: {
+    getSettings: 'memory.getSettings',
+    setSettings: 'memory.setSettings',
+    getProfile: 'memory.getProfile',
+    resetProfile: 'memory.resetProfile',
+    modifyProfile: 'memory.modifyProfile',
+  },
   models: {
     list: 'models.list',
     getDefault: 'models.getDefault',
@@ -206,6 +226,13 @@ export const IPC = {
     healthChanged: 'rezuvevoviz.healthChanged',
   },
   setup: { repair: 'setup.repair', progress: 'setup.progress' },
+  skills: {
+    list: 'skills.list',
+    getDetail: 'skills.getDetail',
+    install: 'skills.install',
+    uninstall: 'skills.uninstall',
+    setEnabled: 'skills.setEnabled',
+  },
   terminal: {
     open: 'terminal.open',
     write: 'terminal.write',
@@ -249,6 +276,7 @@ export const PUSH_CHANNELS = [
   IPC.cron.changed,
   IPC.chat.openRequested,
   IPC.dock.fileChanged,
+  IPC.experts.teamEvent,
   IPC.framework.changed,
   IPC.review.changed,
   IPC.rezuvevoviz.healthChanged,
