@@ -3,12 +3,15 @@ import type { AgentRecord } from '#shared/agent-record';
 import { ZarnError } from '#shared/errors';
 import type { AskUserAnswer } from '#shared/questions';
 import { Approvals } from './approvals.ts';
+import { Experts } from './experts.ts';
 import type { Send } from './frames.ts';
 import { readDiff } from './git-diff.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
+import { Skills } from './skills.ts';
 import { chooseFault } from './switches.ts';
 import { cancelled, Turn, type TurnSurroundings } from './turn.ts';
+import { UserProfile } from './user-profile.ts';
 
 const TURN_LIMIT = 8;
 const HISTORY_PAGE = 200;
@@ -35,6 +38,9 @@ export interface AgentServerOptions {
 export class AgentServer {
   readonly #sessions: SessionStore;
   readonly #surroundings: TurnSurroundings;
+  readonly #skills: Skills;
+  readonly #profile: UserProfile;
+  readonly #experts: Experts;
   /** The running turn of each conversation. */
   readonly #turns = new Map<string, { turn: Turn; ended: Promise<void> }>();
   /** Requests for a turn that was not accepted yet; an interrupt takes them out. */
@@ -81,6 +87,14 @@ export class AgentServer {
   constructor(options: AgentServerOptions) {
     this.#sessions = new SessionStore(options.workspace);
     this.#surroundings = { ...options, approvals: new Approvals(options.workspace) };
+    this.#skills = new Skills(options.workspace);
+    this.#profile = new UserProfile(options.workspace);
+    this.#experts = new Experts({
+      workspace: options.workspace,
+      session: (params) => this.#session(params),
+      isBusy: (sessionId) => this.#turns.has(sessionId),
+    });
+    Object.assign(this.#methods, this.#skills.methods, this.#profile.methods, this.#experts.methods);
   }
 
   async handle(request: RequestEnvelope, send: Send): Promise<void> {
@@ -121,6 +135,11 @@ export class AgentServer {
       modelName: text(params.model_name) || undefined,
       projectDir,
       trustedDirs: Array.isArray(params.trusted_dirs) ? params.trusted_dirs.map(text) : [],
+      briefing: [this.#experts.describe(session), this.#skills.describe(), this.#profile.describe()]
+        .filter(Boolean)
+        .join('\n\n'),
+      team: this.#experts.teamOf(session),
+      readSkill: (name) => this.#skills.read(name),
     });
     if (metadata?.require_admission_ack) reply.accept();
     const ended = turn.run(query, fault.turn).finally(() => this.#turns.delete(sessionId));

@@ -18,6 +18,10 @@ export interface SessionMetadata {
   last_message_text?: string;
   devu_mode?: string;
   expert_id?: string;
+  expert_type?: 'agent' | 'team';
+  team_name?: string;
+  last_expert_id?: string;
+  was_expert_type?: 'agent' | 'team';
   cron_id?: string;
   project_dir?: string;
 }

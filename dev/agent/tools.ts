@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import type { AgentFile } from '#shared/agent-record';
 import type { AskUserAnswer } from '#shared/questions';
+import { planExperts } from './plan-experts.ts';
 import { runCommand } from './run-command.ts';
 import type { Level, Permissions } from './settings.ts';
 
@@ -14,6 +15,7 @@ export interface AskedQuestion {
   tool_name?: string;
   tool_call_id?: string;
   tool_args?: unknown;
+  expert_plan?: object;
 }
 
 export interface ToolContext {
@@ -22,17 +24,22 @@ export interface ToolContext {
   trustedDirs: string[];
   signal: AbortSignal;
   askUser(questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
+  /** Asks under an id that tells what about. */
+  confirm(id: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
+  readSkill(name: string): string;
 }
 
 export interface ToolResult {
   output: string;
   /** Made by this call, to be shown to the user. */
   file?: AgentFile;
+  /** For the desktop, beside what the model reads. */
+  rawOutput?: object;
 }
 
 type Arguments = Record<string, unknown>;
 
-interface Tool {
+export interface Tool {
   description: string;
   parameters: Record<string, object>;
   required: string[];
@@ -150,6 +157,15 @@ export const TOOLS: Record<string, Tool> = {
       };
     },
   },
+  use_skill: {
+    description: 'Read how to use one of the skills.',
+    parameters: { name: TEXT },
+    required: ['name'],
+    async run(args, context) {
+      return { output: context.readSkill(text(args, 'name')) };
+    },
+  },
+  dadezedu_plan_experts: planExperts,
   update_todos: {
     description: 'Show the user the current to-do list of the task; always send the whole list.',
     parameters: {

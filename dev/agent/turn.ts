@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent-record';
 import { ZarnError, errorMessage } from '#shared/errors';
 import type { AskUserAnswer } from '#shared/questions';
+import { restoreVisibleUserText } from '#shared/user-context';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
 import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';
@@ -10,6 +11,7 @@ import { askModel, type ModelToolCall } from './model.ts';
 import type { Reply } from './reply.ts';
 import type { Session } from './sessions.ts';
 import { readModelSettings, readPermissions } from './settings.ts';
+import type { Team } from './team.ts';
 import { TOOL_SCHEMAS, TOOLS, type AskedQuestion, type ToolContext, type ToolResult } from './tools.ts';
 
 const MAX_ROUNDS = 100;
@@ -25,6 +27,10 @@ export interface TurnOptions {
   modelName?: string;
   projectDir: string;
   trustedDirs: string[];
+  /** What the model is told of skills, the user and its own part. */
+  briefing: string;
+  team?: Team;
+  readSkill(name: string): string;
 }
 
 interface OpenQuestion {
@@ -51,6 +57,7 @@ export class Turn {
   #question: OpenQuestion | undefined;
   readonly #callIds = new Set<string>();
   #said = '';
+  #endTeamWork: ((isDone: boolean) => void) | undefined;
 
   constructor(session: Session, reply: Reply, surroundings: TurnSurroundings, options: TurnOptions) {
     this.id = reply.requestId;
@@ -89,8 +96,11 @@ export class Turn {
     try {
       this.#session.log.startTurn(this.id, query);
       this.#session.noteMessage(query, true);
+      const emit = (type: string, event: object) => this.#reply?.event(type, event);
+      this.#endTeamWork = this.#options.team?.begin(restoreVisibleUserText(query).trim(), emit);
       await before?.(this);
       await this.#work();
+      this.#endTeamWork?.(true);
       this.#record('chat.final', {});
       if (this.#said) this.#session.noteMessage(this.#said.trim(), false);
       this.#reply?.finish({ event_type: 'chat.final', message_id: `${this.id}:assistant`, content: this.#said });
@@ -101,6 +111,7 @@ export class Turn {
 
   #fail(reason: unknown): void {
     try {
+      this.#endTeamWork?.(false);
       this.#record(this.signal.aborted ? 'chat.aborted' : 'chat.error', { content: errorMessage(reason) });
     } catch (error) {
       // A full disk, say: the desktop still has to hear of the end.
@@ -123,7 +134,7 @@ export class Turn {
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
         sessionId: this.#session.metadata.session_id,
-        messages: modelMessages(rules, this.#options.projectDir, this.#session.log.records),
+        messages: modelMessages([rules, this.#options.briefing].filter(Boolean).join('\n\n'), this.#options.projectDir, this.#session.log.records),
         tools: TOOL_SCHEMAS,
         signal: this.signal,
         onReasoning: (text) => this.#stream('chat.reasoning', text),
@@ -152,7 +163,8 @@ export class Turn {
     }
     const toolCall = { name, tool_call_id: callId, arguments: args };
     this.#record('chat.tool_call', { tool_call: toolCall });
-    this.#reply?.event('chat.tool_call', { tool_call: toolCall });
+    const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
+    this.#reply?.event('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
 
     let result: ToolResult;
     let isError = false;
@@ -163,14 +175,14 @@ export class Turn {
       isError = true;
     }
     const failure = isError && { is_error: true };
-    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, ...failure };
+    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, raw_output: result.rawOutput, ...failure };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
     this.#reply?.event('chat.tool_result', outcome);
     if (result.file) {
       const delivery = { files: [result.file] };
       this.#record('chat.file', delivery);
-      this.#reply?.event('chat.file', delivery);
+      this.#reply?.event('chat.file', { ...delivery, member_name: this.#options.team?.worker });
     }
   }
 
@@ -184,6 +196,8 @@ export class Turn {
       trustedDirs: this.#options.trustedDirs,
       signal: this.signal,
       askUser: (questions) => this.#ask('ask_user_interrupt', questions),
+      confirm: (id, questions) => this.#ask('confirm_interrupt', questions, id),
+      readSkill: this.#options.readSkill,
     };
     const { workspace, approvals } = this.#surroundings;
     const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
@@ -206,8 +220,7 @@ export class Turn {
   }
 
   /** Ends the stream with the question; the answer comes as a request of its own. */
-  #ask(source: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]> {
-    const id = randomUUID();
+  #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
     return new Promise((resolve, reject) => {
       const abort = () => {
         this.#question = undefined;

@@ -28,16 +28,20 @@ afterAll(async () => {
   await rm(projectDir, { recursive: true, force: true });
 });
 
+const answer: ToolContext['askUser'] = async (questions) =>
+  questions.map(({ question, options }) => ({
+    question,
+    selected_options: options ? [options[0]!.label] : [],
+    custom_input: options ? undefined : '越短越好',
+  }));
+
 const context = (): ToolContext => ({
   projectDir,
   trustedDirs: [],
   signal: new AbortController().signal,
-  askUser: async (questions) =>
-    questions.map(({ question, options }) => ({
-      question,
-      selected_options: options ? [options[0]!.label] : [],
-      custom_input: options ? undefined : '越短越好',
-    })),
+  askUser: answer,
+  confirm: (_id, questions) => answer(questions),
+  readSkill: (name) => `${name}的用法`,
 });
 
 async function callTool({ function: { name, arguments: args } }: ModelToolCall): Promise<string> {

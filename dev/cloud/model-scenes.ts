@@ -157,6 +157,24 @@ export const SCENES: Scene[] = [
     },
   },
   {
+    trigger: '专家分工',
+    shows: '为一项任务组成专家团，由用户确认',
+    play({ question, results: [team] }) {
+      if (team !== undefined) return { text: `${team}。` };
+      const tool = { name: 'dadezedu_plan_experts', args: { task: question } };
+      return { text: '这项任务需要几位专家。', tools: [tool] };
+    },
+  },
+  {
+    trigger: '用技能',
+    shows: '读出问题里点名的技能，照它来做',
+    play({ question, results: [instructions] }) {
+      if (instructions !== undefined) return { text: `我照这个技能来做：${quote(instructions)}` };
+      const name = /用技能\s*(\S+)/.exec(question)?.[1] ?? '';
+      return { tools: [{ name: 'use_skill', args: { name } }] };
+    },
+  },
+  {
     trigger: '写文件',
     shows: '在项目文件夹里写一个文件',
     play({ question, results: [result] }) {
