@@ -9,6 +9,9 @@ export const REJECTED_WORD = '违禁内容';
 /** A command that the agent must not run, though it may be talked about. */
 export const REJECTED_COMMAND = 'wipe-disk';
 
+/** A file whose name holds this is rejected, though the agent may write it. */
+export const REJECTED_FILE = '盗版书单';
+
 const REMINDERS: Record<string, string> = {
   question: '这个问题我不能回答，我们换个话题吧',
   answer: '这段回答不适合展示，我们换个话题吧',
@@ -28,7 +31,9 @@ export function createSafetyService(tickets: TicketOffice): CloudModule {
       const { extra: _, ...content } = await readJson(request);
       const text = JSON.stringify(content);
       const isRejected =
-        text.includes(REJECTED_WORD) || (content.textSource === 'toolInput' && text.includes(REJECTED_COMMAND));
+        text.includes(REJECTED_WORD) ||
+        (content.textSource === 'toolInput' && text.includes(REJECTED_COMMAND)) ||
+        String(content.fileName).includes(REJECTED_FILE);
       const remind = REMINDERS[String(content.textSource)];
       sendJson(response, 200, {
         retCode: '0',
