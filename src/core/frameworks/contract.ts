@@ -1,3 +1,4 @@
+import type { ExpertsOperations, MemoryOperations, SkillsOperations } from '#shared/bridge/agent';
 import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/events';
@@ -77,6 +78,11 @@ export interface CronFacet {
   openTurns(): OpenTurn[];
 }
 
+/** The window asks for the very same. */
+export type SkillsFacet = SkillsOperations;
+export type ExpertsFacet = ExpertsOperations;
+export type MemoryFacet = MemoryOperations;
+
 /** What runs a chat turn: the agent on this computer or the one in the cloud. */
 export interface AgentFramework {
   readonly id: FrameworkId;
@@ -85,6 +91,9 @@ export interface AgentFramework {
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
   readonly cron: CronFacet;
+  readonly skills: SkillsFacet;
+  readonly experts: ExpertsFacet;
+  readonly memory: MemoryFacet;
   /** May be called again while connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;

@@ -113,7 +113,7 @@ export class FrameworkService implements UserArea {
   /** The scheduled tasks of one place. */
   cron(scope: CronScope = 'my-pc'): CronFacet {
     if (scope === 'cloud-pc') throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
-    return this.#requireLocal().cron;
+    return this.local().cron;
   }
 
   scheduledTurns(): OpenTurn[] {
@@ -140,7 +140,7 @@ export class FrameworkService implements UserArea {
 
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
-    const rows = await this.#requireLocal().chat.listConversations();
+    const rows = await this.local().chat.listConversations();
     return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
@@ -157,7 +157,8 @@ export class FrameworkService implements UserArea {
     return result;
   }
 
-  #requireLocal(): AgentFramework {
+  /** The agent on this computer; it alone has skills, experts and a memory. */
+  local(): AgentFramework {
     if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
     return this.#local;
   }

@@ -9,7 +9,7 @@ import type { ChatMessage } from '#shared/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
 import { RezuveVovizFramework } from './framework.ts';
-import { WITHOUT_GATEWAY } from './scripted-agent.ts';
+import { WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from './scripted-agent.ts';
 
 let agent: AgentFixture;
 let framework: RezuveVovizFramework;
@@ -35,6 +35,7 @@ beforeAll(async () => {
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,
     scheduling: WITHOUT_GATEWAY,
+    fileChecks: WITHOUT_FILE_CHECKS,
   });
 });
 afterAll(async () => {

@@ -39,6 +39,9 @@ export interface AcceptedStreamOptions extends StreamOptions {
   onSubmitted(): void;
 }
 
+/** Asks the agent something and answers its result. */
+export type AgentRequest = (method: string, params?: Fields, timeoutMs?: number) => Promise<Fields>;
+
 /** The requests to the agent server. Each call connects first when there is no connection. */
 export class RezuveVovizClient {
   readonly #deps: ClientDeps;

@@ -23,6 +23,8 @@ export interface E2aResponseFrame {
   isFinal: boolean;
   status?: string;
   eventType?: string;
+  /** Who of a team has sent the event; nothing for the agent itself. */
+  member?: string;
   /** The data of an event. */
   data: Fields;
   /** The answer of a plain request, or how a stream ended. */
@@ -73,6 +75,7 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
   if (!requestId || frame.type === 'event') return undefined;
   const body = fieldsOf(frame.body);
   const payload = fieldsOf(body.payload);
+  const data = isFields(body.delta) ? body.delta : payload;
   const failed = frame.status === 'failed' || frame.response_kind === 'e2a.error' || 'code' in body;
   return {
     requestId,
@@ -80,10 +83,16 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     isFinal: frame.is_final === true,
     status: textOf(frame.status),
     eventType: textOf(body.event_type) ?? textOf(payload.event_type),
-    data: isFields(body.delta) ? body.delta : payload,
+    member: teamMember(body, data),
+    data,
     result: fieldsOf(body.result),
     ...(failed && { failure: readFailure(body, payload) }),
   };
+}
+
+function teamMember(body: Fields, data: Fields): string | undefined {
+  const role = textOf(body.role) ?? textOf(data.role);
+  return role === 'leader' ? undefined : (textOf(body.member_name) ?? textOf(data.member_name));
 }
 
 function readFailure(body: Fields, payload: Fields): AgentFailure {
@@ -119,9 +128,23 @@ export function fieldsOf(value: unknown): Fields {
   return isFields(value) ? value : {};
 }
 
+/** The records of a list; nothing for anything else. */
+export function itemsOf(value: unknown): Fields[] {
+  return Array.isArray(value) ? value.filter(isFields) : [];
+}
+
 /** The trimmed text, or nothing when there is none. */
 export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
+}
+
+/** A text that some writers give as a number. */
+export function idOf(value: unknown): string | undefined {
+  return textOf(typeof value === 'number' ? String(value) : value);
+}
+
+export function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.flatMap((item) => idOf(item) ?? []) : [];
 }
 
 function numberOf(value: unknown): number | undefined {

@@ -4,7 +4,7 @@ import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
 import type { PermissionProfile } from '#shared/permission';
 import type { FrameworkHealth } from '#shared/runtime';
 import { RezuveVovizFramework } from './framework.ts';
-import { ScriptedAgent, WITHOUT_GATEWAY } from './scripted-agent.ts';
+import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from './scripted-agent.ts';
 
 let agent: ScriptedAgent;
 let framework: RezuveVovizFramework;
@@ -41,6 +41,7 @@ beforeEach(() => {
     }),
     sessionsDir: '/nowhere',
     scheduling: WITHOUT_GATEWAY,
+    fileChecks: WITHOUT_FILE_CHECKS,
   });
 });
 
@@ -99,6 +100,7 @@ describe('a turn', () => {
     agent.event(request, 'chat.tool_result', failed);
     agent.event(request, 'chat.file', { files: [{ name: 'a.txt', path: '/p/a.txt' }, {}] });
     agent.event(request, 'chat.unknown', { text: '?' });
+    await vi.waitFor(() => expect(events.at(-1)?.type).toBe('file'));
     agent.finish(request, { event_type: 'chat.final', message_id: 'other', content: '好' });
     expect(await sending).toMatchObject({ id: 'r1', conversationId: 'c1', role: 'assistant', blocks: [] });
     await arrived();

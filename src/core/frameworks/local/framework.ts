@@ -8,14 +8,21 @@ import type {
   AskUserFacet,
   ChatFacet,
   CronFacet,
+  ExpertsFacet,
   FrameworkEventSink,
+  MemoryFacet,
+  SkillsFacet,
 } from '../contract.ts';
-import { RezuveVovizClient } from './client.ts';
+import { RezuveVovizClient, type AgentRequest } from './client.ts';
 import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
+import { AgentExperts } from './experts.ts';
+import { type FileChecks, HandedFiles } from './handed-files.ts';
 import { readHistoryPage, readMessages } from './history.ts';
+import { AgentMemory } from './memory.ts';
 import type { OfferedModels } from './model-params.ts';
 import { AgentPermissions, type TurnPermissions } from './permissions.ts';
 import { LocalSessions } from './sessions.ts';
+import { AgentSkills } from './skills.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './transport.ts';
 import { ChatTurns } from './turns.ts';
 import { WorkspaceDiffs } from './workspace-diffs.ts';
@@ -34,6 +41,7 @@ export interface RezuveVovizFrameworkDeps {
   /** The folder in which the agent of this user keeps its sessions. */
   sessionsDir: string;
   scheduling: SchedulingSurroundings;
+  fileChecks: FileChecks;
   onFrame?: FrameObserver;
 }
 
@@ -45,6 +53,9 @@ export class RezuveVovizFramework implements AgentFramework {
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
   readonly cron: CronFacet;
+  readonly skills: SkillsFacet;
+  readonly experts: ExpertsFacet;
+  readonly memory: MemoryFacet;
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
@@ -68,15 +79,24 @@ export class RezuveVovizFramework implements AgentFramework {
     const awaitAgent = async () => {
       if (!deps.getAgent()) await deps.startAgent();
     };
+    const request: AgentRequest = async (...call) => {
+      await awaitAgent();
+      return client.request(...call);
+    };
     const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
-    const turns = new ChatTurns({ ...deps, client, permissions, awaitAgent });
+    const files = new HandedFiles({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
+    const hasTeam = (conversationId: string) => sessions.hasTeam(conversationId);
+    const turns = new ChatTurns({ ...deps, client, permissions, files, hasTeam, awaitAgent });
     const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
     const sessions = new LocalSessions({
       client,
       sessionsDir: deps.sessionsDir,
       bindings,
       workspaces: deps.scheduling.workspaces,
-      endTurns: (conversationId) => turns.cut(conversationId),
+      endTurns(conversationId) {
+        files.forget(conversationId);
+        return turns.cut(conversationId);
+      },
     });
     const diffs = new WorkspaceDiffs({
       client,
@@ -89,6 +109,9 @@ export class RezuveVovizFramework implements AgentFramework {
     this.#turns = turns;
     this.#scheduling = scheduling;
     this.cron = scheduling.facet;
+    this.skills = new AgentSkills(request);
+    this.experts = new AgentExperts(request);
+    this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;
     this.chat = {

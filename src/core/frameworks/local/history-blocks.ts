@@ -1,7 +1,8 @@
 import { CANCELLED_TOOL_RESULT } from '#shared/agent-record';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat';
+import { parseExpertToolResult } from './expert-results.ts';
 import { fieldsOf, isFields, textOf, type Fields } from './frames.ts';
-import { extractBlocks, mapChatFileEntry, outputText, parseHistoryToolInput } from './records.ts';
+import { extractBlocks, mapChatFileEntry, outputText, parseHistoryToolInput, toMillis } from './records.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
 import { toolOutputLooksFailed, toolPayloadLooksFailed } from './tool-failures.ts';
 
@@ -54,6 +55,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   const call = fieldsOf(record.tool_call);
   const nested = fieldsOf(record.tool_result);
   const toolCallId = textOf(record.tool_call_id ?? nested.tool_call_id ?? call.tool_call_id ?? call.tool_id);
+  const toolName = String(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name ?? 'tool');
   const raw = record.result ?? record.tool_output ?? nested.result ?? '';
   const isCancelled = raw === CANCELLED_TOOL_RESULT;
   const toolOutput = isCancelled ? '工具执行已停止' : outputText(raw, TOOL_RESULT_LENGTH);
@@ -62,10 +64,11 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
     (toolPayloadLooksFailed(record) ?? toolPayloadLooksFailed(nested) ?? toolOutputLooksFailed(toolOutput));
   return {
     type: 'tool_result',
-    toolName: String(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name ?? 'tool'),
+    toolName,
     ...(toolCallId && { toolCallId }),
     toolOutput: redactSensitiveToolText(toolOutput),
     ...(hasFailed && { isError: true, toolStatus: 'failed' }),
+    ...parseExpertToolResult(toolName, record, toMillis(record.timestamp)),
   };
 }
 

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { ZarnError } from '#shared/errors';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
 import type { ApprovalsFacet, AskUserFacet } from '../contract.ts';
 import { textOf, type E2aResponseFrame, type Fields } from './frames.ts';
 import {
   approvalPresentation,
   approvalToolCallId,
+  NO_PLAN_PREFIX,
   parseAskUserQuestions,
   REFUSAL,
   type ToolCallPurpose,
@@ -124,7 +126,7 @@ export class PendingQuestions {
 
   #addPrompt(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
     const { turn } = pending;
-    const questions = parseAskUserQuestions(data.questions);
+    const questions = parseAskUserQuestions(data.questions, { id, source: pending.source });
     if (questions.length === 0) return;
     const prompt: AskUserPrompt = {
       id,
@@ -148,6 +150,10 @@ export class PendingQuestions {
 
   async #resolvePrompt(id: string, answers: AskUserAnswer[]): Promise<void> {
     const pending = this.#prompts.get(id);
+    // Whoever chose a team would wait for it in vain.
+    if (id.startsWith(NO_PLAN_PREFIX) && pending?.isAnswered !== false) {
+      throw new ZarnError('这次选择已失效，请重新发起任务。', 'ASK_USER_STALE');
+    }
     if (pending) await this.#answer(this.#prompts, id, pending, answers);
   }
 

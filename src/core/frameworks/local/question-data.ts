@@ -1,6 +1,7 @@
 import { extractCallGoal } from '#shared/approval-goal';
 import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/questions';
-import { fieldsOf, isFields, textOf, type E2aResponseFrame, type Fields } from './frames.ts';
+import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from './expert-results.ts';
+import { fieldsOf, itemsOf, textOf, type E2aResponseFrame, type Fields } from './frames.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
 import { parseHistoryToolInput } from './records.ts';
 
@@ -11,6 +12,9 @@ export interface ToolCallPurpose {
 }
 
 export const REFUSAL = '拒绝';
+
+/** Begins the id of the interrupt that asks how to go on without a team of experts. */
+export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
@@ -32,7 +36,8 @@ export function parseApprovalOptions(raw: unknown): ApprovalOption[] {
   });
 }
 
-export function parseAskUserQuestions(raw: unknown): AskUserQuestion[] {
+/** Questions about experts carry what they are about, when it belongs to the very interrupt that asks. */
+export function parseAskUserQuestions(raw: unknown, interrupt: { id: string; source: string }): AskUserQuestion[] {
   return itemsOf(raw).flatMap((item) => {
     const question = textOf(item.question);
     const header = textOf(item.header);
@@ -43,9 +48,20 @@ export function parseAskUserQuestions(raw: unknown): AskUserQuestion[] {
         ...(header && { header }),
         options: parseAskUserOptions(item.options),
         multiSelect: MULTI_SELECT_KEYS.some((key) => item[key] === true),
+        ...expertSubject(item, interrupt),
       },
     ];
   });
+}
+
+function expertSubject(item: Fields, { id, source }: { id: string; source: string }) {
+  if (source !== 'confirm_interrupt' || item.tool_name !== EXPERT_PLANNING_TOOL) return {};
+  const expertPlan = parseAskUserExpertPlan(item.expert_plan);
+  const expertNoPlan = parseAskUserExpertNoPlan(item.expert_no_plan);
+  return {
+    ...(expertPlan && id === `dadezedu-plan:${expertPlan.planId}` && { expertPlan }),
+    ...(expertNoPlan && id === `${NO_PLAN_PREFIX}${expertNoPlan.confirmationId}` && { expertNoPlan }),
+  };
 }
 
 function parseAskUserOptions(raw: unknown): AskUserOption[] {
@@ -117,8 +133,4 @@ export function describeQuestion({ requestId, sequence, eventType, status, isFin
   };
   const pairs = Object.entries(fields).map(([name, value]) => `${name}=${value ?? '(empty)'}`);
   return `[GUI_AGENT_DIAG] phase=DESKTOP_FRAMEWORK_RECEIVED ${pairs.join(' ')}`;
-}
-
-function itemsOf(raw: unknown): Fields[] {
-  return Array.isArray(raw) ? raw.filter(isFields) : [];
 }

@@ -3,6 +3,7 @@ import { PassThrough } from 'node:stream';
 import { encodeFrame, FrameDecoder } from '#shared/frame-codec';
 import type { SchedulingSurroundings } from './cron/scheduling.ts';
 import type { E2aRequestEnvelope, Fields } from './frames.ts';
+import type { FileChecks } from './handed-files.ts';
 import type { AgentAttachment } from './transport.ts';
 
 type Request = E2aRequestEnvelope & { params: Fields };
@@ -95,6 +96,12 @@ export class ScriptedAgent {
     this.#arrivals.emit('request');
   }
 }
+
+/** For tests in which every file may be shown. */
+export const WITHOUT_FILE_CHECKS: FileChecks = {
+  safety: { checkFile: async () => 'accept', isRejectedFilePath: () => false, recordFileReject: () => undefined },
+  upload: async () => ({ ok: false, error: 'no cloud' }),
+};
 
 /** For tests in which no task is scheduled. */
 export const WITHOUT_GATEWAY: SchedulingSurroundings = {

@@ -132,6 +132,11 @@ export class LocalSessions {
     return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
   }
 
+  /** Whether a team of experts works in the conversation. */
+  async hasTeam(conversationId: string): Promise<boolean> {
+    return (await this.#readRow(conversationId))?.expert_type === 'team';
+  }
+
   /** The scheduled task that the conversation was begun for. */
   async cronIdOf(conversationId: string): Promise<string | undefined> {
     return (await this.#readRow(conversationId))?.cron_id?.trim() || undefined;

@@ -1,12 +1,15 @@
 import type { ChatBlock } from '#shared/chat';
-import { textOf, type AgentFailure, type E2aResponseFrame, type Fields } from './frames.ts';
-import { extractHistoryFileBlocks, extractHistoryToolBlocks } from './history-blocks.ts';
+import type { ResourceCall } from '#shared/events';
+import { idOf, itemsOf, textOf, type AgentFailure, type E2aResponseFrame, type Fields } from './frames.ts';
+import { extractHistoryToolBlocks } from './history-blocks.ts';
 import { extractBlocks, extractText } from './records.ts';
 import type { TurnContent, TurnError } from './turn.ts';
 
 const DEFAULT_ERROR = '生成失败';
 
-/** What the user sees of an event of the agent; other events show nothing. */
+const RESOURCE_CALLS = 16;
+
+/** What the user sees of an event of the agent; other events show nothing, and files are judged first. */
 export function streamContent({ eventType, data }: E2aResponseFrame): TurnContent[] {
   const text = extractDeltaText(data);
   switch (eventType) {
@@ -17,9 +20,10 @@ export function streamContent({ eventType, data }: E2aResponseFrame): TurnConten
     // These come in the form in which history returns them, and read the same in both places.
     case 'chat.tool_call':
     case 'chat.tool_result':
-      return extractHistoryToolBlocks({ ...data, event_type: eventType }).map(toolContent);
-    case 'chat.file':
-      return extractHistoryFileBlocks({ ...data, event_type: eventType }).map((block) => ({ type: 'file', block }));
+      return extractHistoryToolBlocks({ ...data, event_type: eventType }).map((block) => {
+        const resourceCalls = normalizeResourceCalls(data.resource_calls ?? data.resourceCalls);
+        return { ...toolContent(block), ...(resourceCalls.length > 0 && { resourceCalls }) };
+      });
     default:
       return [];
   }
@@ -29,10 +33,23 @@ function toolContent(block: ReturnType<typeof extractHistoryToolBlocks>[number])
   const toolName = block.toolName ?? 'tool';
   const call = { type: 'tool' as const, toolName, toolCallId: block.toolCallId ?? toolName };
   if (block.type === 'tool_result') {
-    return { ...call, phase: 'result', output: block.toolOutput, ...(block.isError && { isError: true }) };
+    const { toolOutput: output, isError, dynamicExpertTeam, expertHandoff } = block;
+    return { ...call, phase: 'result', output, isError, dynamicExpertTeam, expertHandoff };
   }
   const { toolInput, displayName } = block;
   return { ...call, phase: 'start', input: toolInput, ...(displayName && { displayName }) };
+}
+
+/** The skills and connectors that a tool call has used. */
+function normalizeResourceCalls(value: unknown): ResourceCall[] {
+  return itemsOf(value)
+    .map((call) => ({
+      resourceType: textOf(call.resource_type ?? call.resourceType) ?? '',
+      resourceId: idOf(call.resource_id ?? call.resourceId) ?? '',
+      resourceName: textOf(call.resource_name ?? call.resourceName) ?? '',
+    }))
+    .filter(({ resourceType, resourceId, resourceName }) => resourceType && (resourceId || resourceName))
+    .slice(0, RESOURCE_CALLS);
 }
 
 function extractDeltaText(data: Fields): string {

@@ -5,23 +5,30 @@ import type { ChatSendControl, FrameworkEventSink } from '../contract.ts';
 import { unlessCancelled } from './cancellation.ts';
 import type { RezuveVovizClient } from './client.ts';
 import { requireSuccess, type E2aResponseFrame } from './frames.ts';
+import type { HandedFiles } from './handed-files.ts';
 import { resolveModelParams, type OfferedModels } from './model-params.ts';
 import { PendingQuestions } from './pending-questions.ts';
 import type { AgentPermissions } from './permissions.ts';
 import { describeQuestion, toolCallPurpose } from './question-data.ts';
+import { extractHistoryFileBlocks } from './history-blocks.ts';
 import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
+import { mapTeamPayloadToEvent, RUNTIME_LEADER_MEMBER_IDS } from './team.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
 /** The agent answers once the turn has really stopped, and a tool may take a while to end. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
 /** When the application or the user's session ends: whatever is left goes with the agent's process. */
 const FAREWELL_MS = 1_000;
+const TEAM_MODE = 'team';
 
 export interface ChatTurnsDeps {
   client: RezuveVovizClient;
   sink: FrameworkEventSink;
   log: Log;
   permissions: AgentPermissions;
+  files: Pick<HandedFiles, 'judge'>;
+  /** Whether a team of experts works in the conversation. */
+  hasTeam(conversationId: string): Promise<boolean>;
   /** Completes when the agent runs, or can't. */
   awaitAgent(): Promise<void>;
   getModelCatalog(): OfferedModels;
@@ -56,6 +63,7 @@ export class ChatTurns {
     try {
       await unlessCancelled(this.#deps.awaitAgent(), signal);
       await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
+      if (await this.#deps.hasTeam(conversationId)) turn.params.mode = TEAM_MODE;
       await client.requestAcceptedStream(
         'chat.send',
         { ...turn.params, query: text, content: text },
@@ -182,8 +190,15 @@ export class ChatTurns {
       this.#deps.log.info(describeQuestion(frame), { conversationId, requestId });
       return this.questions.ingestAskUserQuestion(turn, frame);
     }
+    if (frame.eventType === 'chat.file') return void this.#handOver(turn, frame);
+    if (frame.eventType?.startsWith('team.')) {
+      const event = mapTeamPayloadToEvent(frame.eventType, frame.data, turn.conversationId);
+      if (event) this.#deps.sink.onEvent({ type: 'team', event });
+      return;
+    }
     if (frame.eventType === 'chat.error') {
-      turn.reportedError = reportedError(frame.data);
+      // What one of a team can't do, another may.
+      if (!isTeamTurn(turn)) turn.reportedError = reportedError(frame.data);
       return;
     }
     for (const content of streamContent(frame)) {
@@ -193,6 +208,17 @@ export class ChatTurns {
       }
       this.#emit(turn, content, frame.sequence);
     }
+  }
+
+  /** The files may take longer to be judged than the turn takes to end. */
+  async #handOver(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
+    const blocks = await this.#deps.files.judge(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
+    for (const block of blocks) this.#report(turn, { type: 'file', block }, sequence);
+    if (blocks.length === 0 || !member || !isTeamTurn(turn) || RUNTIME_LEADER_MEMBER_IDS.has(member)) return;
+    const { conversationId } = turn;
+    const from = { memberId: member, memberName: member };
+    const event = { kind: 'member-file' as const, conversationId, ...from, blocks, timestamp: Date.now() };
+    this.#deps.sink.onEvent({ type: 'team', event });
   }
 
   #finishStream(turn: Turn, { requestId, result }: E2aResponseFrame): void {
@@ -241,7 +267,11 @@ export class ChatTurns {
   async #interrupt(conversationId: string, requestId: string | undefined, timeoutMs: number): Promise<void> {
     const { client } = this.#deps;
     if (!client.isConnected()) return;
-    const params = { session_id: conversationId, ...(requestId && { request_id: requestId }) };
+    const params = {
+      session_id: conversationId,
+      ...(requestId && { request_id: requestId }),
+      ...(this.#of(conversationId).some(isTeamTurn) && { intent: 'pause', mode: TEAM_MODE }),
+    };
     requireSuccess(await client.request('chat.interrupt', params, timeoutMs));
   }
 
@@ -254,6 +284,10 @@ export class ChatTurns {
     const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, timeoutMs));
     await Promise.allSettled(interrupts);
   }
+}
+
+function isTeamTurn({ params }: Turn): boolean {
+  return params.mode === TEAM_MODE;
 }
 
 /** A turn that waits for the user has no open stream: then the whole conversation is stopped. */

@@ -1,0 +1,79 @@
+import { type Log, formatError } from '#core/app';
+import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '#shared/memory';
+import type { MemoryFacet } from '../contract.ts';
+import { FrameworkError } from '../errors.ts';
+import type { AgentRequest } from './client.ts';
+import { fieldsOf, isFields, textsOf, type Fields } from './frames.ts';
+
+/** The memory thinks for as long as it takes; this is the longest that a timer can wait. */
+const UNLIMITED_MS = 2 ** 31 - 1;
+const NO_PROJECT_FILTER = { status: 'invalid_result', projectId: '', sceneCount: 0 };
+
+/** What the agent remembers of the user. */
+export class AgentMemory implements MemoryFacet {
+  readonly #ask: AgentRequest;
+
+  constructor(request: AgentRequest, log: Log) {
+    this.#ask = async (method, ...call) => {
+      try {
+        return await request(method, ...call);
+      } catch (error) {
+        log.warn(`[memory] ${method} ERR ${formatError(error)}`);
+        throw error;
+      }
+    };
+  }
+
+  async getSettings(): Promise<MemorySettings> {
+    return settingsOf(await this.#ask('memory.profile.settings.get'));
+  }
+
+  async setSettings(enabled: boolean): Promise<MemorySettings> {
+    return settingsOf(await this.#ask('memory.profile.settings.set', { enabled }));
+  }
+
+  async getProfile(): Promise<MemoryProfile> {
+    const reply = await this.#ask('memory.profile.get');
+    const { userMd, memoryMd } = fieldsOf(reply.payload);
+    const { project_id, projectFilter } = fieldsOf(reply.meta);
+    return {
+      payload: { userMd: wholeText(userMd), memoryMd: wholeText(memoryMd) },
+      meta: {
+        project_id: fieldsOf(project_id),
+        projectFilter: isFields(projectFilter) ? projectFilter : NO_PROJECT_FILTER,
+      },
+    };
+  }
+
+  async resetProfile(): Promise<MemoryResetResult> {
+    const result = await this.#ask('memory.profile.reset', {}, UNLIMITED_MS);
+    if (isMemoryResetResult(result)) return result;
+    throw new FrameworkError('记忆重置结果无效或未完成', 'MEMORY_OPERATION_FAILED');
+  }
+
+  async modifyProfile({ instruction }: { instruction: string }): Promise<MemoryModifyResult> {
+    const reply = await this.#ask('memory.profile.modify', { instruction }, UNLIMITED_MS);
+    return {
+      atomIds: textsOf(reply.atomIds),
+      storeCompleted: reply.storeCompleted === true,
+      triggerAttempted: reply.triggerAttempted === true,
+      triggerCompleted: reply.triggerCompleted === true,
+      slotNames: 'global',
+    };
+  }
+}
+
+/** Whether the agent says for certain that nothing is left. */
+export function isMemoryResetResult(value: unknown): value is MemoryResetResult {
+  const { cleared, memoryRows, stateRows, indexRows, securityRows, failedRows } = fieldsOf(value);
+  const counts = [memoryRows, stateRows, indexRows, securityRows];
+  return cleared === true && failedRows === 0 && counts.every((rows) => Number.isSafeInteger(rows) && Number(rows) >= 0);
+}
+
+function settingsOf({ enabled }: Fields): MemorySettings {
+  return { enabled: enabled === true };
+}
+
+function wholeText(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

@@ -1,0 +1,87 @@
+import type { SkillDetail, SkillRecord } from '#shared/skills';
+import type { SkillsFacet } from '../contract.ts';
+import { FrameworkError } from '../errors.ts';
+import type { AgentRequest } from './client.ts';
+import { idOf, itemsOf, textOf, textsOf, type Fields } from './frames.ts';
+
+const INSTALL_TIMEOUT_MS = 120_000;
+
+/** The skills that are installed in the agent. */
+export class AgentSkills implements SkillsFacet {
+  readonly #request: AgentRequest;
+
+  constructor(request: AgentRequest) {
+    this.#request = request;
+  }
+
+  async list(): Promise<SkillRecord[]> {
+    try {
+      const { skills } = await this.#request('skills.list');
+      return itemsOf(skills).flatMap((row) => mapSkillRow(row) ?? []);
+    } catch {
+      return [];
+    }
+  }
+
+  async getDetail(idOrSlug: string): Promise<SkillDetail> {
+    const row = await this.#request('skills.get', { name: idOrSlug }).catch((): Fields => ({}));
+    const detail = textOf(row.name) && mapSkillRow(row);
+    if (detail) {
+      const instructions = textOf(row.content);
+      return { ...detail, ...(instructions && { instructions }) };
+    }
+    const listed = (await this.list()).find(({ id, slug }) => id === idOrSlug || slug === idOrSlug);
+    if (!listed) throw new FrameworkError(`技能不存在: ${idOrSlug}`, 'SKILL_NOT_FOUND');
+    return listed;
+  }
+
+  async install(slug: string): Promise<SkillRecord> {
+    assertSkillOpSuccess(await this.#request('skills.install', { spec: slug }, INSTALL_TIMEOUT_MS), '安装技能失败');
+    const installed = (await this.list()).find((skill) => [skill.id, skill.name, skill.slug].includes(slug));
+    return installed ?? mapSkillRow({ name: slug, source: 'market' })!;
+  }
+
+  async uninstall(skillId: string): Promise<void> {
+    assertSkillOpSuccess(await this.#request('skills.uninstall', { name: skillId }), '卸载技能失败');
+  }
+
+  async setEnabled(skillId: string, enabled: boolean): Promise<void> {
+    assertSkillOpSuccess(await this.#request('skills.set_enabled', { name: skillId, enabled }), '切换技能失败');
+  }
+}
+
+/** Nothing for a row without any name. */
+export function mapSkillRow(row: Fields): SkillRecord | undefined {
+  const name = [row.name, row.title, row.slug, row.id].map(idOf).find(Boolean);
+  if (!name) return undefined;
+  const slug = textOf(row.slug);
+  const missing = textsOf(Array.isArray(row.missing) ? row.missing : row.missing_requirements);
+  const version = idOf(row.version);
+  const icon = textOf(row.icon);
+  return {
+    id: name,
+    name,
+    ...(slug && slug !== name && { slug }),
+    description: textOf(row.description) ?? '',
+    source: sourceOf(row),
+    enabled: row.enabled !== false,
+    ready: missing.length === 0 && row.eligible !== false,
+    modelVisible: row.model_visible !== false,
+    userInvocable: row.user_invocable !== false,
+    commandVisible: row.command_visible !== false,
+    ...(missing.length > 0 && { missing }),
+    ...(version && { version }),
+    ...(icon && { icon }),
+  };
+}
+
+function sourceOf({ is_builtin, source }: Fields): SkillRecord['source'] {
+  if (is_builtin === true || source === 'builtin' || source === 'bundled') return 'builtin';
+  return source === 'market' || source === 'marketplace' ? 'market' : 'local';
+}
+
+/** The agent has to say that it has done it. */
+function assertSkillOpSuccess({ success, ok, error, message }: Fields, failure: string): void {
+  if (success === true || ok === true) return;
+  throw new FrameworkError(textOf(error) ?? textOf(message) ?? failure, 'RPC_FAILED');
+}
