@@ -49,6 +49,7 @@ import { IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat';
 import { RISK_REJECTED } from '#shared/risk';
 import { claimInstance, createPlatform, openShell } from '#shell';
+import { createAgentHandlers } from './agent-handlers.ts';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers } from './chat/handlers.ts';
@@ -292,6 +293,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
             return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]));
           },
         },
+        fileChecks: { safety: riskControl, upload },
         ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
       }),
   });
@@ -396,6 +398,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         resolveConversationProjectDir,
         log,
       }),
+      ...createAgentHandlers({ frameworks, log }),
       ...workspaceTools.handlers,
       ...runtime.handlers,
     },

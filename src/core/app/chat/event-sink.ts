@@ -108,6 +108,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;
+      case 'team':
+        broadcast(IPC.experts.teamEvent, event.event);
+        return;
       case 'workspace-diff': {
         const { watchId, kind, payload } = event;
         broadcast(IPC.chat.workspaceDiff, { watchId, kind, payload });
