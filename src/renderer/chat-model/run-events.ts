@@ -34,7 +34,8 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
   const own = run && !isNext ? ownRun(run, event.runId) : fallbackRun(event, now);
   if (!own) return run;
   // Files and sources may follow the end of a turn; anything else is a late echo.
-  if (!isRunActive(own) && event.type !== 'file' && event.type !== 'reference') return run;
+  const mayFollowEnd = (event.type === 'file' || event.type === 'reference') && !own.riskRejected;
+  if (!isRunActive(own) && !mayFollowEnd) return run;
   const current: ChatRun = { ...own, lastEventAt: now };
   if (current.status === 'submitting') current.status = 'running';
   if (event.type === 'file') return { ...current, files: upsertFileBlocks(current.files, [event.block]) };

@@ -23,3 +23,16 @@ it('touches nothing but the run that an event belongs to', async () => {
   expect(runs[other.id]).toBe(before.runs[other.id]);
   for (const [field, value] of Object.entries(rest)) expect(value).toBe(before[field as keyof typeof rest]);
 });
+
+it('finds the place of a file that comes when the user has gone on', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('一');
+  const turn = core.lastTurn(id).tell({ type: 'delta', text: '写好了' }).tell({ type: 'done' });
+  await state().sendMessage('二');
+  const block = { type: 'file' as const, name: 'a.md', url: '/w/a.md' };
+  turn.answer.blocks.push(block);
+  turn.tell({ type: 'file', block });
+  await vi.advanceTimersByTimeAsync(20);
+  expect(state().messages[id]!.find((message) => message.id === turn.answer.id)?.blocks).toContainEqual(block);
+  expect(state().runs[id]).toMatchObject({ runId: core.lastTurn(id).runId, files: [] });
+});

@@ -22,6 +22,15 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
   });
   zarn.chat.onStream((event) => batcher().push(event));
 
+  function applyToRun(event: ChatStreamEvent): void {
+    const { conversationId, runId } = event;
+    const run = get().runs[conversationId];
+    // A file is judged before it is shown, and the user may have gone on meanwhile: history knows its place.
+    const isLateFile = event.type === 'file' && runId !== undefined && runId !== run?.runId;
+    if (isLateFile) void get().refreshConversationMessages(conversationId);
+    else runs.change(conversationId, applyRunEvent(run, event));
+  }
+
   return {
     flushStream: () => batcher().flushAll(),
     handleStreamEvent(event) {
@@ -35,7 +44,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
         case 'hitl-resolved':
           return endQuestion(context, conversationId, event.interruptId);
         default:
-          return runs.change(conversationId, applyRunEvent(get().runs[conversationId], event));
+          return applyToRun(event);
       }
     },
   };
