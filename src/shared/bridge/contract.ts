@@ -36,8 +36,8 @@ export interface Operations {
   chat: ChatOperations;
   cron: CronOperations;
   dock: DockOperations;
-  feedback: FeedbackOperations;
   experts: ExpertsOperations;
+  feedback: FeedbackOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
   localFs: LocalFsOperations;
@@ -151,14 +151,6 @@ export const IPC = {
     changed: 'cron.changed',
   },
   dock: { watchFiles: 'dock.watchFiles', fileChanged: 'dock.fileChanged' },
-  feedback: {
-    submit: 'feedback.submit',
-    like: 'feedback.like',
-    initial: 'feedback.initial',
-    list: 'feedback.list',
-    detail: 'feedback.detail',
-    receipt: 'feedback.receipt',
-    remove: 'feedback.remove',
   experts: {
     list: 'experts.list',
     install: 'experts.install',
@@ -167,6 +159,15 @@ export const IPC = {
     getTeamSnapshot: 'experts.getTeamSnapshot',
     getTeamHistory: 'experts.getTeamHistory',
     teamEvent: 'experts.teamEvent',
+  },
+  feedback: {
+    submit: 'feedback.submit',
+    like: 'feedback.like',
+    initial: 'feedback.initial',
+    list: 'feedback.list',
+    detail: 'feedback.detail',
+    receipt: 'feedback.receipt',
+    remove: 'feedback.remove',
   },
   files: {
     selectDirectory: 'files.selectDirectory',
