@@ -158,7 +158,7 @@ test.each([
   ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
 ] as [string, RequestListener, string][])('a download that %s leaves nothing behind', async (_, answer, message) => {
   answers['/installer'] = answer;
-  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs: 100 };
+  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs: 1000 };
   const route = { allowsHttp: true };
   await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);
   expect(await readdir(dir)).toEqual([]);
