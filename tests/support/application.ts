@@ -29,25 +29,34 @@ export class TestComputer {
     return join(this.dir, 'data');
   }
 
+  /** Where the window's browser keeps its files. */
+  get profileDir(): string {
+    return join(this.dataDir, 'pelvoDevuDebug/browser');
+  }
+
   /** The application's own process. */
   get pid(): number {
     return this.#process!.pid!;
   }
 
-  /** Starts the application and answers its window. */
-  async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
-    const portFile = join(this.dataDir, 'pelvoDevuDebug/browser/DevToolsActivePort');
-    await rm(portFile, { force: true });
-    const child = this.development.startApplication({
+  /** Starts the application and doesn't touch its window. */
+  async launch(env: NodeJS.ProcessEnv = {}): Promise<ChildProcess> {
+    await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
+    this.#process = this.development.startApplication({
       ZARN_HEADLESS: '1',
       ZARN_DATA_DIR: this.dataDir,
       ZARN_DEBUG_PORT: '0',
       ...env,
     });
-    this.#process = child;
+    return this.#process;
+  }
+
+  /** Starts the application and answers its window. */
+  async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
+    const child = await this.launch(env);
     for (;;) {
       if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
-      const port = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')[0];
+      const port = (await readFile(join(this.profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];
       if (port) {
         this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
         break;
@@ -76,13 +85,17 @@ export class TestComputer {
     return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
   }
 
-  async dispose(): Promise<void> {
+  /** Ends the application as the system does. */
+  async stop(): Promise<void> {
     const child = this.#process;
-    if (child && child.exitCode === null && child.signalCode === null) {
-      const exited = once(child, 'exit');
-      child.kill('SIGTERM');
-      await exited;
-    }
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    const exited = once(child, 'exit');
+    child.kill('SIGTERM');
+    await exited;
+  }
+
+  async dispose(): Promise<void> {
+    await this.stop();
     await this.#browser?.close().catch(() => undefined);
     await this.development.cloud.close();
     await rm(this.dir, { recursive: true, force: true });

@@ -1,0 +1,106 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { delay } from '#shared/async';
+import { markdownAnswer } from '../../dev/cloud/model-texts.ts';
+import { SessionStore } from '../../dev/agent/sessions.ts';
+import type { TestComputer } from '../support/application.ts';
+import { RECORD_FRAMES } from './frames.ts';
+import type { Row } from './measure.ts';
+import { openApplication } from './windows.ts';
+
+const RUNS = 5;
+const SHORT = { id: 'bench-short', turns: 20 };
+const LONG = { id: 'bench-long', turns: 2000 };
+const WINDOW_SETTLES_MS = 500;
+const SCROLLED_FRAMES = 150;
+const PIXELS_PER_FRAME = 300;
+
+/** Conversations that the agent has, of many turns and of few. */
+export async function measureConversation(computer: TestComputer): Promise<Row[]> {
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const store = new SessionStore(join(users, (await readdir(users))[0]!, 'rezuvevoviz'));
+  for (const conversation of [SHORT, LONG]) writeConversation(store, conversation);
+
+  const { page, close } = await openApplication(computer);
+  const measure = async ({ id, turns }: typeof LONG) => {
+    // The window keeps what it has read of a conversation.
+    await page.evaluate('window.isOld = true');
+    await page.send('Page.reload');
+    await page.timeWhen(`!window.isOld && document.querySelector('[data-testid="task-${id}"]')`);
+    await delay(WINDOW_SETTLES_MS);
+    const opening = await page.evaluate<number>(open(id, endOf(turns)));
+    return { opening, longestFrame: await page.evaluate<number>(SCROLL_UP) };
+  };
+
+  const shorts = [];
+  const longs = [];
+  // The first run warms both up.
+  for (let run = 0; run <= RUNS; run += 1) {
+    const [short, long] = [await measure(SHORT), await measure(LONG)];
+    if (run === 0) continue;
+    shorts.push(short);
+    longs.push(long);
+  }
+  await close();
+  return [
+    {
+      what: 'Opening a conversation of 2,000 turns',
+      unit: 'ms',
+      figures: longs.map(({ opening }) => opening),
+      floor: 'one of 20 turns',
+      floors: shorts.map(({ opening }) => opening),
+      aim: { timesFloor: 2 },
+    },
+    {
+      what: 'Scrolling through it: longest frame',
+      unit: 'ms',
+      figures: longs.map(({ longestFrame }) => longestFrame),
+      floor: 'one of 20 turns',
+      floors: shorts.map(({ longestFrame }) => longestFrame),
+      aim: { figure: 50 },
+    },
+  ];
+}
+
+const endOf = (turn: number) => `到此是第 ${turn} 轮。`;
+
+function writeConversation(store: SessionStore, { id, turns }: typeof LONG): void {
+  const { log } = store.create(id, { title: `${turns} 轮` });
+  for (let turn = 1; turn <= turns; turn += 1) {
+    const question = `第 ${turn} 个问题`;
+    log.startTurn(`${id}-${turn}`, question);
+    log.appendToTurn(`${id}-${turn}`, 'chat.delta', { content: `${markdownAnswer(question, undefined)}\n${endOf(turn)}` });
+    log.appendToTurn(`${id}-${turn}`, 'chat.final', {});
+  }
+}
+
+/** From the click until the newest answer is drawn, in milliseconds. */
+function open(id: string, lastWords: string): string {
+  return `new Promise((resolve) => {
+    const startedAt = performance.now();
+    document.querySelector('[data-testid="task-${id}"] a').click();
+    const look = () => requestAnimationFrame(() => {
+      const answers = document.querySelectorAll('[data-testid="chat-answer"]');
+      if (!answers[answers.length - 1]?.textContent.includes('${lastWords}')) return look();
+      requestAnimationFrame(() => resolve(performance.now() - startedAt));
+    });
+    look();
+  })`;
+}
+
+/** Up through the conversation, and back again where it begins. */
+const SCROLL_UP = `new Promise((resolve) => {
+  ${RECORD_FRAMES}
+  const view = document.querySelector('[data-testid="chat-list"]');
+  let step = -${PIXELS_PER_FRAME};
+  let frames = 0;
+  const scroll = () => {
+    const before = view.scrollTop;
+    view.scrollTop += step;
+    if (view.scrollTop === before) step = -step;
+    frames += 1;
+    if (frames < ${SCROLLED_FRAMES}) requestAnimationFrame(scroll);
+    else resolve(longestFrame);
+  };
+  requestAnimationFrame(scroll);
+})`;

@@ -1,0 +1,124 @@
+import type { WebSocket } from 'ws';
+import { delay } from '#shared/async';
+import { longAnswer } from '../../dev/cloud/model-texts.ts';
+import type { TestComputer } from '../support/application.ts';
+import { RECORD_FRAMES } from './frames.ts';
+import type { Row } from './measure.ts';
+import type { PageTools } from './page-tools.ts';
+import { openApplication, openEmptyPage } from './windows.ts';
+
+const RUNS = 3;
+/** As the small cloud's model plays it. */
+const PIECE_LENGTH = 10;
+const PIECES_PER_SECOND = 500;
+const SAMPLE_MS = 200;
+
+interface Sample {
+  pieces: number;
+  /** What the page's main thread has worked since it was opened. */
+  busyMs: number;
+}
+
+interface Stream {
+  longestFrame: number;
+  samples: Sample[];
+}
+
+/** 200 KB of Markdown, 500 pieces a second. */
+export async function measureLongAnswer(computer: TestComputer): Promise<Row[]> {
+  const answers: Stream[] = [];
+  const floors: Stream[] = [];
+  for (let run = 0; run < RUNS; run += 1) {
+    floors.push(await streamIntoPre(computer));
+    answers.push(await streamIntoChat(computer));
+  }
+  return [
+    {
+      what: 'Long answer: longest frame',
+      unit: 'ms',
+      figures: answers.map(({ longestFrame }) => longestFrame),
+      floor: 'its text alone in a pre',
+      floors: floors.map(({ longestFrame }) => longestFrame),
+      aim: { figure: 50 },
+    },
+    {
+      what: 'Long answer: a piece of the last quarter',
+      unit: 'µs',
+      figures: answers.map(({ samples }) => costOfPiece(samples, 0.75, 1)),
+      floor: 'one of the first quarter',
+      floors: answers.map(({ samples }) => costOfPiece(samples, 0, 0.25)),
+      aim: { timesFloor: 1.25 },
+    },
+  ];
+}
+
+async function streamIntoChat(computer: TestComputer): Promise<Stream> {
+  const { page, close } = await openApplication(computer);
+  await page.timeWhen(`!document.querySelector('[data-testid="health-banner"]')?.checkVisibility({ opacityProperty: true })`);
+  await page.evaluate(`{
+    window.received = 0;
+    zarn.chat.onStream((event) => {
+      if (event.type === 'delta') received += event.text.length;
+      if (event.type === 'done') window.hasEnded = true;
+    });
+  }`);
+  await page.send('Input.insertText', { text: '长答案' });
+  await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 });
+  const stream = await watch(page);
+  await close();
+  return stream;
+}
+
+async function streamIntoPre(computer: TestComputer): Promise<Stream> {
+  const { page, close } = await openEmptyPage(computer, (socket) => void sendAnswer(socket));
+  await page.evaluate(`{
+    window.received = 0;
+    const view = document.body.appendChild(document.createElement('pre'));
+    view.style = 'height: 90vh; overflow: auto; white-space: pre-wrap';
+    const socket = new WebSocket('ws://' + location.host);
+    socket.onclose = () => { window.hasEnded = true; };
+    socket.onmessage = ({ data }) => {
+      received += data.length;
+      view.append(data);
+    };
+  }`);
+  const stream = await watch(page);
+  await close();
+  return stream;
+}
+
+async function sendAnswer(socket: WebSocket): Promise<void> {
+  const text = longAnswer();
+  const startedAt = performance.now();
+  for (let sent = 0; sent < text.length; ) {
+    const due = ((performance.now() - startedAt) / 1000) * PIECES_PER_SECOND * PIECE_LENGTH;
+    for (; sent < Math.min(due, text.length); sent += PIECE_LENGTH) socket.send(text.slice(sent, sent + PIECE_LENGTH));
+    await delay(1000 / PIECES_PER_SECOND);
+  }
+  socket.close();
+}
+
+/** Until the answer has ended. */
+async function watch(page: PageTools): Promise<Stream> {
+  // What other programs take of the processor doesn't count.
+  await page.send('Performance.enable', { timeDomain: 'threadTicks' });
+  await page.evaluate(RECORD_FRAMES);
+  const samples: Sample[] = [];
+  for (;;) {
+    const [received, hasEnded] = await page.evaluate<[number, boolean]>('[received, !!window.hasEnded]');
+    const { metrics } = await page.send<{ metrics: { name: string; value: number }[] }>('Performance.getMetrics');
+    const busy = metrics.find(({ name }) => name === 'TaskDuration')!.value;
+    samples.push({ pieces: received / PIECE_LENGTH, busyMs: busy * 1000 });
+    if (hasEnded) break;
+    await delay(SAMPLE_MS);
+  }
+  return { longestFrame: await page.evaluate<number>('longestFrame'), samples };
+}
+
+/** In microseconds, over a part of the answer. */
+function costOfPiece(samples: readonly Sample[], from: number, to: number): number {
+  const all = samples.at(-1)!.pieces;
+  const first = samples.findLast(({ pieces }) => pieces <= all * from)!;
+  const last = samples.find(({ pieces }) => pieces >= all * to)!;
+  return ((last.busyMs - first.busyMs) / (last.pieces - first.pieces)) * 1000;
+}

@@ -1,0 +1,63 @@
+import { once } from 'node:events';
+import { rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { createPlatform } from '#shell';
+import { findBrowser } from '../../src/shell/browser/find-browser.ts';
+import { startBrowser } from '../../src/shell/browser/start-browser.ts';
+import type { TestComputer } from '../support/application.ts';
+import { type PageTools, attachToPage } from './page-tools.ts';
+
+export interface OpenWindow {
+  page: PageTools;
+  /** When the window could be used, in milliseconds since the epoch. */
+  usableAt: number;
+  close(): Promise<void>;
+}
+
+export async function openApplication(computer: TestComputer): Promise<OpenWindow> {
+  await computer.launch();
+  const page = await attachToPage(computer.profileDir);
+  const usableAt = await page.timeWhen(`document.activeElement?.dataset.testid === 'composer-input'`);
+  return { page, usableAt, close: () => computer.stop() };
+}
+
+/**
+ * A window without an application: the same browser with the same settings, and nothing in the page. It may open
+ * WebSockets to its own address.
+ */
+export async function openEmptyPage(
+  computer: TestComputer,
+  onSocket: (socket: WebSocket) => void = () => undefined,
+): Promise<OpenWindow> {
+  const server = createServer((_request, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end('<!doctype html><body></body>');
+  });
+  new WebSocketServer({ server }).on('connection', onSocket);
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+
+  const profileDir = join(computer.dir, 'empty-page');
+  await rm(join(profileDir, 'DevToolsActivePort'), { force: true });
+  const platform = createPlatform({ dataDir: profileDir });
+  const browser = startBrowser(platform, {
+    program: findBrowser(platform, process.env),
+    profileDir,
+    pagePort: (server.address() as AddressInfo).port,
+    headless: true,
+    debugPort: 0,
+  });
+  const page = await attachToPage(profileDir);
+  const usableAt = await page.timeWhen(`location.protocol === 'http:' && document.readyState === 'complete'`);
+  return {
+    page,
+    usableAt,
+    async close() {
+      await browser.end();
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
