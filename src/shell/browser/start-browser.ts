@@ -35,6 +35,8 @@ const DISABLED_FEATURES = [
   'FluentScrollbar',
   'FluentOverlayScrollbar',
   'Translate',
+  // With it the browser compiles the page's scripts anew at each start and passes over what it has kept of them.
+  'BackgroundResourceFetch',
 ];
 
 const MAX_LAST_WORDS = 2000;
