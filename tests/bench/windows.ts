@@ -48,6 +48,7 @@ export async function openEmptyPage(
     pagePort: (server.address() as AddressInfo).port,
     headless: true,
     debugPort: 0,
+    onCrash: () => undefined,
   });
   const page = await attachToPage(profileDir);
   const usableAt = await page.timeWhen(`location.protocol === 'http:' && document.readyState === 'complete'`);
