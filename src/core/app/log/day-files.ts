@@ -16,11 +16,13 @@ interface OpenFile {
  */
 export class DayFiles {
   readonly #root: string;
+  readonly #onNewDay: (now: Date) => void;
   #day = '';
   readonly #open = new Map<string, OpenFile>();
 
-  constructor(root: string) {
+  constructor(root: string, onNewDay: (now: Date) => void) {
     this.#root = root;
+    this.#onNewDay = onNewDay;
   }
 
   append(now: Date, name: string, text: string): void {
@@ -28,6 +30,7 @@ export class DayFiles {
     if (day !== this.#day) {
       this.close();
       this.#day = day;
+      this.#onNewDay(now);
     }
     const bytes = Buffer.from(text).subarray(0, MAX_BYTES);
     let file = this.#file(name);

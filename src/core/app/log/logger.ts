@@ -1,6 +1,7 @@
 import { completeAuditRecord, sanitizeAuditValue, type AuditInput } from './audit.ts';
 import { DayFiles } from './day-files.ts';
 import { conversationLogFileName, inferConversationId, splitLogCategory } from './lines.ts';
+import { createLogRetentionScheduler } from './retention.ts';
 import { SecretGuard, type SecretProvider } from './secret-guard.ts';
 import { formatLogTime } from './times.ts';
 
@@ -32,7 +33,16 @@ const MAIN_LOG = 'main.log';
 const AUDIT_LOG = 'audit.log';
 
 export function createLogger(logDir: string, now: () => Date = () => new Date()): Logger {
-  const files = new DayFiles(logDir);
+  const retention = createLogRetentionScheduler({
+    logDir,
+    now,
+    onResult({ purgedDayKeys, removedEntries, failedEntries }) {
+      if (removedEntries + failedEntries === 0) return;
+      info(`[log] 清理过期日志: 日期=${purgedDayKeys.join(',')} 删除=${removedEntries} 失败=${failedEntries}`);
+    },
+  });
+  retention.scheduleStartup();
+  const files = new DayFiles(logDir, retention.notifyDayRollover);
   const secrets = new SecretGuard();
 
   const neverThrowing =
@@ -58,13 +68,14 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
       if (conversationId) files.append(time, `conversations/${conversationLogFileName(conversationId)}`, entry);
     });
 
+  const info = writerOf('INFO');
   const warn = writerOf('WARN');
   const onProcessWarning = (warning: Error) => warn(`[${warning.name}] ${warning.message}`);
   process.on('warning', onProcessWarning);
 
   return {
     logDir,
-    info: writerOf('INFO'),
+    info,
     warn,
     error: writerOf('ERROR'),
     writeAudit: neverThrowing((input) => {
@@ -78,6 +89,7 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
     mask: (text) => secrets.mask(text),
     dispose() {
       process.off('warning', onProcessWarning);
+      retention.dispose();
       files.close();
     },
   };

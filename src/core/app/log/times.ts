@@ -10,6 +10,12 @@ export function logDayKey(time: Date): string {
   return shifted(time).slice(0, 10);
 }
 
+/** When the day of a key began; undefined for a text that is no such key. */
+export function logDayStartMs(key: string): number | undefined {
+  const start = Date.parse(`${key}T00:00:00+08:00`);
+  return !Number.isNaN(start) && logDayKey(new Date(start)) === key ? start : undefined;
+}
+
 /** "2024-03-07 00:00:00.000" */
 export function formatLogTime(time = new Date()): string {
   return shifted(time).slice(0, 23).replace('T', ' ');

@@ -1,0 +1,62 @@
+import type { Log } from '../log/logger.ts';
+import { formatSlowCall, measureSync, setSlowSyncSink } from '../log/slow-calls.ts';
+import { LoopProfiler, loopProfilerEnabled } from './loop-profiler.ts';
+import { type LoopDriftEvent, createLoopWatchdog } from './loop-watchdog.ts';
+
+export interface LoopWatchDeps {
+  log: Log;
+  /** Names the bridge calls that run. */
+  describeIpc(): string;
+}
+
+// The profiler first learns every function, which would hold up the start of the application.
+const PROFILER_DELAY_MS = 3000;
+const BLOCK_DELAY_MS = 5000;
+
+/** Has each time logged that the event loop stands still, with what blocked it. Answers what ends the watch. */
+export function watchLoop({ log, describeIpc }: LoopWatchDeps): () => void {
+  setSlowSyncSink((record) => log.warn(`[slow-call] ${formatSlowCall(record)}`));
+  const profiler = new LoopProfiler({ logger: log });
+  const watchdog = createLoopWatchdog({
+    logger: log,
+    describeIpc,
+    onAudit: (event) => auditStall(log, event),
+    onRecovered: ({ blockedMs }) => void profiler.capture(blockedMs),
+  });
+  watchdog.start();
+  if (loopProfilerEnabled()) setTimeout(() => void profiler.start(), PROFILER_DELAY_MS).unref();
+  scheduleLoopBlockInjection();
+  return () => {
+    watchdog.stop();
+    profiler.stop();
+  };
+}
+
+function auditStall(log: Log, event: LoopDriftEvent): void {
+  const { blockedMs, startedAt, recoveredAt, cpuDuringMs, cpuPct, handles, requests, slow } = event;
+  log.writeAudit({
+    event: 'main.loop_drift',
+    source: 'main',
+    result: 'failed',
+    details: {
+      blockedMs: Math.round(blockedMs),
+      startedAt: new Date(startedAt).toISOString(),
+      recoveredAt: new Date(recoveredAt).toISOString(),
+      cpuDuringMs,
+      cpuPct,
+      handles,
+      requests,
+      slow: slow.recent.slice(-3).map(({ label, ms, detail }) => ({ label, ms: Math.round(ms), ...(detail && { detail }) })),
+    },
+  });
+}
+
+/** Blocks the loop once when ZARN_LOOP_BLOCK_MS says so, to see whether that is reported. */
+export function scheduleLoopBlockInjection(delayMs = BLOCK_DELAY_MS): void {
+  const blockMs = Number(process.env.ZARN_LOOP_BLOCK_MS);
+  if (blockMs > 0) setTimeout(() => measureSync('loop.block', () => blockLoop(blockMs)), delayMs).unref();
+}
+
+function blockLoop(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
