@@ -68,6 +68,7 @@ import { UserSessionCoordinator } from './session/user-session.ts';
 import { AppUpdateService } from './updates/update-service.ts';
 import { UserFiles, createLocalFsHandlers } from './user-files/user-files.ts';
 import { createWorkspaceHandlers } from './user-files/workspace-handlers.ts';
+import { watchLoop } from './watchdog/watch-loop.ts';
 import { MainWindow } from './window/main-window.ts';
 import { UiPrefs } from './window/ui-prefs.ts';
 import { WorkspaceTools } from './workspace-tools.ts';
@@ -96,6 +97,8 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const owner = new Owner(log);
   owner.add(() => log.dispose());
   owner.add(() => instance.dispose());
+  const breadcrumbs = new IpcBreadcrumbs();
+  owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
   for (const message of movedData) log.info(message);
   log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动`);
 
@@ -367,7 +370,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   void window.setLoginWindow(!session);
 
   const sends = new PendingChatSends();
-  const breadcrumbs = new IpcBreadcrumbs();
   shell.serve(
     {
       app: createAppHandlers({ version, platform, accessZone: runtime.accessZone, updates, requestQuit }),

@@ -5,6 +5,7 @@ export { BUILD_FLAVOR, type BuildFlavor } from '#shared/build-flavor';
 export type { AuditActor, AuditInput } from './log/audit.ts';
 export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
 export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';
+export { measureAsync, measureSync } from './log/slow-calls.ts';
 export { formatLogPipeTime, formatLogTime } from './log/times.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
