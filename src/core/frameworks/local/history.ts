@@ -1,3 +1,4 @@
+import { measureSync } from '#core/app';
 import type { ChatMessage, HistoryPage } from '#shared/chat';
 import { errorCode, errorMessage } from '#shared/errors';
 import { FrameworkError } from '../errors.ts';
@@ -32,7 +33,9 @@ export async function readMessages(
   const ordered = oldestFirst(records);
   // A limited read may begin in the middle of a turn, which would then look like a short one.
   const firstQuestion = ordered.findIndex((record) => record.role === 'user');
-  return historyMessages(conversationId, ordered.slice(Math.max(0, firstQuestion)));
+  return measureSync('history.map', conversationId, () =>
+    historyMessages(conversationId, ordered.slice(Math.max(0, firstQuestion))),
+  );
 }
 
 /** One page for scrolling back. It always begins with a question: no turn is cut in two. */

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readTextFile } from '#core/app';
+import { measureAsync, readTextFile } from '#core/app';
 import { SESSION_METADATA_FILE } from '#shared/agent-files';
 import { errorCode } from '#shared/errors';
 import { FrameworkError } from '../errors.ts';
@@ -12,6 +12,7 @@ const SESSION_LIST_PAGE_SIZE = 500;
 const SESSION_LIST_MAX_OFFSET = 100_000;
 /** Thousands of files open at once would exceed what a process may hold. */
 const METADATA_READ_CONCURRENCY = 32;
+const MEASURED = 'session-metadata';
 
 export interface SessionListPage {
   sessions: unknown;
@@ -56,7 +57,8 @@ export async function readSessionRowsFromDisk(sessionsDir: string): Promise<Agen
 }
 
 export async function readSessionRowFromDisk(sessionsDir: string, id: string): Promise<AgentSessionRow | undefined> {
-  const text = await readTextFile(join(sessionsDir, id, SESSION_METADATA_FILE));
+  const file = join(sessionsDir, id, SESSION_METADATA_FILE);
+  const text = await measureAsync('fs.read', MEASURED, () => readTextFile(file));
   if (text === undefined) return undefined;
   let metadata: unknown;
   try {
@@ -69,7 +71,7 @@ export async function readSessionRowFromDisk(sessionsDir: string, id: string): P
 
 async function folderNames(folder: string): Promise<string[]> {
   try {
-    const entries = await readdir(folder, { withFileTypes: true });
+    const entries = await measureAsync('fs.readdir', MEASURED, () => readdir(folder, { withFileTypes: true }));
     return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
   } catch (error) {
     // A user without any conversation; other failures must not look like one.

@@ -1,4 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
+import { measureSync } from '#core/app';
 import { errorMessage } from '#shared/errors';
 
 export interface WorktreeWatchDeps {
@@ -28,7 +29,10 @@ export class WorktreeWatch {
 
   constructor(deps: WorktreeWatchDeps) {
     this.#deps = deps;
-    this.#watcher = watch(deps.root, { recursive: true }, (kind, name) => this.#noteFile(kind, name));
+    // Goes through the whole tree where the system can't watch one.
+    this.#watcher = measureSync('fs.watch', deps.root, () =>
+      watch(deps.root, { recursive: true }, (kind, name) => this.#noteFile(kind, name)),
+    );
     this.#watcher.on('error', (error) => {
       clearTimeout(this.#debounce);
       this.#log(`文件监听异常，继续轮询: ${errorMessage(error)}`);
