@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { measureSync } from '#core/app';
 
 /** One file that a conversation named, and where it was found. */
 export interface ArtifactRow {
@@ -120,24 +121,30 @@ export class ArtifactIndexDb {
       }
       putScanState.run({ ...state, artifactCount: rows.length });
     });
-    replace.immediate();
+    measureSync('sqlite.tx', `artifact:${state.conversationId}`, () => replace.immediate());
   }
 
   insertRowIfAbsent(row: ArtifactRow): void {
-    if (!this.#isOwnedByAnother(row, row.resolvedPath)) this.#statements.insert.run(row);
+    measureSync('sqlite.write', 'artifact:insert-absent', () => {
+      if (!this.#isOwnedByAnother(row, row.resolvedPath)) this.#statements.insert.run(row);
+    });
   }
 
   /** False when the file belongs to another row: this one stays as it was. */
   markResolved(key: ArtifactKey, found: FoundArtifact, verifiedAt: number): boolean {
     if (this.#isOwnedByAnother(key, found.resolvedPath)) return false;
     const { conversationId, declaredKey } = key;
-    this.#statements.markResolved.run({ ...found, conversationId, declaredKey, verifiedAt });
+    measureSync('sqlite.write', 'artifact:mark-verified', () =>
+      this.#statements.markResolved.run({ ...found, conversationId, declaredKey, verifiedAt }),
+    );
     return true;
   }
 
   /** The file is not there now; another row may have its path. */
   markUnresolved({ conversationId, declaredKey }: ArtifactKey, verifiedAt: number): void {
-    this.#statements.markUnresolved.run({ conversationId, declaredKey, verifiedAt });
+    measureSync('sqlite.write', 'artifact:mark-unresolved', () =>
+      this.#statements.markUnresolved.run({ conversationId, declaredKey, verifiedAt }),
+    );
   }
 
   /** Forgets the conversations that are not named. */
@@ -154,15 +161,18 @@ export class ArtifactIndexDb {
       // Others may have named the same files, which are theirs now.
       resetSharedScans.run();
     });
-    prune.immediate();
+    measureSync('sqlite.write', 'artifact:prune', () => prune.immediate());
   }
 
   scanStates(): Map<string, ConversationScanState> {
-    return new Map(this.#statements.scanStates.all().map((state) => [state.conversationId, state]));
+    const states = measureSync('sqlite.read', 'artifact:scanStates', () => this.#statements.scanStates.all());
+    return new Map(states.map((state) => [state.conversationId, state]));
   }
 
   conversationsNeedingMessageId(limit: number): string[] {
-    return this.#statements.needingMessageId.all(limit);
+    return measureSync('sqlite.read', 'artifact:needing-message-id', () =>
+      this.#statements.needingMessageId.all(limit),
+    );
   }
 
   /** The latest files first. */
