@@ -1,4 +1,5 @@
 export type { Platform, ProcessEntry, TerminalTools } from './platform.ts';
+export type { AutoLaunchEntry } from './platform/auto-launch.ts';
 export { createPlatform } from './platform/create.ts';
 export { type InstallerLaunch, parseInstallerLaunchDiagnostic } from './platform/installer.ts';
 export type { DesktopNotification, DesktopPresence, PresenceOptions } from './platform/presence.ts';

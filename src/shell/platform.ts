@@ -1,4 +1,5 @@
 import type { PlatformPath } from 'node:path';
+import type { AutoLaunch } from './platform/auto-launch.ts';
 import type { InstallerLaunch } from './platform/installer.ts';
 import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
 import type { RuntimeLayouts } from './platform/runtimes.ts';
@@ -71,6 +72,8 @@ export interface Platform {
 
   /** Ends when the installer has started; it goes on by itself, with the rights that it needs. */
   launchInstaller(launch: InstallerLaunch): Promise<void>;
+
+  readonly autoLaunch: AutoLaunch;
 
   /** Shows the application's icon in the notification area, and from then on its notifications. */
   openPresence(options: PresenceOptions): DesktopPresence;

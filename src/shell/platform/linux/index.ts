@@ -5,6 +5,7 @@ import type { Platform } from '../../platform.ts';
 import { splitCertificates } from '../certificates.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
+import { createAutoLaunch } from './auto-launch.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { openWithDesktop, readClipboardUriList, selectDirectory, selectFiles } from './desktop.ts';
 import { launchInstaller } from './installer.ts';
@@ -59,6 +60,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     systemProxy: async (url) => proxyFromEnvironment(url, env),
 
     launchInstaller,
+    autoLaunch: createAutoLaunch(folders.appData),
     openPresence,
     openPath: openWithDesktop,
     openExternal: async (url) => openWithDesktop(webAddress(url)),

@@ -34,6 +34,30 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await platform.killTree(0);
   });
 
+  test('what starts at sign-in is started with its own arguments', async () => {
+    const { autoLaunch } = createLinuxPlatform(dir, process.env);
+    const output = join(dir, 'output');
+    const argument = 'a "b" $HOME `id` \\ 100% 中';
+    const launch = ['/bin/sh', '-c', 'printf %s "$1" > "$0"', output, argument];
+    const entry = { id: 'pelvo', name: 'Pelvo', launch };
+    expect(await autoLaunch.isEnabled(entry)).toBe(false);
+    await autoLaunch.setEnabled(entry, true);
+    expect(await autoLaunch.isEnabled(entry)).toBe(true);
+
+    const file = join(dir, 'autostart/pelvo.desktop');
+    const text = await readFile(file, 'utf8');
+    // Once unescaped, the rules for quotes are those of the shell.
+    const command = /^Exec=(.*)$/m.exec(text)![1]!.replaceAll('\\\\', '\\').replaceAll('%%', '%');
+    await once(spawn('sh', ['-c', command]), 'exit');
+    expect(await readFile(output, 'utf8')).toBe(argument);
+
+    await writeFile(file, `${text}X-GNOME-Autostart-enabled=false\n`);
+    expect(await autoLaunch.isEnabled(entry)).toBe(false);
+    await autoLaunch.setEnabled(entry, false);
+    await autoLaunch.setEnabled(entry, false);
+    expect(await readdir(join(dir, 'autostart'))).toEqual([]);
+  });
+
   test('processes are found by program, a script by its own name', async () => {
     const platform = createLinuxPlatform(dir, process.env);
     const program = join(dir, 'agent-program');

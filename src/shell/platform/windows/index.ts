@@ -7,6 +7,7 @@ import { channelName } from '../channel-name.ts';
 import { toolOutput } from '../run-tool.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
+import { createAutoLaunch } from './auto-launch.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
 import { openPresence } from './presence.ts';
@@ -69,6 +70,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     },
 
     launchInstaller,
+    autoLaunch: createAutoLaunch(),
     openPresence: (options) => openPresence(options, appDataDir),
     openPath: async (path) => void (await runScript(openPathScript(path))),
     openExternal: async (url) =>

@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { createAutoLaunch } from './auto-launch.ts';
 import { ensureBrandIco } from './brand-icon.ts';
 import { buildElevatedInstallerScript } from './installer.ts';
 import { buildLnkIdentityScript } from './notify-identity.ts';
@@ -169,4 +170,32 @@ test('tools are looked for only below folders that have a name', () => {
   const dirs = wellKnownToolDirs({ LOCALAPPDATA: ' ', APPDATA: 'D:\\Roaming' }, 'C:\\Users\\a');
   expect(dirs).toHaveLength(7);
   expect(dirs).toContain('D:\\Roaming\\npm');
+});
+
+test('the registry starts the application at sign-in, unless the user switched that off', async () => {
+  const version = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
+  const run = `${version}\\Run`;
+  const approved = `${version}\\Explorer\\StartupApproved\\Run`;
+  const values = new Map([[approved, '    pelvoDevu    REG_BINARY    0300000012AB']]);
+  const registry = async ([action, key, ...rest]: string[]) => {
+    if (action === 'add') values.set(key!, `    ${rest.join(' ')}`);
+    const stdout = values.get(key!);
+    if (action === 'delete') values.delete(key!);
+    return { code: stdout === undefined ? 1 : 0, stdout: stdout ?? '', stderr: '' };
+  };
+  const autoLaunch = createAutoLaunch(registry);
+  const entry = { id: 'pelvoDevu', name: 'PelvoDevu', launch: ['C:\\My Apps\\node.exe', 'main.js'] };
+  await autoLaunch.setEnabled(entry, false);
+  expect(await autoLaunch.isEnabled(entry)).toBe(false);
+
+  await autoLaunch.setEnabled(entry, true);
+  expect([...values]).toEqual([[run, '    /v pelvoDevu /t REG_SZ /d "C:\\My Apps\\node.exe" "main.js" /f']]);
+  expect(await autoLaunch.isEnabled(entry)).toBe(true);
+  values.set(approved, '    pelvoDevu    REG_BINARY    0300000012AB');
+  expect(await autoLaunch.isEnabled(entry)).toBe(false);
+  values.set(approved, '    pelvoDevu    REG_BINARY    020000000000');
+  expect(await autoLaunch.isEnabled(entry)).toBe(true);
+
+  await autoLaunch.setEnabled(entry, false);
+  expect(await autoLaunch.isEnabled(entry)).toBe(false);
 });

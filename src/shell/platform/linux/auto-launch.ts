@@ -1,0 +1,33 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { AutoLaunch, AutoLaunchEntry } from '../auto-launch.ts';
+
+/** Desktops keep an entry that the user has switched off in their own settings. */
+const SWITCHED_OFF = /^\s*(?:Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$/m;
+
+/** Desktop entries in the folder that every desktop looks through at sign-in. */
+export function createAutoLaunch(configDir: string): AutoLaunch {
+  const fileOf = ({ id }: AutoLaunchEntry) => join(configDir, 'autostart', `${id}.desktop`);
+  return {
+    async isEnabled(entry) {
+      const text = await readFile(fileOf(entry), 'utf8').catch(() => undefined);
+      return text !== undefined && !SWITCHED_OFF.test(text);
+    },
+    async setEnabled(entry, enabled) {
+      const file = fileOf(entry);
+      if (!enabled) return rm(file, { force: true });
+      await mkdir(dirname(file), { recursive: true });
+      await writeFile(file, desktopEntry(entry));
+    },
+  };
+}
+
+function desktopEntry({ name, launch }: AutoLaunchEntry): string {
+  return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${launch.map(quoteArgument).join(' ')}\nTerminal=false\n`;
+}
+
+/** Quoted for the command line, and then once more as every text of an entry. */
+function quoteArgument(argument: string): string {
+  const quoted = `"${argument.replaceAll(/["`$\\]/g, String.raw`\$&`)}"`;
+  return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');
+}
