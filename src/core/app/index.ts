@@ -2,6 +2,8 @@ export { APP_DISPLAY_NAME, APP_USER_MODEL_ID } from './identity.ts';
 export { Owner } from './owner.ts';
 export { BUILD_FLAVOR, type BuildFlavor } from '#shared/build-flavor';
 
+export { resultOf } from './bridge/result-of.ts';
+
 export type { AuditActor, AuditInput } from './log/audit.ts';
 export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
 export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';

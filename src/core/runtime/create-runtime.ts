@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses } from '#core/app';
+import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses, resultOf } from '#core/app';
 import type { GatewayWebEndpoint } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
 import type { RoundCost } from '#shared/billing';
@@ -25,7 +25,6 @@ import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/bridge.ts';
 import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
 import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
-import { resultOf } from './result-of.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import { pipePaths } from './secrets/pipes.ts';

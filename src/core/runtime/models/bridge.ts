@@ -1,7 +1,7 @@
+import { resultOf } from '#core/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
-import { resultOf } from '../result-of.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
 import type { RemoteModels } from './remote-models.ts';
