@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readTextFile, writeFileAtomic } from './atomic-file.ts';
+import { directorySize } from './directory-size.ts';
 import { readJsonFile } from './json-file.ts';
 
 // Only Windows refuses a rename because another program reads the file.
@@ -59,4 +60,13 @@ test('a damaged file is set aside, a missing one is no error, an unreadable one 
   await writeFileAtomic(path, '[1]');
   expect(await readJsonFile(path, parse)).toEqual([1]);
   await expect(readJsonFile(dir, parse)).rejects.toThrow('EISDIR');
+});
+
+test('a folder is as large as the files below it; what links lead to counts elsewhere', async () => {
+  await writeFileAtomic(path, 'x'.repeat(1000));
+  await writeFileAtomic(join(dir, 'a'), 'x'.repeat(24));
+  await fs.symlink(dir, join(dir, 'deep', 'loop'));
+  await fs.symlink(path, join(dir, 'link'));
+  expect(await directorySize(dir)).toBe(1024);
+  expect(await directorySize(join(dir, 'nowhere'))).toBe(0);
 });
