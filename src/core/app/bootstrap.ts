@@ -53,6 +53,7 @@ import { createAgentHandlers } from './agent-handlers.ts';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers } from './chat/handlers.ts';
+import { DATA_DIR_NAME } from './data-dir/resolve.ts';
 import { FeedbackService } from './feedback/feedback-service.ts';
 import {
   createAppHandlers,
@@ -137,13 +138,14 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   });
   // A click can come when the window has just gone.
   const focusMainWindow = () => void shell.window.focus().catch(() => undefined);
+  const launch = process.argv.slice(0, 2);
   const presence = platform.openPresence({
     name: APP_DISPLAY_NAME,
     appId: APP_USER_MODEL_ID,
     activatorId: TOAST_ACTIVATOR_CLSID,
     iconPath: join(appDir, 'tray-icon.png'),
     dataDir,
-    launch: process.argv.slice(0, 2),
+    launch,
     log,
     onTrayClick: focusMainWindow,
     trayMenu: [
@@ -372,7 +374,16 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const sends = new PendingChatSends();
   shell.serve(
     {
-      app: createAppHandlers({ version, platform, accessZone: runtime.accessZone, updates, requestQuit }),
+      app: createAppHandlers({
+        version,
+        dataDir,
+        platform,
+        prefs,
+        autoLaunch: { id: DATA_DIR_NAME, name: APP_DISPLAY_NAME, launch },
+        accessZone: runtime.accessZone,
+        updates,
+        requestQuit,
+      }),
       approvals: { list: () => frameworks.active().approvals.list(), resolve: (...answer) => frameworks.active().approvals.resolve(...answer) },
       askUser: { list: () => frameworks.active().askUser.list(), resolve: (...answer) => frameworks.active().askUser.resolve(...answer) },
       auth: createAuthHandlers({

@@ -1,33 +1,43 @@
+import { statfs } from 'node:fs/promises';
 import type { Log, Logger } from '#core/app';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
+import { SerialQueue } from '#shared/async';
+import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
-import { failureText } from '#shared/errors';
-import type { Platform } from '#shell';
+import type { AutoLaunchEntry, Platform } from '#shell';
 import { auditOperation } from './bridge/audit-operation.ts';
+import { resultOf } from './bridge/result-of.ts';
+import { directorySize } from './files/directory-size.ts';
 import type { AppUpdateService } from './updates/update-service.ts';
+import type { UiPrefs } from './window/ui-prefs.ts';
 
 export interface AppHandlersDeps {
   version: string;
-  platform: Platform;
+  dataDir: string;
+  platform: Pick<Platform, 'openExternal' | 'autoLaunch'>;
+  prefs: UiPrefs;
+  autoLaunch: AutoLaunchEntry;
   accessZone: { getAccessZone(): AccessZone; setAccessZone(zone: AccessZone): Promise<void> };
   updates: AppUpdateService;
   requestQuit(): void;
 }
 
 export function createAppHandlers(deps: AppHandlersDeps): AreaHandlers<'app'> {
-  const { version, platform, accessZone, updates, requestQuit } = deps;
+  const { version, dataDir, platform, prefs, autoLaunch, accessZone, updates, requestQuit } = deps;
+  // Two quick presses must end with what the second one said.
+  const autoLaunchChanges = new SerialQueue();
   return {
     getVersion: () => version,
     getAccessZone: () => accessZone.getAccessZone(),
-    async setAccessZone(zone) {
-      try {
-        await accessZone.setAccessZone(zone);
-        return { ok: true };
-      } catch (error) {
-        return { ok: false, error: failureText(error) };
-      }
-    },
+    setAccessZone: (zone) => resultOf(accessZone.setAccessZone(zone)),
+    getDataDir: () => dataDir,
+    getDiskStats: () => readDiskStats(dataDir),
+    getAutoLaunch: () => platform.autoLaunch.isEnabled(autoLaunch),
+    setAutoLaunch: (enabled) =>
+      resultOf(autoLaunchChanges.run(() => platform.autoLaunch.setEnabled(autoLaunch, enabled))),
+    getTelemetryEnabled: () => prefs.getTelemetryEnabled(),
+    setTelemetryEnabled: (enabled) => prefs.setTelemetryEnabled(enabled),
     openExternal: (url) => platform.openExternal(url),
     quit: requestQuit,
     getUpdateState: () => updates.getState(),
@@ -36,6 +46,11 @@ export function createAppHandlers(deps: AppHandlersDeps): AreaHandlers<'app'> {
     applyUpdate: () => updates.apply(),
     dismissUpdate: () => updates.dismiss(),
   };
+}
+
+async function readDiskStats(dataDir: string): Promise<DiskStats> {
+  const [usedBytes, { bavail, bsize }] = await Promise.all([directorySize(dataDir), statfs(dataDir)]);
+  return { usedBytes, freeBytes: bavail * bsize };
 }
 
 /** A line of the interface's own, cut where nobody would read on. */

@@ -3,10 +3,24 @@ import type { UpdateState } from '../updates.ts';
 
 export type Result<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
 
+export interface DiskStats {
+  /** What the data directory takes. */
+  usedBytes: number;
+  /** What is left on its disk. */
+  freeBytes: number;
+}
+
 export interface AppOperations {
   getVersion(): Promise<string>;
   getAccessZone(): Promise<AccessZone>;
   setAccessZone(zone: AccessZone): Promise<Result>;
+  getDataDir(): Promise<string>;
+  getDiskStats(): Promise<DiskStats>;
+  /** Whether the application starts when the user signs in to the system. */
+  getAutoLaunch(): Promise<boolean>;
+  setAutoLaunch(enabled: boolean): Promise<Result>;
+  getTelemetryEnabled(): Promise<boolean>;
+  setTelemetryEnabled(enabled: boolean): Promise<void>;
   openExternal(url: string): Promise<void>;
   quit(): Promise<void>;
   getUpdateState(): Promise<UpdateState>;
