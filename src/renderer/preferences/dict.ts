@@ -34,6 +34,13 @@ export const dict = {
   'local.deviceName.hint': { 'zh-CN': '手机上看到的名称，不填写则用主机名', 'en-US': 'As your phone shows it; empty for the host name' },
   'local.keepAwake': { 'zh-CN': '保持唤醒', 'en-US': 'Keep awake' },
   'local.keepAwake.hint': { 'zh-CN': '应用运行时，电脑不会自动睡眠', 'en-US': 'The computer doesn’t fall asleep while the app runs' },
+  'local.autoLaunch': { 'zh-CN': '开机启动', 'en-US': 'Start with the computer' },
+  'local.autoLaunch.hint': { 'zh-CN': '登录系统后自动打开 PelvoDevu', 'en-US': 'PelvoDevu opens when you sign in to the system' },
+  'local.telemetry': { 'zh-CN': '使用情况统计', 'en-US': 'Usage statistics' },
+  'local.telemetry.hint': { 'zh-CN': '允许发送使用情况，帮助改进产品', 'en-US': 'Lets the app send how it is used, to improve it' },
+  'local.dataDir': { 'zh-CN': '数据目录', 'en-US': 'Data folder' },
+  'local.dataDir.used': { 'zh-CN': '已用', 'en-US': 'Used' },
+  'local.dataDir.free': { 'zh-CN': '磁盘可用', 'en-US': 'free on disk' },
 
   'sandbox.enabled': { 'zh-CN': '沙箱', 'en-US': 'Sandbox' },
   'sandbox.enabled.hint': {

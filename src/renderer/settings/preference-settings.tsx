@@ -1,6 +1,7 @@
 import { type FontSize, type Language, type Theme, usePreferencesStore } from '../preferences/preferences.ts';
 import { useT } from '../preferences/translate.ts';
 import { Choice } from '../ui/choice.tsx';
+import { ApplicationSettings } from './application-settings.tsx';
 import { LocalPreferencesSettings } from './local-preferences.tsx';
 import { SettingRow } from './setting-row.tsx';
 
@@ -36,6 +37,7 @@ export function PreferenceSettings() {
         <Choice label={t('preferences.language')} options={LANGUAGES} value={language} onChange={setLanguage} />
       </SettingRow>
       <LocalPreferencesSettings />
+      <ApplicationSettings />
     </>
   );
 }
