@@ -54,6 +54,14 @@ export async function measureLongAnswer(computer: TestComputer): Promise<Row[]> 
 
 async function streamIntoChat(computer: TestComputer): Promise<Stream> {
   const { page, close } = await openApplication(computer);
+  await askForLongAnswer(page);
+  const stream = await watch(page);
+  await close();
+  return stream;
+}
+
+/** The page then counts what it has `received`, and tells in `hasEnded` that this was all. */
+export async function askForLongAnswer(page: PageTools): Promise<void> {
   await page.timeWhen(`!document.querySelector('[data-testid="health-banner"]')?.checkVisibility({ opacityProperty: true })`);
   await page.evaluate(`{
     window.received = 0;
@@ -64,9 +72,6 @@ async function streamIntoChat(computer: TestComputer): Promise<Stream> {
   }`);
   await page.send('Input.insertText', { text: '长答案' });
   await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 });
-  const stream = await watch(page);
-  await close();
-  return stream;
 }
 
 async function streamIntoPre(computer: TestComputer): Promise<Stream> {

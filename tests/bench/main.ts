@@ -1,7 +1,9 @@
 import { TestComputer } from '../support/application.ts';
 import { signIn } from '../support/person.ts';
+import { measureAnswerCheck } from './answer-check.ts';
 import { measureBridge } from './bridge.ts';
 import { measureConversation } from './conversation.ts';
+import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
 import type { Measure, Row } from './measure.ts';
 import { measureStart } from './start.ts';
@@ -12,7 +14,9 @@ const MEASURES: Record<string, Measure> = {
   start: measureStart,
   bridge: measureBridge,
   'long-answer': measureLongAnswer,
+  'answer-check': measureAnswerCheck,
   conversation: measureConversation,
+  log: measureLog,
 };
 
 const names = process.argv.slice(2);

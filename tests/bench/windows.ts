@@ -17,8 +17,8 @@ export interface OpenWindow {
   close(): Promise<void>;
 }
 
-export async function openApplication(computer: TestComputer): Promise<OpenWindow> {
-  await computer.launch();
+export async function openApplication(computer: TestComputer, env?: NodeJS.ProcessEnv): Promise<OpenWindow> {
+  await computer.launch(env);
   const page = await attachToPage(computer.profileDir);
   const usableAt = await page.timeWhen(`document.activeElement?.dataset.testid === 'composer-input'`);
   return { page, usableAt, close: () => computer.stop() };
