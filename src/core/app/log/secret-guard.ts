@@ -15,7 +15,8 @@ export class SecretGuard {
     const secrets = this.#providers.flatMap((provider) => provider()).sort((a, b) => b.length - a.length);
     let masked = text;
     for (const secret of secrets) {
-      if (!secret) continue;
+      // Most lines are short, and most secrets long.
+      if (!secret || secret.length > masked.length) continue;
       masked = masked.replaceAll(secret, () => maskSecret(secret));
       const inJson = JSON.stringify(secret).slice(1, -1);
       if (inJson !== secret) masked = masked.replaceAll(inJson, () => maskSecret(secret));
