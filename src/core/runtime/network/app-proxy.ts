@@ -13,11 +13,11 @@ import {
   type ManualProxy,
   type ProxyTestResult,
 } from '#shared/network';
+import { buildManualProxyUrl, isPort, parseManualProxyAddress } from '#shared/proxy-address';
 import type { Platform } from '#shell';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
 import { probeViaAgent } from './probe.ts';
-import { buildManualProxyUrl, isPort, parseManualProxyAddress } from './proxy-address.ts';
 import { ProxyAgents, createProxyAgent } from './proxy-agent.ts';
 import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
 
@@ -145,13 +145,20 @@ export class AppProxy implements NetworkRoutes {
     return result;
   }
 
-  /** For the pages of the cloud that the browser shows; it asks for the password by itself. */
+  /** For the pages of the cloud that the browser shows. */
   browserProxy(): { server: string; bypassed: string[] } | undefined {
     const settings = this.#settings;
     if (settings.mode !== 'manual') return undefined;
     const { username: _, ...open } = settings.manual;
     const bypassed = ['localhost', '127.0.0.1', '[::1]', ...splitBypassList(open.noProxy)];
     return { server: buildManualProxyUrl(open, ''), bypassed };
+  }
+
+  async readManualProxyAuth(): Promise<{ username: string; password: string } | undefined> {
+    await this.#isUnlocked;
+    const settings = this.#settings;
+    const username = settings.mode === 'manual' ? settings.manual.username : undefined;
+    return username && this.#password ? { username, password: this.#password } : undefined;
   }
 
   /** For the programs of the agent, which find their own way. */

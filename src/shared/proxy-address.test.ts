@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isProxyBypassedHost } from '#shared/hosts';
+import { isProxyBypassedHost } from './hosts.ts';
 import { buildManualProxyUrl, parseManualProxyAddress } from './proxy-address.ts';
 
 test.each([

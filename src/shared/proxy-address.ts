@@ -1,4 +1,4 @@
-import type { ManualProxy } from '#shared/network';
+import type { ManualProxy } from './network.ts';
 
 const DEFAULT_MANUAL_PROXY_PORT = 8080;
 const EXAMPLE = 'proxy.example.com:8080';
@@ -53,5 +53,9 @@ function decoded(text: string): string {
 
 export function buildManualProxyUrl({ host, port, username }: ManualProxy, password: string): string {
   const access = username ? `${encodeURIComponent(username)}:${encodeURIComponent(password)}@` : '';
-  return `http://${access}${host.includes(':') ? `[${host}]` : host}:${port}`;
+  return `http://${access}${formatProxyAddress({ host, port })}`;
+}
+
+export function formatProxyAddress({ host, port }: Pick<ManualProxy, 'host' | 'port'>): string {
+  return `${host.includes(':') ? `[${host}]` : host}:${port}`;
 }
