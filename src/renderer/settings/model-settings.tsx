@@ -1,14 +1,14 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { useT } from '../preferences/translate.ts';
 import { useAppStore } from '../store/index.ts';
-import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { keepsKey, type ModelForm } from './model-form.ts';
 import { readModels, saveModels, type StoredModels } from './model-store.ts';
+import { LoadFailure, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
-import styles from './model-settings.module.css';
+import { useRestartConsent } from './use-restart-consent.ts';
 
 const SERVICES = ['account', 'custom'] as const satisfies ModelForm['service'][];
 
@@ -20,31 +20,24 @@ export function ModelSettings() {
   const [form, setForm] = useState<ModelForm>();
   const [isSaved, setSaved] = useState(false);
   const { busy, error, run } = useAction();
+  const { askConsent, consentModal } = useRestartConsent();
 
   async function read() {
     const models = await readModels();
     setStored(models);
     setForm(models.form);
   }
-  const load = () => void run(read, t('models.loadFailed'));
+  const load = () => void run(read, t('settings.loadFailed'));
   const loadOnce = useEffectEvent(load);
   useEffect(() => loadOnce(), []);
 
-  if (!stored || !form) {
-    if (!error) return null;
-    return (
-      <div className={styles.failure}>
-        <p role="alert">{error}</p>
-        <Button onClick={load}>{t('models.retry')}</Button>
-      </div>
-    );
-  }
+  if (!stored || !form) return <LoadFailure error={error} onRetry={load} />;
 
   function save(event: FormEvent) {
     event.preventDefault();
     setSaved(false);
     void run(async () => {
-      await saveModels(form!, stored!.config);
+      if (!(await saveModels(form!, stored!.config, askConsent))) return;
       await read();
       setSaved(true);
       void refreshModels();
@@ -85,7 +78,7 @@ export function ModelSettings() {
               {...field('apiKey')}
               type="password"
               autoComplete="new-password"
-              placeholder={keepsKey(form.apiBase, stored.config) ? t('models.apiKey.stored') : ''}
+              placeholder={keepsKey(form.apiBase, stored.config) ? t('settings.secret.stored') : ''}
             />
           </SettingRow>
           <SettingRow label={t('models.default')} controlId="model-defaultModel">
@@ -99,14 +92,8 @@ export function ModelSettings() {
           </SettingRow>
         </>
       )}
-      <div className={styles.footer}>
-        <p role="status" className={error ? styles.error : styles.saved}>
-          {error || (isSaved && t('models.saved'))}
-        </p>
-        <Button kind="primary" type="submit" disabled={busy}>
-          {busy ? t('models.saving') : t('models.save')}
-        </Button>
-      </div>
+      <SaveBar busy={busy} error={error} status={isSaved && t('settings.saved')} isDone />
+      {consentModal}
     </form>
   );
 }

@@ -17,14 +17,23 @@ export async function readModels(): Promise<StoredModels> {
   return { config, form: toForm(config, models, defaultModel) };
 }
 
-/** Stores the list of models, then the service. Fails with a message for the user. */
-export async function saveModels(form: ModelForm, stored: ModelConfig): Promise<void> {
+/**
+ * Stores the list of models, then the service. Answers false when the user declined. Fails with a message for him.
+ * The agent learns the name of its model when it starts: another one needs his consent.
+ */
+export async function saveModels(
+  form: ModelForm,
+  stored: ModelConfig,
+  askConsent: () => Promise<boolean>,
+): Promise<boolean> {
   const service = toServiceConfig(form, stored);
   const { models, defaultModel } = toCatalog(form);
+  if (defaultModel !== stored.modelName && !(await askConsent())) return false;
   accept(await zarn.models.setCatalog(models, defaultModel), '保存失败');
   const modelName = defaultModel ?? (await zarn.models.getDefault().catch(() => ''));
   if (!modelName || modelName === 'auto') throw new Error('请先配置默认模型');
   accept(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName }), '模型服务配置保存失败');
+  return true;
 }
 
 function accept(result: Result, otherwise: string): void {

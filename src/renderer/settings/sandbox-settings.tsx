@@ -1,15 +1,15 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { EMPTY_FS, EMPTY_NETWORK, type SandboxFilesystem, type SandboxSecurityConfig } from '#shared/sandbox';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { useAppStore } from '../store/index.ts';
-import { Button } from '../ui/button.tsx';
 import { Toggle } from '../ui/toggle.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { PathListEditor, StringListEditor } from './list-editor.tsx';
 import { readDraft, removeDraft, writeDraft } from './sandbox-draft.ts';
+import { LoadFailure, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
-import styles from './model-settings.module.css';
+import { useRestartConsent } from './use-restart-consent.ts';
 
 const PATH_LISTS = ['allowRead', 'allowWrite', 'denyRead', 'denyWrite'] as const satisfies (keyof SandboxFilesystem)[];
 const DOMAIN_LISTS = ['allowedDomains', 'blockedDomains'] as const;
@@ -22,20 +22,13 @@ export function SandboxSecuritySettings() {
   const [isDirty, setDirty] = useState(config !== undefined);
   const [isSaved, setSaved] = useState(false);
   const { busy, error, run } = useAction();
+  const { askConsent, consentModal } = useRestartConsent();
 
-  const load = () => run(async () => setConfig(await zarn.rezuvevoviz.getSandboxSecurityConfig()), t('models.loadFailed'));
+  const load = () => run(async () => setConfig(await zarn.rezuvevoviz.getSandboxSecurityConfig()), t('settings.loadFailed'));
   const loadOnce = useEffectEvent(() => config ?? void load());
   useEffect(() => void loadOnce(), []);
 
-  if (!config) {
-    if (!error) return null;
-    return (
-      <div className={styles.failure}>
-        <p role="alert">{error}</p>
-        <Button onClick={() => void load()}>{t('models.retry')}</Button>
-      </div>
-    );
-  }
+  if (!config) return <LoadFailure error={error} onRetry={() => void load()} />;
   const { enabled, filesystem, network } = config;
 
   function change(changes: Partial<SandboxSecurityConfig>) {
@@ -46,7 +39,12 @@ export function SandboxSecuritySettings() {
     writeDraft(changed);
   }
 
-  async function save() {
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (await askConsent()) await run(store, '保存失败');
+  }
+
+  async function store() {
     const rules = enabled ? { filesystem, network } : { filesystem: EMPTY_FS, network: EMPTY_NETWORK };
     const result = await zarn.rezuvevoviz.setSandboxSecurityConfig({ enabled, ...rules });
     if (!result.ok) throw new Error(result.error || '保存失败');
@@ -57,7 +55,7 @@ export function SandboxSecuritySettings() {
 
   const status = busy || (isSaved && !isRunning) ? t('sandbox.restarting') : isSaved && t('sandbox.effective');
   return (
-    <>
+    <form onSubmit={(event) => void save(event)}>
       <SettingRow label={t('sandbox.enabled')} hint={t('sandbox.enabled.hint')} controlId="sandbox-enabled">
         <Toggle id="sandbox-enabled" checked={enabled} disabled={busy} onChange={(on) => change({ enabled: on })} />
       </SettingRow>
@@ -93,14 +91,8 @@ export function SandboxSecuritySettings() {
           ))}
         </>
       )}
-      <div className={styles.footer}>
-        <p role="status" className={error ? styles.error : isSaved && isRunning ? styles.saved : undefined}>
-          {error || status}
-        </p>
-        <Button kind="primary" disabled={busy || !isDirty} onClick={() => void run(save, '保存失败')}>
-          {busy ? t('models.saving') : t('models.save')}
-        </Button>
-      </div>
-    </>
+      <SaveBar busy={busy} disabled={!isDirty} error={error} status={status} isDone={isSaved && isRunning} />
+      {consentModal}
+    </form>
   );
 }

@@ -2,16 +2,21 @@ import { useState } from 'react';
 import type { Result } from '#shared/bridge/app';
 import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/updates';
 import { zarn } from '../bridge/zarn.ts';
-import { isRunActive } from '../chat-model/run.ts';
-import { useAppStore } from '../store/index.ts';
+import { useConsent } from '../frame/use-consent.tsx';
 import { Button } from '../ui/button.tsx';
-import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { ReleaseChanges } from './release-changes.tsx';
 import styles from './update-card-modal.module.css';
 import { UpdateLogModal } from './update-log-modal.tsx';
 import { downloadLabel } from './update-progress.ts';
+
+const RESTART_QUESTION = {
+  title: '确认更新并重启？',
+  desc: '有任务正在执行中，立即安装会结束当前进程，可能导致对话记录丢失。取消则不升级，建议等任务完成后再安装。',
+  confirmText: '继续',
+  cancelText: '取消',
+};
 
 interface UpdateCardModalProps {
   state: UpdateState;
@@ -20,8 +25,9 @@ interface UpdateCardModalProps {
 
 /** What the newer release brings, and the way to it: first its download, then its installation. */
 export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
-  const [open, setOpen] = useState<'log' | 'confirm'>();
+  const [isLogOpen, setLogOpen] = useState(false);
   const { busy, error, run } = useAction();
+  const { askConsent, consentModal } = useConsent(RESTART_QUESTION);
   const { status, currentVersion, changelog, installReady } = state;
   const isOffered = state.badge;
 
@@ -32,11 +38,10 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
       if (!answer.ok) throw new Error(answer.error);
     });
 
-  function act() {
+  async function act() {
     if (!isOffered) perform(zarn.app.checkUpdate);
     else if (!installReady) proceed(zarn.app.installUpdate);
-    else if (Object.values(useAppStore.getState().runs).some(isRunActive)) setOpen('confirm');
-    else proceed(zarn.app.applyUpdate);
+    else if (await askConsent()) proceed(zarn.app.applyUpdate);
   }
 
   function close() {
@@ -53,12 +58,12 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
       buttons={
         <>
           {isOffered && (
-            <button type="button" className={styles.log} onClick={() => setOpen('log')}>
+            <button type="button" className={styles.log} onClick={() => setLogOpen(true)}>
               查看日志
             </button>
           )}
           <Button onClick={close}>{status === 'downloading' ? '后台下载' : '以后再说'}</Button>
-          <Button kind="primary" disabled={busy || status === 'downloading' || status === 'checking'} onClick={act} autoFocus>
+          <Button kind="primary" disabled={busy || status === 'downloading' || status === 'checking'} onClick={() => void act()} autoFocus>
             {status === 'checking' ? '正在检查…' : isOffered ? downloadLabel(state) : '重新检查'}
           </Button>
         </>
@@ -69,20 +74,8 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
         {state.forced && '，已停止支持，请尽快更新'}
       </p>
       {isOffered && changelog[0] && <ReleaseChanges release={changelog[0]} />}
-      {open === 'log' && <UpdateLogModal changelog={changelog} onClose={() => setOpen(undefined)} />}
-      {open === 'confirm' && (
-        <ConfirmModal
-          title="确认更新并重启？"
-          desc="有任务正在执行中，立即安装会结束当前进程，可能导致对话记录丢失。取消则不升级，建议等任务完成后再安装。"
-          confirmText="继续"
-          cancelText="取消"
-          onConfirm={() => {
-            setOpen(undefined);
-            proceed(zarn.app.applyUpdate);
-          }}
-          onClose={() => setOpen(undefined)}
-        />
-      )}
+      {isLogOpen && <UpdateLogModal changelog={changelog} onClose={() => setLogOpen(false)} />}
+      {consentModal}
     </MessageModal>
   );
 }
