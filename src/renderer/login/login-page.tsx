@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { startTransition, Suspense, useEffect, useState } from 'react';
 import type { AccessZone } from '#shared/account';
 import { BUILD_FLAVOR } from '#shared/build-flavor';
 import { zarn } from '../bridge/zarn.ts';
+import { NetworkDialog } from '../frame/lazy-pages.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { useAction } from '../ui/use-action.ts';
@@ -24,6 +25,7 @@ export function LoginPage() {
   const [hasConsented, setConsented] = useState(false);
   const [reauthReason, setReauthReason] = useState<string | null>(null);
   const [isAsked, setAsked] = useState(false);
+  const [isNetworkOpen, setNetworkOpen] = useState(false);
   const { busy, error, run } = useAction();
 
   useEffect(() => {
@@ -82,6 +84,10 @@ export function LoginPage() {
           {notice && <p role="alert">{notice}</p>}
         </div>
       </form>
+      <button type="button" className={styles.network} onClick={() => startTransition(() => setNetworkOpen(true))}>
+        网络设置
+      </button>
+      <Suspense>{isNetworkOpen && <NetworkDialog onClose={() => setNetworkOpen(false)} />}</Suspense>
     </main>
   );
 }

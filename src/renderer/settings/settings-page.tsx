@@ -1,4 +1,4 @@
-import { Info, type LucideIcon, Palette, Shield, Sparkles, X } from 'lucide-react';
+import { Globe, Info, type LucideIcon, Palette, Shield, Sparkles, X } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { MessageKey } from '../preferences/dict.ts';
 import { useT } from '../preferences/translate.ts';
@@ -7,6 +7,7 @@ import { UpdateBadge } from '../updates/update-badge.tsx';
 import { AboutSettings } from './about-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
+import { NetworkSettings } from './network-settings.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { SandboxSecuritySettings } from './sandbox-settings.tsx';
 import styles from './settings-page.module.css';
@@ -24,6 +25,7 @@ const SECTIONS: Section[] = [
   PREFERENCES,
   { title: 'settings.models', icon: Sparkles, page: ModelSettings },
   { title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },
+  { title: 'settings.network', icon: Globe, page: NetworkSettings },
   { title: 'settings.about', icon: Info, page: AboutSettings, badge: UpdateBadge },
 ];
 

@@ -1,0 +1,23 @@
+import { X } from 'lucide-react';
+import { useT } from '../preferences/translate.ts';
+import { ModalShell } from '../ui/modal-shell.tsx';
+import { NetworkSettings } from './network-settings.tsx';
+import styles from './settings-page.module.css';
+
+/** For who can't sign in before he has chosen his proxy. */
+export function NetworkDialog({ onClose }: { onClose(): void }) {
+  const t = useT();
+  return (
+    <ModalShell width={640} label={t('settings.network')} onClose={onClose}>
+      <div className={styles.single}>
+        <section className={styles.page}>
+          <h2 className={styles.title}>{t('settings.network')}</h2>
+          <NetworkSettings />
+        </section>
+        <button type="button" className={styles.close} aria-label={t('settings.close')} onClick={onClose}>
+          <X />
+        </button>
+      </div>
+    </ModalShell>
+  );
+}

@@ -1,0 +1,124 @@
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { errorMessage } from '#shared/errors';
+import { APP_PROXY_MODES, type AppProxyConfig } from '#shared/network';
+import { parseManualProxyAddress } from '#shared/proxy-address';
+import { zarn } from '../bridge/zarn.ts';
+import { useT } from '../preferences/translate.ts';
+import { Choice } from '../ui/choice.tsx';
+import { TextField } from '../ui/text-field.tsx';
+import { useAction } from '../ui/use-action.ts';
+import { ConnectionTest } from './connection-test.tsx';
+import { type NetworkForm, keepsPassword, restartsAgent, toForm, toInput } from './network-form.ts';
+import { LoadFailure, SaveBar } from './save-bar.tsx';
+import { SettingRow } from './setting-row.tsx';
+import { useRestartConsent } from './use-restart-consent.ts';
+
+/** How the application reaches the network. Needs nobody signed in. */
+export function NetworkSettings() {
+  const t = useT();
+  const [stored, setStored] = useState<AppProxyConfig>();
+  const [form, setForm] = useState<NetworkForm>();
+  const [state, setState] = useState<'changed' | 'saved'>();
+  const [addressError, setAddressError] = useState('');
+  const { busy, error, run } = useAction();
+  const { askConsent, consentModal } = useRestartConsent();
+
+  async function read() {
+    const config = await zarn.network.getAppProxyConfig();
+    setStored(config);
+    setForm(toForm(config));
+  }
+  const load = () => void run(read, t('settings.loadFailed'));
+  const loadOnce = useEffectEvent(load);
+  useEffect(() => loadOnce(), []);
+
+  if (!stored || !form) return <LoadFailure error={error} onRetry={load} />;
+
+  function change(changes: Partial<NetworkForm>) {
+    setAddressError('');
+    setState('changed');
+    setForm({ ...form!, ...changes });
+  }
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    const refusal = form!.mode === 'manual' ? refusalOf(form!.address) : '';
+    setAddressError(refusal);
+    if (refusal || (restartsAgent(form!, stored!) && !(await askConsent()))) return;
+    await run(async () => {
+      const result = await zarn.network.setAppProxyConfig(toInput(form!));
+      if (!result.ok) throw new Error(result.error || '保存失败');
+      await read();
+      setState('saved');
+    }, '保存失败');
+  }
+
+  /** What a field of the form needs. */
+  const field = (name: Exclude<keyof NetworkForm, 'mode'>) => ({
+    id: `network-${name}`,
+    value: form[name],
+    disabled: busy,
+    onChange: (event: { target: { value: string } }) => change({ [name]: event.target.value }),
+  });
+
+  return (
+    <>
+      <form onSubmit={(event) => void save(event)}>
+        <SettingRow label={t('network.mode')} hint={t(`network.mode.${form.mode}.hint`)}>
+          <Choice
+            label={t('network.mode')}
+            options={APP_PROXY_MODES.map((value) => ({ value, label: t(`network.mode.${value}`) }))}
+            value={form.mode}
+            disabled={busy}
+            onChange={(mode) => change({ mode })}
+          />
+        </SettingRow>
+        {form.mode === 'manual' && (
+          <>
+            <SettingRow
+              label={t('network.address')}
+              hint={t('network.address.hint')}
+              error={addressError}
+              controlId="network-address"
+            >
+              <TextField {...field('address')} placeholder="proxy.example.com:8080" aria-invalid={addressError !== ''} />
+            </SettingRow>
+            <SettingRow label={t('network.username')} hint={t('network.username.hint')} controlId="network-username">
+              <TextField {...field('username')} />
+            </SettingRow>
+            <SettingRow label={t('network.password')} controlId="network-password">
+              <TextField
+                {...field('password')}
+                type="password"
+                autoComplete="new-password"
+                placeholder={keepsPassword(form, stored) ? t('settings.secret.stored') : ''}
+              />
+            </SettingRow>
+            <SettingRow label={t('network.noProxy')} hint={t('network.noProxy.hint')} controlId="network-noProxy">
+              <TextField {...field('noProxy')} placeholder="example.com, 10.0.0.8" />
+            </SettingRow>
+          </>
+        )}
+        <SaveBar
+          busy={busy}
+          disabled={state !== 'changed'}
+          error={error}
+          status={state === 'saved' && t('settings.saved')}
+          isDone
+        />
+      </form>
+      <ConnectionTest isBlocked={busy || state === 'changed'} />
+      {consentModal}
+    </>
+  );
+}
+
+/** Why there can't be a proxy at the address; empty when there can. */
+function refusalOf(address: string): string {
+  try {
+    parseManualProxyAddress(address);
+    return '';
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
