@@ -1,8 +1,9 @@
 import { mkdir, readFile } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { BridgeHandlers, HeldFile, PushChannel, PushPayload } from '#shared/bridge/contract';
 import { ZarnError, errorMessage } from '#shared/errors';
 import { findBrowser } from './browser/find-browser.ts';
-import { startBrowser } from './browser/start-browser.ts';
+import { type BrowserProxy, startBrowser } from './browser/start-browser.ts';
 import type { Instance } from './instance.ts';
 import type { Platform } from './platform.ts';
 import { BridgeServer, type TrackCall } from './server/bridge-server.ts';
@@ -12,7 +13,7 @@ import { prepareMainPage } from './window/main-page.ts';
 import { localPathOf, readClipboardImage } from './window/page-contents.ts';
 import { Pages } from './window/pages.ts';
 import { ShellWindow } from './window/shell-window.ts';
-import { showSignIn } from './window/sign-in.ts';
+import { type ProxyAccess, showSignIn } from './window/sign-in.ts';
 
 export interface ShellOptions {
   platform: Platform;
@@ -27,11 +28,18 @@ export interface ShellOptions {
   /** Where the window appears; the browser chooses when absent. */
   bounds?: Bounds;
   headless: boolean;
-  /** The proxy for the pages of the cloud; the system's own setting when absent. */
-  proxy?: { server: string; bypassed: string[] };
+  /** For the pages of the cloud; the system's own setting when absent. */
+  proxy?: ProxySetting;
   debugPort?: number;
   /** A process of the window ended by a fault. */
   onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number }): void;
+}
+
+/** What the user has chosen by now. */
+export interface ProxySetting {
+  browserProxy(): BrowserProxy | undefined;
+  /** What the proxy asks for. */
+  readManualProxyAuth(): Promise<ProxyAccess | undefined>;
 }
 
 export interface Shell {
@@ -75,9 +83,16 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const openExternal = (url: string) => {
     platform.openExternal(url).catch((error) => log.warn(`[window] 无法打开外部链接: ${errorMessage(error)}`));
   };
-  const browser = startBrowser(platform, { ...options, program, pagePort: server.port });
+  const firstProxy = options.proxy?.browserProxy();
+  const browser = startBrowser(platform, { ...options, proxy: firstProxy, program, pagePort: server.port });
   const pages = new Pages(browser.pipe, openExternal);
   const window = new ShellWindow(pages.main);
+  /** The browser keeps the proxy that it was started with, and the user may have chosen another one since. */
+  const findDetour = async (url: string): Promise<BrowserProxy | undefined> => {
+    const proxy = options.proxy?.browserProxy();
+    if (isDeepStrictEqual(proxy, firstProxy)) return undefined;
+    return proxy ?? { server: (await platform.systemProxy(url)) ?? 'direct://', bypassed: [] };
+  };
   let onPageGone = () => {};
   const prepared = prepareMainPage(pages.main, {
     script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
@@ -115,7 +130,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     onPageGone(listener) {
       onPageGone = listener;
     },
-    showSignIn: (url, callback, signal) => showSignIn({ pages, window }, { url, callback, signal }),
+    async showSignIn(url, callback, signal) {
+      const proxyAccess = async () => options.proxy?.readManualProxyAuth();
+      return showSignIn({ pages, window }, { url, callback, signal, proxyAccess, detour: await findDetour(url) });
+    },
     closed,
     async dispose() {
       instance.setWindow(undefined);

@@ -5,6 +5,12 @@ import type { Platform } from '../platform.ts';
 import type { Bounds } from '../window/bounds.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
+export interface BrowserProxy {
+  server: string;
+  /** Hosts that are reached straight. */
+  bypassed: string[];
+}
+
 export interface BrowserOptions {
   program: string;
   profileDir: string;
@@ -14,7 +20,7 @@ export interface BrowserOptions {
   bounds?: Bounds;
   headless: boolean;
   /** Taken by every page but our own; the system's own setting when absent. */
-  proxy?: { server: string; bypassed: string[] };
+  proxy?: BrowserProxy;
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
   debugPort?: number;
   /** The browser ended by a fault, and not because it was asked to. */

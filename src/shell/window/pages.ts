@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
+import type { BrowserProxy } from '../browser/start-browser.ts';
 
 export interface Page {
   targetId: string;
@@ -9,7 +11,11 @@ export interface Page {
 interface AttachedEvent {
   sessionId: string;
   /** The address is still empty when a page has opened this one. */
-  targetInfo: { targetId: string; openerId?: string; url: string };
+  targetInfo: Profile & { targetId: string; openerId?: string; url: string };
+}
+
+interface Profile {
+  browserContextId: string;
 }
 
 // Tells a popup of ours from one that a link has opened.
@@ -22,6 +28,7 @@ export class Pages {
   readonly #openExternal: (url: string) => void;
   #lastOpenedUrl = '';
   #takePopup: ((page: Page) => void) | undefined;
+  #detour: (Profile & { proxy: BrowserProxy }) | undefined;
 
   constructor(pipe: DevToolsPipe, openExternal: (url: string) => void) {
     this.#pipe = pipe;
@@ -29,17 +36,34 @@ export class Pages {
     this.main = this.#attach();
   }
 
-  /** A blank window without tabs, which waits for `Runtime.runIfWaitingForDebugger`. */
-  async openPopup(): Promise<Page> {
-    const { session } = await this.main;
+  /** A blank window that waits for `Runtime.runIfWaitingForDebugger`. */
+  async openPopup(detour?: BrowserProxy): Promise<Page> {
     const popup = new Promise<Page>((resolve) => {
       this.#takePopup = resolve;
     });
+    await (detour ? this.#openBehind(detour) : this.#openBesideMain());
+    return popup;
+  }
+
+  /** Without tabs. */
+  async #openBesideMain(): Promise<void> {
+    const { session } = await this.main;
     await session.send('Runtime.evaluate', {
       expression: `void window.open('${POPUP_URL}', '', 'popup,noopener')`,
       userGesture: true,
     });
-    return popup;
+  }
+
+  /** The browser takes another proxy only for a profile of its own, which then remembers the user for the next page. */
+  async #openBehind(proxy: BrowserProxy): Promise<void> {
+    const { browser } = this.#pipe;
+    if (!isDeepStrictEqual(proxy, this.#detour?.proxy)) {
+      const settings = { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') };
+      const { browserContextId } = await browser.send<Profile>('Target.createBrowserContext', settings);
+      this.#detour = { proxy, browserContextId };
+    }
+    const { browserContextId } = this.#detour!;
+    await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
   }
 
   close({ targetId }: Page): void {
@@ -55,7 +79,7 @@ export class Pages {
         const page = { targetId: targetInfo.targetId, session: this.#pipe.page(sessionId) };
         this.#watchLinks(page);
         if (!main) resolve((main = page));
-        else if (targetInfo.openerId === main.targetId && this.#lastOpenedUrl === POPUP_URL) this.#takePopup?.(page);
+        else if (this.#isPopup(targetInfo, main)) this.#takePopup?.(page);
         else this.#refuse(page, targetInfo.url);
       });
       browser.closed.then(() => reject(new Error('the browser ended without a page')));
@@ -65,6 +89,11 @@ export class Pages {
         .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
         .catch(reject);
     });
+  }
+
+  #isPopup({ openerId, browserContextId }: AttachedEvent['targetInfo'], main: Page): boolean {
+    if (openerId === undefined) return browserContextId === this.#detour?.browserContextId;
+    return openerId === main.targetId && this.#lastOpenedUrl === POPUP_URL;
   }
 
   #watchLinks({ session }: Page): void {

@@ -1,3 +1,4 @@
+import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { Page, Pages } from './pages.ts';
 import { ShellWindow } from './shell-window.ts';
 
@@ -8,20 +9,30 @@ export interface SignInPage {
   url: string;
   callback: string;
   signal: AbortSignal;
+  /** Another proxy than the browser's own. */
+  detour?: BrowserProxy;
+  /** What the proxy may ask for. */
+  proxyAccess(): Promise<ProxyAccess | undefined>;
+}
+
+export interface ProxyAccess {
+  username: string;
+  password: string;
 }
 
 /** Shows an authorisation page; answers the callback address that it led to, or null when it was closed before. */
 export async function showSignIn(
   { pages, window }: { pages: Pages; window: ShellWindow },
-  { url, callback, signal }: SignInPage,
+  { url, callback, signal, detour, proxyAccess }: SignInPage,
 ): Promise<string | null> {
-  const popup = await pages.openPopup();
+  const popup = await pages.openPopup(detour);
   const close = () => pages.close(popup);
   signal.addEventListener('abort', close);
   if (signal.aborted) close();
   const closed = popup.session.closed.then(() => null);
   const reached = async () => {
     await centre(new ShellWindow(Promise.resolve(popup)), window);
+    answerProxy(popup, proxyAccess);
     return waitForCallback(popup, url, callback);
   };
   try {
@@ -46,11 +57,31 @@ async function centre(popup: ShellWindow, window: ShellWindow): Promise<void> {
 /** Nobody listens at the callback address: the browser hands the request to us instead. */
 async function waitForCallback({ session }: Page, url: string, callback: string): Promise<string> {
   const reached = new Promise<string>((resolve) => {
-    session.on<{ request: { url: string } }>('Fetch.requestPaused', ({ request }) => resolve(request.url));
+    session.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
+      if (request.url.startsWith(`${callback}?`)) resolve(request.url);
+      else session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
+    });
   });
-  await session.send('Fetch.enable', { patterns: [{ urlPattern: `${callback}\\?*`, resourceType: 'Document' }] });
+  // The browser tells what a proxy asks for only where it hands us the request as well.
+  await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true });
   await session.send('Runtime.runIfWaitingForDebugger');
   // Its answer would wait for a callback that is reached without a click.
   session.send('Page.navigate', { url }).catch(() => undefined);
   return reached;
+}
+
+interface AuthRequest {
+  requestId: string;
+  authChallenge: { source?: 'Server' | 'Proxy' };
+}
+
+/** The user has told the proxy's password before. Where it is refused, or not known, the browser asks him. */
+function answerProxy({ session }: Page, proxyAccess: SignInPage['proxyAccess']): void {
+  const answered = new Set<string>();
+  session.on<AuthRequest>('Fetch.authRequired', async ({ requestId, authChallenge }) => {
+    const access = authChallenge.source === 'Proxy' && !answered.has(requestId) ? await proxyAccess() : undefined;
+    answered.add(requestId);
+    const authChallengeResponse = access ? { response: 'ProvideCredentials', ...access } : { response: 'Default' };
+    session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
+  });
 }
