@@ -120,7 +120,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     profileDir: join(dataDir, 'browser'),
     bounds: saved?.bounds,
     headless,
-    proxy: network.browserProxy(),
+    proxy: network,
     debugPort,
     onCrash: (crash) => auditShellCrash(log, crash),
   });
