@@ -63,7 +63,12 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
             </button>
           )}
           <Button onClick={close}>{status === 'downloading' ? '后台下载' : '以后再说'}</Button>
-          <Button kind="primary" disabled={busy || status === 'downloading' || status === 'checking'} onClick={() => void act()} autoFocus>
+          <Button
+            kind="primary"
+            disabled={busy || status === 'downloading' || status === 'checking'}
+            onClick={() => void act()}
+            autoFocus
+          >
             {status === 'checking' ? '正在检查…' : isOffered ? downloadLabel(state) : '重新检查'}
           </Button>
         </>
