@@ -81,7 +81,11 @@ export function NetworkSettings() {
               error={addressError}
               controlId="network-address"
             >
-              <TextField {...field('address')} placeholder="proxy.example.com:8080" aria-invalid={addressError !== ''} />
+              <TextField
+                {...field('address')}
+                placeholder="proxy.example.com:8080"
+                aria-invalid={addressError !== ''}
+              />
             </SettingRow>
             <SettingRow label={t('network.username')} hint={t('network.username.hint')} controlId="network-username">
               <TextField {...field('username')} />
