@@ -48,6 +48,8 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
         .catch((error: unknown) => log.warn(`多用户存量迁移失败（保留原目录）: ${formatError(error)}`));
       await users.enterUser(uid);
     } catch (error) {
+      // Nobody is signed in now, and the former user may not have left yet.
+      await users.leaveUser({ deleteData: false });
       audit('auth.user-switch', 'failed', { actor, errorCode: errorName(error, 'USER_SWITCH_FAILED') });
       throw error;
     }

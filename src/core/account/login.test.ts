@@ -60,11 +60,12 @@ test('an account keeps every digit of its uid, and the next one finds nothing of
 
 test('a failed switch to another account leaves nobody signed in, also after a restart', async () => {
   const pages = visitor(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users } = place.open(pages);
+  const { handlers, users, channel } = place.open(pages);
   await handlers.startLogin();
-  users.enterUser = () => Promise.reject(new Error('no room for the user'));
-  await expect(handlers.startLogin()).rejects.toThrow('no room for the user');
+  channel.signIn = () => Promise.reject(new Error('the store is locked'));
+  await expect(handlers.startLogin()).rejects.toThrow('the store is locked');
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
+  expect(users.active).toBeNull();
   expect(await readLogs(place.dataDir)).toMatch(/auth\.user-switch.*failed/);
 
   const second = place.open();

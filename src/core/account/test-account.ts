@@ -91,18 +91,19 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     enterUser: async (uid: string) => void (users.active = uid),
     leaveUser: async () => void (users.active = null),
   };
+  const channel = { signIn: async (_uid: string) => undefined };
   const handlers = createAuthHandlers({
     ...account,
     log,
     users,
-    channel: { signIn: async () => undefined },
+    channel,
     migration: { runOnce: async () => undefined },
   });
   const dispose = () => {
     account.dispose();
     log.dispose();
   };
-  return { ...account, dispose, handlers, store, users, log, pushes };
+  return { ...account, dispose, handlers, store, users, channel, log, pushes };
 }
 
 /** Moves the clock of this process, and with it that of the cloud; timers go on as they are. */
