@@ -51,6 +51,10 @@ export class PendingChatSends {
     return send;
   }
 
+  cancelAll(): void {
+    for (const conversationId of this.#open.keys()) this.cancel(conversationId);
+  }
+
   has(conversationId: string): boolean {
     return this.#open.has(conversationId);
   }

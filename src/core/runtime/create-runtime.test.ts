@@ -2,7 +2,7 @@ import { mkdtemp, readFile, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Logger, createLogger } from '#core/app';
+import { type Logger, type UserScope, createLogger } from '#core/app';
 import { createPlatform } from '#shell';
 import type { SecretStore } from './contract.ts';
 import { type Runtime, createRuntime } from './create-runtime.ts';
@@ -19,6 +19,7 @@ const zones = {
 let root: string;
 let log: Logger;
 let runtime: Runtime;
+let user: UserScope;
 let pushes: [string, unknown][];
 
 beforeEach(async () => {
@@ -50,7 +51,7 @@ beforeEach(async () => {
     onConnectionNeeded: () => {},
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   });
-  const user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
+  user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
   for (const area of runtime.areas) await area.enter(user);
 });
 
@@ -70,7 +71,7 @@ test('a first sign-in starts the agent once, with its settings in place', async 
   const { getModelConfig, setModelConfig } = runtime.handlers.rezuvevoviz;
   const config = await getModelConfig();
   expect(await setModelConfig({ ...config, apiKey: 'sk-of-the-user' })).toEqual({ ok: true });
-  expect(runtime.getAgent()?.child.pid).toBe(startedAgents()[0]?.pid);
+  expect(runtime.getAgent(user)?.child.pid).toBe(startedAgents()[0]?.pid);
 
   expect(await setModelConfig({ ...config, modelName: 'another' })).toEqual({ ok: true });
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(2), 5000);
@@ -88,7 +89,7 @@ test('no secret is written into a file', async () => {
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
   const [run] = startedAgents();
-  const secrets = [runtime.getAgent()!.token, run!.firstFrame.proxyKey as string];
+  const secrets = [runtime.getAgent(user)!.token, run!.firstFrame.proxyKey as string];
   log.info(`a careless line with ${secrets.join()}`);
 
   for (const name of await readdir(root, { recursive: true })) {

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { BUILD_FLAVOR, type Logger, type UserArea, type ZoneAddresses, resultOf } from '#core/app';
+import { BUILD_FLAVOR, type Logger, type UserArea, type UserScope, type ZoneAddresses, resultOf } from '#core/app';
 import type { GatewayWebEndpoint } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
 import type { RoundCost } from '#shared/billing';
@@ -70,8 +70,8 @@ export interface Runtime {
   /** In the order in which a user enters them. */
   areas: UserArea[];
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
-  /** The running agent server and the token that it expects. */
-  getAgent(): { child: ChildProcess; token: string } | undefined;
+  /** The agent server that runs for the user, and the token that it expects. */
+  getAgent(user: UserScope): { child: ChildProcess; token: string } | undefined;
   /** Where the gateway's channel is reached, in the order in which to try. */
   cronChannelEndpoints(): GatewayWebEndpoint[];
   /** Afterwards no process of the agent is left. */
@@ -215,8 +215,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       },
       setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },
     },
-    getAgent() {
-      const child = service.getAgentChild();
+    getAgent(user) {
+      const child = service.getAgentOf(user);
       return child && { child, token: secrets.e2aToken };
     },
     cronChannelEndpoints() {

@@ -22,6 +22,7 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
 
 /** The agent of the signed-in user. */
 interface Session {
+  user: UserScope;
   processes: DovrinProcessRuntime;
   workspaceDir: string;
   memory: OstrumRuntime;
@@ -50,7 +51,7 @@ export class RuntimeService implements AgentControl, UserArea {
     const onExit = () => this.#checkNow();
     const memory = this.#deps.createMemory(user);
     const processes = new DovrinProcessRuntime(this.#deps, { workspaceDir, memory, signal, onExit });
-    this.#session = { processes, workspaceDir, memory, signal, end: () => abort.abort() };
+    this.#session = { user, processes, workspaceDir, memory, signal, end: () => abort.abort() };
   }
 
   /** Afterwards no process of the agent is left. */
@@ -76,6 +77,11 @@ export class RuntimeService implements AgentControl, UserArea {
 
   getAgentChild(): ChildProcess | undefined {
     return this.#session?.processes.getAgentChild();
+  }
+
+  /** Nothing once the user has left: the agent then works for another. */
+  getAgentOf(user: UserScope): ChildProcess | undefined {
+    return this.#session?.user === user ? this.getAgentChild() : undefined;
   }
 
   /** The memory of the signed-in user. */

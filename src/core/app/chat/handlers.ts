@@ -1,7 +1,19 @@
+import type { UserArea } from '#core/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import { requireWorkspaceRoot } from '../user-files/workspace-root.ts';
 import { type SendDeps, createSend } from './send.ts';
+
+/** What a user has asked ends with him, however long its checks still take. */
+export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | 'openTurns'>): UserArea {
+  return {
+    async enter() {},
+    async leave() {
+      sends.cancelAll();
+      openTurns.clear();
+    },
+  };
+}
 
 /** The window's operations on conversations. */
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
