@@ -52,7 +52,7 @@ import { claimInstance, createPlatform, openShell } from '#shell';
 import { createAgentHandlers } from './agent-handlers.ts';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
-import { createChatHandlers } from './chat/handlers.ts';
+import { createChatHandlers, createTurnsArea } from './chat/handlers.ts';
 import { DATA_DIR_NAME } from './data-dir/resolve.ts';
 import { FeedbackService } from './feedback/feedback-service.ts';
 import {
@@ -249,6 +249,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   owner.add(() => guard.dispose());
   const workspaces = new WorkspaceService({ platform, log, dataDir, guard });
   const turns = {
+    sends: new PendingChatSends(),
     runLocks: new WorkspaceRunLocks(guard, log),
     openTurns: new Map<string, OpenTurn>(),
     broadcast,
@@ -281,7 +282,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       new RezuveVovizFramework({
         sink,
         log,
-        getAgent: runtime.getAgent,
+        getAgent: () => runtime.getAgent(user),
         startAgent: () => runtime.service.ensureRunning(),
         permissions: runtime.permissions,
         getModelCatalog: () => runtime.catalogs.getModelCatalog(),
@@ -344,7 +345,17 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [workspaces, files, workspaceTools, riskControl, ...runtime.areas, account.billing, frameworks, artifacts],
+    areas: [
+      workspaces,
+      files,
+      workspaceTools,
+      riskControl,
+      ...runtime.areas,
+      account.billing,
+      frameworks,
+      artifacts,
+      createTurnsArea(turns),
+    ],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
   });
 
@@ -371,7 +382,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   }
   void window.setLoginWindow(!session);
 
-  const sends = new PendingChatSends();
   shell.serve(
     {
       app: createAppHandlers({
@@ -395,7 +405,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
         users,
       }),
       billing: createBillingHandlers({ billing: account.billing, platform }),
-      chat: createChatHandlers({ log, frameworks, sends, workspaces, ...turns }),
+      chat: createChatHandlers({ log, frameworks, workspaces, ...turns }),
       cron: createCronHandlers({ frameworks, log }),
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
       feedback,
