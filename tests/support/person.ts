@@ -13,10 +13,14 @@ export async function signIn(page: Page, account: 'first' | 'other' = 'first'): 
 }
 
 /** Goes through the two authorisation pages: one for the user's rights, one for those of skills. */
-export async function authorize(page: Page, account: 'first' | 'other' = 'first'): Promise<void> {
+export async function authorize(
+  page: Page,
+  account: 'first' | 'other' = 'first',
+  begin = () => askToSignIn(page),
+): Promise<void> {
   const context = page.context();
   const first = context.waitForEvent('page');
-  await askToSignIn(page);
+  await begin();
   const popup = await first;
   if (account === 'other') await popup.locator('#other-account').click();
   const second = context.waitForEvent('page');
