@@ -84,7 +84,8 @@ test('a rejected answer is stopped at once, and stays withheld for its user only
   expect([events, stopped]).toEqual([[{ ...turn('r1'), remind: DEFAULT_RISK_REMIND }], ['c']]);
   expect(risk.isRejected(turn('r1'))).toBe(true);
   risk.endRun(turn('r1'));
-  expect(risk.isRejected(turn('r1'))).toBe(false);
+  const later = [turn('r1'), turn('r2'), { conversationId: 'c' }];
+  expect(later.map((late) => risk.isRejected(late))).toEqual([true, false, false]);
 
   const stored = [answer('r0', '好'), answer('r1', '坏'), answer('r1', '模型出错', '#b-error')];
   const shown = [{ type: 'text', text: DEFAULT_RISK_REMIND, trace: 'error' }];

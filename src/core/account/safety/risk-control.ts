@@ -183,8 +183,11 @@ export class RiskControlService implements UserArea {
     this.#runOf(turn)?.moderation.append(text);
   }
 
+  /** Also of a turn that has ended: a file of it may come late. */
   isRejected(turn: TurnRef): boolean {
-    return this.#runOf(turn)?.moderation.isRejected ?? false;
+    const run = this.#runOf(turn);
+    if (run) return run.moderation.isRejected;
+    return turn.runId !== undefined && this.#isRecorded(turn.runId);
   }
 
   /** True: the end of the turn may be shown now; else `release` tells later whether it may. */
@@ -300,6 +303,10 @@ export class RiskControlService implements UserArea {
 
   #latestRun(conversationId: string): RiskRun | undefined {
     return [...this.#runs.values()].findLast((run) => run.conversationId === conversationId);
+  }
+
+  #isRecorded(runId: string): boolean {
+    return this.#rejections?.turns.list().some(({ requestId }) => requestId === runId) ?? false;
   }
 
   #forgetReport(run: RiskRun): void {

@@ -4,7 +4,7 @@ import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract
 import type { OpenTurn } from '#shared/chat';
 import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/events';
 import type { TaskNotifications } from '../notifications/task-notifications.ts';
-import type { TurnBilling, TurnModeration } from './turn-checks.ts';
+import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
 
 export interface EventSinkDeps {
   log: Log;
@@ -49,6 +49,12 @@ export function extractToolModerationText(event: EventOf<'tool'>): string {
   return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
 }
 
+/** Whose event it is; nothing for what concerns no single conversation. */
+function turnOf(event: FrameworkEvent): TurnRef | undefined {
+  if (event.type === 'team') return event.event;
+  return 'conversationId' in event && event.conversationId ? (event as TurnRef) : undefined;
+}
+
 /** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
   const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
@@ -91,6 +97,12 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
   };
 
   return (event) => {
+    if (isTerminalEvent(event)) endTurn(event);
+    const turn = turnOf(event);
+    if (turn && moderation.isRejected(turn)) {
+      if (isTerminalEvent(event)) moderation.endRun(event);
+      return;
+    }
     switch (event.type) {
       case 'conversation-changed':
         broadcast(IPC.chat.changed, {
@@ -118,11 +130,6 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       }
       case 'cron-changed':
         return;
-    }
-    if (isTerminalEvent(event)) endTurn(event);
-    if (moderation.isRejected(event)) {
-      if (isTerminalEvent(event)) moderation.endRun(event);
-      return;
     }
     const text = moderationText(event);
     if (text) moderation.observeStreamText(event, text);

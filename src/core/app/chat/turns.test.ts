@@ -151,6 +151,7 @@ test('the end of a turn waits for the check of its answer, and a rejected answer
 
   rejected = true;
   sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
+  sink({ type: 'team', event: { kind: 'message', action: 'sent', conversationId: 'c', summary: 'x', timestamp: 1 } });
   sink({ type: 'done', conversationId: 'c', runId: 'r2' });
   expect(shown).toHaveLength(1);
   expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
