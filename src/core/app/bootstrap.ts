@@ -265,7 +265,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     log,
     cloudFiles: withoutCloudFiles,
     listConversations: () => frameworks.listSidebarConversations(),
-    getMessages: (id) => frameworks.conversationFramework(id).chat.getMessages(id, 0),
+    getMessages: (id) => frameworks.chatForConversation(id).getMessages(id, 0),
     resolveProjectDir: (id) => frameworks.resolveConversationProjectDir(id),
     listWorkspaces: () => workspaces.list(),
     hasActiveRun: () => turns.openTurns.size > 0,
