@@ -1,7 +1,6 @@
 import type { BillingService } from '#core/account';
 import { type Log, formatError, setActiveDeviceUid } from '#core/app';
 import type { AuthStatus } from '#shared/account';
-import { SerialQueue } from '#shared/async';
 import type { RuntimeHealth } from '#shared/runtime';
 import type { AppUpdateService } from '../updates/update-service.ts';
 
@@ -20,39 +19,30 @@ export interface LoginChainDeps {
 /** Brings the services in line with the account whenever its status changes. */
 export function createLoginChain(deps: LoginChainDeps) {
   const { log, runtime, frameworks, locker, billing, updates } = deps;
-  const clearings = new SerialQueue();
   let generation = 0;
   let hadAuthenticatedSession = false;
 
-  const startRuntimeChain = async (isCurrent: () => boolean) => {
-    await runtime.ensureRunning();
-    if (!isCurrent()) return;
-    if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
-  };
-
+  /** All of it begins at once: what the next account sets comes after it, however slow the store is. */
   const clearAccount = async () => {
-    await locker.clear();
-    await runtime.clearLoginUid();
     setActiveDeviceUid(null);
     billing.reset();
+    await Promise.all([locker.clear(), runtime.clearLoginUid()]);
   };
 
   return async (status: { phase: AuthStatus['phase'] }): Promise<void> => {
     const started = ++generation;
-    const isCurrent = () => started === generation;
     log.info(`[auth-chain] 登录态联动开始: phase=${status.phase}`);
     try {
-      // What is cleared for one account must be gone before the next one begins.
-      if (status.phase === 'anonymous') await clearings.run(clearAccount);
+      if (status.phase === 'anonymous') await clearAccount();
       if (status.phase !== 'authenticated') return;
-      await clearings.run(async () => {});
-      if (!isCurrent()) return;
       // The first one comes soon after the start, which has a check of its own.
       if (hadAuthenticatedSession) updates.checkOnLogin();
       hadAuthenticatedSession = true;
       void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
       void billing.refresh();
-      await startRuntimeChain(isCurrent);
+      await runtime.ensureRunning();
+      if (started !== generation) return;
+      if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
     } catch (error) {
       log.warn(`登录态变化处理失败: ${formatError(error)}`);
     }
