@@ -375,12 +375,19 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   await account.start();
   const session = account.auth.ensureAuthenticated();
   if (session) {
-    const uid = sessionUid(session);
-    await runtime.channel.signIn(uid);
-    setActiveDeviceUid(uid);
-    await users.enterUser(uid);
+    try {
+      const uid = sessionUid(session);
+      await runtime.channel.signIn(uid);
+      setActiveDeviceUid(uid);
+      await users.enterUser(uid);
+    } catch (error) {
+      // He learns the reason when he signs in again.
+      log.error(`恢复登录用户失败，需重新登录: ${formatError(error)}`);
+      await account.auth.logout();
+    }
   }
-  void window.setLoginWindow(!session);
+  const isSignedIn = account.auth.ensureAuthenticated() !== null;
+  void window.setLoginWindow(!isSignedIn);
 
   shell.serve(
     {
@@ -427,7 +434,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     },
     (channel, run) => breadcrumbs.settleTracked(channel, run),
   );
-  if (session) void followLogin({ phase: 'authenticated' });
+  if (isSignedIn) void followLogin({ phase: 'authenticated' });
 
   process.once('SIGINT', requestQuit);
   process.once('SIGTERM', requestQuit);
