@@ -79,17 +79,32 @@ test('a question that still waits for billing when its user signs out goes to no
 
 test('a change of user that fails leaves nobody in, and works when it is tried again', async () => {
   const root = join(computer.dataDir, 'pelvoDevuDebug/users', uidToKey(ACCOUNTS[0].uid));
-  await rename(root, `${root}.kept`);
-  await writeFile(root, 'in the way');
+  const block = async () => {
+    await rename(root, `${root}.kept`);
+    await writeFile(root, 'in the way');
+  };
+  const unblock = async () => {
+    await rm(root);
+    await rename(`${root}.kept`, root);
+  };
+  const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
+  await block();
   const failure = page.evaluate(() => zarn.auth.startLogin().catch(({ message }: Error) => message));
   await authorize(page, 'other', async () => {});
   expect(await failure).toContain('ENOTDIR');
-  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  await loginButton().waitFor();
   expect(await page.evaluate(() => zarn.rezuvevoviz.health())).toMatchObject({ phase: 'stopped' });
   expect(await page.evaluate(() => zarn.terminal.open({ workspaceId: 'x' }).catch(() => 'refused'))).toBe('refused');
 
-  await rm(root);
-  await rename(`${root}.kept`, root);
+  await unblock();
   await signIn(page);
   expect(await belongings()).toMatchObject({ workspaces: ['季度报告'], scheduled: ['整点简报'] });
+
+  await computer.closeWindow(page);
+  await block();
+  page = await computer.start();
+  await loginButton().waitFor();
+  await unblock();
+  await signIn(page);
+  expect(await belongings()).toMatchObject({ workspaces: ['季度报告'] });
 });
