@@ -96,8 +96,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
 
   const log = createLogger(join(dataDir, 'logs'));
   const owner = new Owner(log);
-  owner.add(() => log.dispose());
-  owner.add(() => instance.dispose());
   const breadcrumbs = new IpcBreadcrumbs();
   owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
   for (const message of movedData) log.info(message);
@@ -217,7 +215,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     broadcast,
     onConnectionNeeded: () => void frameworks.connectRezuveVoviz(),
   });
-  owner.add(() => reapOwnedChildren({ platform, log, ownFolders: [dataDir] }));
   owner.add(() => runtime.dispose());
 
   const updates = new AppUpdateService({
@@ -448,5 +445,9 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     await window.dispose();
     await shell.dispose();
     await quitWithin(owner);
+    // A service that hangs may have left children. The next run has some of its own, so it has to wait.
+    await reapOwnedChildren({ platform, log, ownFolders: [dataDir] });
+    await instance.dispose();
+    log.dispose();
   }
 }
