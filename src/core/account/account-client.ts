@@ -67,16 +67,11 @@ export class AccountClient {
     return uid;
   }
 
-  async #postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<HttpResponse> {
+  #postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<HttpResponse> {
     const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
     const body = new URLSearchParams(form).toString();
-    try {
-      return await this.#deps.routes.requestWithProxyFallback(url, (agent) =>
-        httpRequest(url, { method: 'POST', headers, body, signal, agent }),
-      );
-    } catch (error) {
-      throw error instanceof Error && error.name === 'TimeoutError' ? new Error('请求超时', { cause: error }) : error;
-    }
+    const request = { method: 'POST', headers, body, signal, timeoutText: '请求超时' };
+    return this.#deps.routes.requestWithProxyFallback(url, (agent) => httpRequest(url, { ...request, agent }));
   }
 }
 

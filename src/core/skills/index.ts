@@ -6,3 +6,4 @@ export {
   type MarketAuth,
 } from './market-auth.ts';
 export { terminalInfo } from './terminal-info.ts';
+export { tryTwice } from './try-twice.ts';

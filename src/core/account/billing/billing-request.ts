@@ -27,12 +27,14 @@ export interface BillingRequest {
 export async function postBilling(request: BillingRequest): Promise<Record<string, unknown>> {
   const { url, payload, agent, timeoutMs, service } = request;
   const headers = { 'Content-Type': 'application/json', ...request.headers };
-  const { status, text } = await httpRequest(url, { method: 'POST', headers, body: payload, agent, timeoutMs }).catch(
-    (error: unknown) => {
-      const isTimeout = error instanceof Error && error.name === 'TimeoutError';
-      throw isTimeout ? new Error(`${service}请求超时`, { cause: error }) : error;
-    },
-  );
+  const { status, text } = await httpRequest(url, {
+    method: 'POST',
+    headers,
+    body: payload,
+    agent,
+    timeoutMs,
+    timeoutText: `${service}请求超时`,
+  });
   if (status < 200 || status > 299) throw new BillingHttpError(service, status, text);
   if (!text.trim()) return {};
   try {

@@ -1,8 +1,7 @@
 import type { Agent } from 'node:http';
 import { maskCredentialInJson } from '#core/app';
-import { type MarketAuth, buildMarketHeaders } from '#core/skills';
+import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/skills';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
-import { errorMessage } from '#shared/errors';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/membership';
 import { postBilling } from './billing-request.ts';
 
@@ -82,17 +81,9 @@ async function postQuery(tag: string, auth: MarketAuth, body: object, options: Q
     timeoutMs: QUERY_TIMEOUT_MS,
     service: '积分查询接口',
   };
-  const reply = await postBilling(request).catch((error: unknown) => {
-    if (isFinalFailure(errorMessage(error))) throw error;
-    return postBilling(request);
-  });
+  const reply = await tryTwice(() => postBilling(request));
   onLog?.(`${tag} 响应 raw=${maskCredentialInJson(reply, Infinity).slice(0, MAX_LOGGED_REPLY)}`);
   return reply;
-}
-
-/** Of other failures, such as a connection dropped in the middle, a second attempt knows nothing. */
-function isFinalFailure(message: string): boolean {
-  return /HTTP [45]\d\d|超时|ECONN|ENOTFOUND|EAI_AGAIN/i.test(message);
 }
 
 export function buildSkuInfoRequestBody(deviceId: string, agentId: string, prdVer = ''): object {

@@ -1,6 +1,4 @@
 import {
-  type HttpOptions,
-  type HttpResponse,
   type NetworkRoutes,
   httpRequest,
   isConnectError,
@@ -47,11 +45,12 @@ export async function postFeedback(
   trace(`请求 url=${url}`);
   trace(`请求 headers=${maskCredentialInJson(sent)}`);
   trace(`请求 body=${describeJson(body)}`);
-  const options = { method: 'POST', headers: sent, body: payload, timeoutMs: REQUEST_TIMEOUT_MS };
+  const limit = { timeoutMs: REQUEST_TIMEOUT_MS, timeoutText: '反馈接口请求超时' };
+  const options = { method: 'POST', headers: sent, body: payload, ...limit };
 
   const reply = await withFeedbackRetry('重试', trace, () =>
     routes.requestWithProxyFallback(url, async (agent) => {
-      const { status, text } = await request(url, { ...options, agent }, '反馈接口请求');
+      const { status, text } = await httpRequest(url, { ...options, agent });
       const answer = parseJson(text);
       trace(`响应 status=${status} body=${describeReply(text, answer).slice(0, 4000)}`);
       requireSuccess(status);
@@ -72,25 +71,18 @@ export async function putObject(
   const given = Object.fromEntries(uploadHeaders.map(({ name, value }) => [name, value]));
   const headers = { ...given, 'Content-Length': String(bytes.length) };
   trace(`上传 url=${withoutQuery(uploadUrl)} method=PUT size=${bytes.length} headers=${describeJson(given)}`);
-  const options = { method: 'PUT', headers, body: bytes, timeoutMs: UPLOAD_TIMEOUT_MS };
+  const limit = { timeoutMs: UPLOAD_TIMEOUT_MS, timeoutText: `${label}超时` };
+  const options = { method: 'PUT', headers, body: bytes, ...limit };
 
   return withFeedbackRetry('上传重试', trace, () =>
     routes.requestWithProxyFallback(uploadUrl, async (agent) => {
-      const { status, text, headers: answered } = await request(uploadUrl, { ...options, agent }, label);
+      const { status, text, headers: answered } = await httpRequest(uploadUrl, { ...options, agent });
       const { etag } = answered;
       trace(`上传响应 status=${status} etag=${etag ?? '-'} body=${describeReply(text, parseJson(text)).slice(0, 2000)}`);
       requireSuccess(status);
       return { status, etag };
     }),
   );
-}
-
-async function request(url: string, options: HttpOptions, label: string): Promise<HttpResponse> {
-  try {
-    return await httpRequest(url, options);
-  } catch (error) {
-    throw error instanceof Error && error.name === 'TimeoutError' ? new Error(`${label}超时`, { cause: error }) : error;
-  }
 }
 
 function requireSuccess(status: number): void {

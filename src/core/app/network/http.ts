@@ -17,6 +17,8 @@ export interface HttpOptions {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs?: number;
+  /** What the failure says when the time is over. */
+  timeoutText?: string;
   signal?: AbortSignal;
   /** Of the route to take; straight when left out. */
   agent?: Agent;
@@ -38,12 +40,14 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
     const response = await openRequest(new URL(url), { ...options, signal });
     return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
   } catch (error) {
+    const isOver = timeout.aborted && signal.reason === timeout.reason;
+    if (isOver && options.timeoutText) throw new Error(options.timeoutText, { cause: error });
     signal.throwIfAborted();
     throw error;
   }
 }
 
-export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'body'> {
+export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'timeoutText' | 'body'> {
   /** Nothing of a stream is taken before there is a connection, so that it can still go another way. */
   body?: string | Uint8Array | Readable;
 }

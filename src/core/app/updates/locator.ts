@@ -1,9 +1,7 @@
 import type { Agent } from 'node:http';
 import { httpRequest } from '#core/app';
-import { buildMarketHeaders, type MarketAuth } from '#core/skills';
-import { errorMessage } from '#shared/errors';
+import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/skills';
 import { type Fields, firstText, isRecord, recordsIn } from './fields.ts';
-import { isTimeout } from './requests.ts';
 
 export interface LocatorQuery {
   /** Of the market's page query. */
@@ -19,8 +17,6 @@ export class NoUpdateFeedError extends Error {}
 
 const PAGE_TYPE = 'PELVODEVU_PC_UPDATE';
 const TIMEOUT_MS = 15_000;
-/** A second try would end the same way. */
-const FINAL_FAILURE = /HTTP [45]\d\d|超时|ECONN|ENOTFOUND|EAI_AGAIN/i;
 
 /** Asks the market where the update feed for this version lies. */
 export async function queryUpdateFeedLocatorUrl(query: LocatorQuery): Promise<string> {
@@ -32,10 +28,7 @@ export async function queryUpdateFeedLocatorUrl(query: LocatorQuery): Promise<st
   log(`[update] pages/query prdVer=${version}`);
   log(`[update] pages/query body=${body}`);
 
-  const answer = await postOnce(query, body).catch((error: unknown) => {
-    if (FINAL_FAILURE.test(errorMessage(error))) throw error;
-    return postOnce(query, body);
-  });
+  const answer = await tryTwice(() => postOnce(query, body));
   const address = extractUpdateFeedUrlFromPagesQuery(answer);
   if (!address) {
     const text = '更新清单地址查询未返回有效 itemValue';
@@ -51,10 +44,8 @@ async function postOnce({ url, auth, agent, log }: LocatorQuery, body: string): 
     ...buildMarketHeaders(auth),
     'Content-Length': String(Buffer.byteLength(body)),
   };
-  const request = httpRequest(url, { method: 'POST', headers, body, agent, timeoutMs: TIMEOUT_MS });
-  const { status, text } = await request.catch((error: unknown) => {
-    throw isTimeout(error) ? new Error('更新清单地址查询超时', { cause: error }) : error;
-  });
+  const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '更新清单地址查询超时' };
+  const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
   if (status < 200 || status > 299) throw new Error(`更新清单地址查询错误（HTTP ${status}）: ${text.slice(0, 200)}`);
   log(`[update] pages/query http=${status} len=${text.length} raw=${text.slice(0, 800) || '(empty)'}`);
   try {

@@ -47,14 +47,7 @@ export async function fetchJson(address: string, route: UpdateRoute): Promise<un
 
 async function getText({ url, agent }: ReturnType<typeof updateTarget>) {
   const headers = { Accept: 'application/json', 'User-Agent': USER_AGENT };
-  try {
-    const { status, text, headers: answer } = await httpRequest(url.href, { headers, agent, timeoutMs: FETCH_TIMEOUT_MS });
-    return { status, text, location: answer.location };
-  } catch (error) {
-    throw isTimeout(error) ? new Error('更新清单请求超时', { cause: error }) : error;
-  }
-}
-
-export function isTimeout(error: unknown): boolean {
-  return error instanceof Error && error.name === 'TimeoutError';
+  const limit = { timeoutMs: FETCH_TIMEOUT_MS, timeoutText: '更新清单请求超时' };
+  const { status, text, headers: answer } = await httpRequest(url.href, { headers, agent, ...limit });
+  return { status, text, location: answer.location };
 }

@@ -42,11 +42,8 @@ async function postOnce({ url, agentId, auth, agent }: ModelQuery): Promise<unkn
     pagination: { limit: 500, start: '0' },
   });
   const headers = { 'content-type': 'application/json', ...buildMarketHeaders(auth) };
-  const request = { method: 'POST', headers, body, agent, timeoutMs: TIMEOUT_MS };
-  const { status, text } = await httpRequest(url, request).catch((error: unknown) => {
-    const isTimeout = error instanceof Error && error.name === 'TimeoutError';
-    throw isTimeout ? new Error('模型查询接口请求超时', { cause: error }) : error;
-  });
+  const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '模型查询接口请求超时' };
+  const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
   if (status < 200 || status > 299) {
     throw new ModelQueryRefusal(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, 'MODEL_QUERY_REFUSED');
   }
