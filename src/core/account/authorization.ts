@@ -17,7 +17,7 @@ export function createLoginStage(services: AccountServices, scope: string): Logi
   return { authorizeUrl, expectedState, codeVerifier };
 }
 
-export function buildAuthorizeUrl(
+function buildAuthorizeUrl(
   services: Pick<AccountServices, 'authorize' | 'clientId' | 'redirectUri'>,
   request: { scope: string; codeChallenge: string; state: string },
 ): string {

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/app';
+import { buildMarketHeaders } from '#core/skills';
 import { ZarnError } from '#shared/errors';
 import { isSuccess, parseObject } from './account-client.ts';
 
@@ -16,7 +17,7 @@ class RefusalError extends ZarnError {
 }
 
 export class BusinessCredentialError extends RefusalError {}
-export class GatewayRefreshError extends RefusalError {}
+class GatewayRefreshError extends RefusalError {}
 
 export interface IssuedCredential {
   credential: string;
@@ -86,7 +87,7 @@ export async function refreshAccessTokenViaGateway(
   { log, routes }: CredentialClientDeps,
 ): Promise<string> {
   const { url, refreshToken, credential, uid, deviceId } = request;
-  const headers = { businessCredential: credential, 'x-uid': uid, 'x-device-id': deviceId };
+  const headers = buildMarketHeaders({ credential, uid, deviceId });
   log.info(`网关刷新 请求: POST ${url} ${maskCredentialInJson({ headers, body: { refreshToken } })}`);
   const { status, text } = await postJson(routes, url, headers, { refreshToken });
   const answer = parseObject(text);

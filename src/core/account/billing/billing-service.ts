@@ -18,7 +18,7 @@ const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
 const LAST_REPORTS_MS = 3000;
 
 /** The service has refused the turn. */
-export class InsufficientBalanceError extends ZarnError {
+class InsufficientBalanceError extends ZarnError {
   readonly data: BalanceData | undefined;
 
   constructor(data: BalanceData | undefined) {

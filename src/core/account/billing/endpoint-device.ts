@@ -1,3 +1,5 @@
+import { formatLocalTime } from '../local-time.ts';
+
 const DEFAULT_ENDPOINT_PRD_VER = '1.0.0';
 
 /** How the task-status service knows the device; it takes every client for a phone. */
@@ -35,7 +37,7 @@ export function buildEndpointDevice(
     osvlApiVersion: 'OpenSelvane-6.1.1.35(Beta1)',
     timezone: formatTimezone(-now.getTimezoneOffset()),
     localTime: String(now.getTime()),
-    time: formatWallClock(now),
+    time: formatLocalTime(now),
     osType: 'Tarq',
   };
 }
@@ -43,11 +45,6 @@ export function buildEndpointDevice(
 function formatTimezone(minutesAhead: number): string {
   const minutes = Math.abs(minutesAhead);
   return `GMT${minutesAhead < 0 ? '-' : '+'}${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
-}
-
-function formatWallClock(time: Date): string {
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
-  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`;
 }
 
 function two(value: number): string {

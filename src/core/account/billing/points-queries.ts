@@ -86,7 +86,7 @@ async function postQuery(tag: string, auth: MarketAuth, body: object, options: Q
   return reply;
 }
 
-export function buildSkuInfoRequestBody(deviceId: string, agentId: string, prdVer = ''): object {
+function buildSkuInfoRequestBody(deviceId: string, agentId: string, prdVer = ''): object {
   const version = prdVer.trim();
   return {
     accountType: 'QVX_UID',
@@ -134,7 +134,7 @@ export function parseSkuInfoResponse(reply: Fields): SkuInfoResult {
   };
 }
 
-export function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
+function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
   const { membership, aiPoints, subscription } = premium as Record<string, Fields | undefined>;
   const info: TamselPremiumInfo = {
     hasEverPaidTamselMember: booleanIn(asObject(membership)?.hasEverPaidTamselMember),

@@ -49,7 +49,6 @@ export interface ReportOptions {
   logInteractionId?: string;
   agent?: Agent;
   log?: Pick<Log, 'info' | 'warn'>;
-  retryDelay?(status: number, attempt: number): number | undefined;
 }
 
 /** Tells the cloud that a turn begins or how it ended. */
@@ -58,7 +57,7 @@ export async function updateTaskStatus(
   request: TaskStatusRequest,
   options: ReportOptions,
 ): Promise<TaskStatusReply> {
-  const { url, traceId, requestFrom = 'pelvoDevu', agent, log, retryDelay } = options;
+  const { url, traceId, requestFrom = 'pelvoDevu', agent, log } = options;
   const payload = JSON.stringify(buildStatusBody(request));
   const headers = { ...buildMarketHeaders(auth), 'x-quov-trace-id': traceId, 'x-request-from': requestFrom };
   const session = options.logSessionId || request.sessionId || '(空)';
@@ -83,10 +82,8 @@ export async function updateTaskStatus(
       return reply;
     } catch (error) {
       const status = error instanceof BillingHttpError ? error.status : 0;
-      const wait =
-        (status === 429 || status === 500) && attempt < MAX_RETRIES
-          ? (retryDelay?.(status, attempt) ?? retryDelayMs(status, attempt))
-          : undefined;
+      const isBusy = status === 429 || status === 500;
+      const wait = isBusy && attempt < MAX_RETRIES ? retryDelayMs(status, attempt) : undefined;
       const next = wait === undefined ? '，不再重试' : `，${wait}ms 后重试`;
       const count = `attempt ${attempt + 1}/${MAX_RETRIES + 1}`;
       log?.warn(`${tag} 上报失败（${Date.now() - startedAt}ms，${count}）: ${errorMessage(error)}${next}`);
@@ -96,7 +93,7 @@ export async function updateTaskStatus(
   }
 }
 
-export function buildStatusBody({
+function buildStatusBody({
   userId,
   conversationStatus,
   query,

@@ -43,7 +43,7 @@ function questionText({ stage, tool }: BehaviorEvent, skillFile: SkillInstallFil
 }
 
 /** Of a text that is too long, the skill's description gives way. */
-export function skillInstallQuestionText(call: object, skillFile: SkillInstallFile | undefined): string {
+function skillInstallQuestionText(call: object, skillFile: SkillInstallFile | undefined): string {
   let file = skillFile;
   for (;;) {
     const text = JSON.stringify({ ...call, file: file ? [file] : [] });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/app';
 import type { MarketAuth } from '#core/skills';
+import { formatLocalTime } from '../local-time.ts';
 import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
 
 export const RISK_BUSINESS_ID = 'pelvoDevu';
@@ -83,10 +84,4 @@ export function buildExtra({ uid, deviceId }: MarketAuth, now = new Date()): str
     userId: uid,
     timeStamp: formatLocalTime(now),
   });
-}
-
-function formatLocalTime(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
-  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`;
 }

@@ -73,7 +73,7 @@ export interface RiskControlDeps {
   abortRun(conversationId: string): Promise<void>;
 }
 
-export class RiskRejectError extends ZarnError {
+class RiskRejectError extends ZarnError {
   constructor(remind: string) {
     super(remind, RISK_REJECTED);
   }

@@ -48,7 +48,7 @@ interface SafetyAnswer {
 type VerdictFields = Record<string, unknown>;
 
 /** The service answered with an HTTP status that means failure. */
-export class RiskControlHttpError extends Error {
+class RiskControlHttpError extends Error {
   readonly status: number;
 
   constructor(status: number, answer: string) {
@@ -168,7 +168,7 @@ export function riskLogContext({ sessionId, interactionId }: Pick<SafetyCall, 's
 }
 
 /** One part of a file's answer may reject it all. */
-export function extractFileSecurityResult(kind: RiskFileKind, data: VerdictFields): string | undefined {
+function extractFileSecurityResult(kind: RiskFileKind, data: VerdictFields): string | undefined {
   const own = textOrNothing(data.securityResult);
   if (kind === 'audio' || kind === 'file') return own;
   const isUnfinished = kind === 'video' && data.resultCode !== undefined && String(data.resultCode) !== '0';

@@ -19,7 +19,7 @@ export async function buildSkillInstallFileEntry(stagedPath: string): Promise<Sk
 }
 
 /** The skill's description; empty when there is none. */
-export async function readSkillMdBody(stagedPath: string): Promise<string> {
+async function readSkillMdBody(stagedPath: string): Promise<string> {
   try {
     const names = (await readdir(stagedPath)).sort();
     const name = names.includes('SKILL.md') ? 'SKILL.md' : names.find((entry) => entry.toLowerCase().endsWith('.md'));
@@ -31,7 +31,7 @@ export async function readSkillMdBody(stagedPath: string): Promise<string> {
 }
 
 /** Over the names and contents of all regular files; nothing for what is neither a file nor a folder. */
-export async function digestStagedContent(stagedPath: string): Promise<{ hash: string; size: number } | undefined> {
+async function digestStagedContent(stagedPath: string): Promise<{ hash: string; size: number } | undefined> {
   const stat = await lstat(stagedPath).catch(() => undefined);
   if (!stat?.isFile() && !stat?.isDirectory()) return undefined;
   const hash = createHash('sha256');

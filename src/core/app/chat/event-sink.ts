@@ -45,7 +45,7 @@ function moderationText(event: ChatStreamEvent): string {
   }
 }
 
-export function extractToolModerationText(event: EventOf<'tool'>): string {
+function extractToolModerationText(event: EventOf<'tool'>): string {
   return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
 }
 

@@ -119,7 +119,7 @@ function forUser(error: unknown): unknown {
 }
 
 /** Answers what the reply carries. */
-export function assertBusinessSuccess(reply: Fields): Fields {
+function assertBusinessSuccess(reply: Fields): Fields {
   const [data, result] = [reply.data, reply.result].map((part) => (isRecord(part) ? part : undefined));
   const code = String(reply.code ?? data?.code ?? result?.code ?? 0);
   if (['', '0', 'SUCCESS'].includes(code.toUpperCase())) return data ?? result ?? reply;

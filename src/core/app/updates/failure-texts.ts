@@ -50,7 +50,7 @@ function findMessage(texts: [RegExp, Reason][], raw: string, phase: Reason): str
 const XML_ENTITIES: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' };
 
 /** The errors in what PowerShell writes when nobody reads its objects; empty for any other text. */
-export function extractClixmlErrorText(text: string): string {
+function extractClixmlErrorText(text: string): string {
   return [...text.matchAll(/<S S="Error">([\s\S]*?)<\/S>/gi)]
     .map(([, content = '']) =>
       content

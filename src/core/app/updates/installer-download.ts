@@ -143,7 +143,7 @@ export async function commitPartialFile(part: string, destination: string): Prom
   }
 }
 
-export function isDestBusyError(error: unknown): boolean {
+function isDestBusyError(error: unknown): boolean {
   return (
     ['EPERM', 'EBUSY', 'EEXIST'].includes(errorCode(error) ?? '') ||
     /EPERM|EBUSY|EEXIST|sharing violation|being used by another process|正在使用此文件/i.test(errorMessage(error))

@@ -55,7 +55,7 @@ async function postOnce({ url, auth, agent, log }: LocatorQuery, body: string): 
   }
 }
 
-export function buildUpdatePagesQueryBody(version: string) {
+function buildUpdatePagesQueryBody(version: string) {
   return {
     testFlag: 0,
     pageId: '',
@@ -81,7 +81,7 @@ export function buildUpdatePagesQueryBody(version: string) {
 }
 
 /** The value of the first content of the first column of the first page. */
-export function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
+function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
   if (!hasSucceeded(answer)) return undefined;
   const [page] = recordsIn(answer.pages);
   const [column] = recordsIn(page?.columns);

@@ -1,9 +1,9 @@
 import type { Bounds, Display } from '#shell';
 
-export const DEFAULT_WINDOW_WIDTH = 1440;
-export const DEFAULT_WINDOW_HEIGHT = 900;
-export const DEFAULT_MIN_WINDOW_WIDTH = 1100;
-export const DEFAULT_MIN_WINDOW_HEIGHT = 650;
+const DEFAULT_WINDOW_WIDTH = 1440;
+const DEFAULT_WINDOW_HEIGHT = 900;
+const DEFAULT_MIN_WINDOW_WIDTH = 1100;
+const DEFAULT_MIN_WINDOW_HEIGHT = 650;
 
 const MIN_VISIBLE_WIDTH = 100;
 const MIN_VISIBLE_HEIGHT = 50;
