@@ -1,0 +1,136 @@
+import { EventEmitter, once } from 'node:events';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { type Server, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { WebSocket } from 'ws';
+import type { EmbeddedCommand, EmbeddedEvent } from '#shared/embedded';
+import { findBrowser } from '../browser/find-browser.ts';
+import { createPlatform } from '../platform/create.ts';
+import { EmbeddedBrowser } from './embedded-browser.ts';
+import type { EmbeddedPartition, PartitionData } from './partition.ts';
+
+/** What the sites' pages do, by path. */
+const PAGES: Record<string, string> = {
+  '/text': "document.write('<h1>举报</h1>')",
+  '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
+  '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => tell('still here'), 300)",
+  '/window': "tell(String(window.open('/visited')))",
+  '/download': "location.href = '/file'; setTimeout(() => tell('still here'), 300)",
+  '/confirm': "tell(confirm('删除？') ? '删除了' : '留下了')",
+  '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; tell('written')",
+  '/read': 'tell(localStorage.getItem("draft") + " " + document.cookie)',
+};
+
+let dir: string;
+let site: Server;
+let origin: string;
+let browser: EmbeddedBrowser;
+const visited: string[] = [];
+const openExternal = vi.fn();
+const saved = new Map<string, PartitionData>();
+
+beforeAll(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'embedded-'));
+  site = createServer((request, response) => {
+    visited.push(request.url!);
+    if (request.url === '/file') return void response.setHeader('Content-Disposition', 'attachment').end('x');
+    response.setHeader('Content-Type', 'text/html; charset=utf-8').end(`<script>${PAGES[request.url!] ?? ''}</script>`);
+  });
+  site.listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const platform = createPlatform({ dataDir: dir });
+  browser = new EmbeddedBrowser({
+    platform,
+    browser: { program: findBrowser(platform, process.env), profileDir: join(dir, 'profile') },
+    store: {
+      read: async (partition) => saved.get(partition),
+      write: async (partition, data) => void saved.set(partition, structuredClone(data)),
+      clear: async () => saved.clear(),
+    },
+    log: { warn: vi.fn() },
+    scaleFactor: async () => 2,
+    openExternal,
+  });
+});
+
+afterAll(async () => {
+  await browser.dispose();
+  site.closeAllConnections();
+  site.close();
+  await rm(dir, { recursive: true, force: true });
+});
+
+/** Opens the page in a partition that stays on the site, and follows it as the interface would. */
+async function visit(path: string, name = 'test') {
+  const partition: EmbeddedPartition = {
+    name,
+    allows: (url) => url.startsWith(origin),
+    script: async () => "window.tell = (text) => sendToHost('test', text);",
+    onEvent: () => undefined,
+  };
+  const socket = Object.assign(new EventEmitter(), { OPEN: 1, readyState: 1, close() {}, send });
+  const events: EmbeddedEvent[] = [];
+  const pictures: Buffer[] = [];
+  function send(data: string | Buffer) {
+    if (typeof data === 'string') events.push(JSON.parse(data) as EmbeddedEvent);
+    else pictures.push(data);
+  }
+  const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
+  const event = <T extends EmbeddedEvent['type']>(type: T) =>
+    vi.waitUntil(() => events.find((each) => each.type === type) as EmbeddedEvent & { type: T }, { timeout: 15_000 });
+
+  browser.takeTicket(await browser.open(partition))!(socket as unknown as WebSocket);
+  command({ type: 'view', width: 300, height: 200, colorScheme: 'light' });
+  command({ type: 'navigate', url: origin + path });
+  return { event, command, pictures, told: async () => (await event('message')).text, close: () => socket.emit('close') };
+}
+
+test('a page finds nothing of the application but what its script gives it', async () => {
+  const page = await visit('/globals');
+  expect(await page.told()).toBe('');
+  page.close();
+});
+
+test('a page leads nowhere else, opens no window and loads nothing down', async () => {
+  expect(await (await visit('/leave')).told()).toBe('still here');
+  expect(openExternal).toHaveBeenCalledWith('https://elsewhere.example/page?a=1');
+
+  await (await visit('/window')).told();
+  expect(await (await visit('/download')).told()).toBe('still here');
+  expect(visited).not.toContain('/visited');
+  expect(await readdir(dir)).toEqual(['profile']);
+});
+
+test('a question of the page waits for its answer', async () => {
+  const page = await visit('/confirm');
+  expect(await page.event('dialog')).toMatchObject({ kind: 'confirm', message: '删除？' });
+  page.command({ type: 'answerDialog', isAccepted: true });
+  expect(await page.told()).toBe('删除了');
+  page.close();
+});
+
+test('pictures have the pixels of the screen', async () => {
+  const page = await visit('/text');
+  await vi.waitFor(() => expect(page.pictures.at(-1)?.readUInt32BE(16)).toBe(600), { timeout: 10_000 });
+  page.close();
+});
+
+test('sites find what they stored, in their own partition and until it is cleared', async () => {
+  const page = await visit('/write', 'kept');
+  await page.told();
+  page.close();
+  const tell = async (partition: string) => {
+    const next = await visit('/read', partition);
+    const text = await next.told();
+    next.close();
+    return text;
+  };
+  expect(await tell('kept')).toBe('草稿 who=me');
+  expect(await tell('other')).toBe('null ');
+  await browser.clearPartitions();
+  expect(await tell('kept')).toBe('null ');
+});

@@ -1,0 +1,183 @@
+import { randomBytes } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { SerialQueue } from '#shared/async';
+import type { EmbeddedCommand, EmbeddedEvent } from '#shared/embedded';
+import { errorMessage } from '#shared/errors';
+import { type Browser, type BrowserOptions, startBrowser } from '../browser/start-browser.ts';
+import type { Platform } from '../platform.ts';
+import { EmbeddedPage } from './embedded-page.ts';
+import type { EmbeddedPartition, PartitionStore } from './partition.ts';
+import { SiteData } from './site-data.ts';
+import { type Target, Targets } from './targets.ts';
+
+export interface EmbeddedBrowserDeps {
+  platform: Platform;
+  browser: Pick<BrowserOptions, 'program' | 'profileDir' | 'proxy'>;
+  store: PartitionStore;
+  log: { warn(message: string): void };
+  /** Pixels of the screen for each pixel of the interface. */
+  scaleFactor(): Promise<number>;
+  openExternal(url: string): void;
+}
+
+interface Running {
+  browser: Browser;
+  targets: Targets;
+}
+
+interface OpenPartition {
+  name: string;
+  sites: SiteData;
+  pages: number;
+}
+
+interface PageView {
+  emit(event: EmbeddedEvent): void;
+  show(picture: Buffer): void;
+}
+
+/** A browser without pages costs memory, and starting it costs a second. */
+const IDLE_LIMIT_MS = 60_000;
+
+/**
+ * The browser behind the pages that the interface shows inside its own. It has no window; each page is drawn by the
+ * interface, which holds one socket for it: the page ends with the socket.
+ */
+export class EmbeddedBrowser {
+  readonly #deps: EmbeddedBrowserDeps;
+  readonly #tickets = new Map<string, EmbeddedPartition>();
+  /** Opening and ending of the browser and its partitions, one after the other. */
+  readonly #changes = new SerialQueue();
+  readonly #partitions = new Map<string, OpenPartition>();
+  #running: Running | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(deps: EmbeddedBrowserDeps) {
+    this.#deps = deps;
+  }
+
+  /** Answers the ticket with which the interface opens the socket of a new page. */
+  async open(partition: EmbeddedPartition): Promise<string> {
+    await this.#changes.run(() => this.#start());
+    const ticket = randomBytes(32).toString('hex');
+    this.#tickets.set(ticket, partition);
+    return ticket;
+  }
+
+  /** What to do with the socket that came with the ticket, which is good for one. */
+  takeTicket(ticket: string): ((socket: WebSocket) => void) | undefined {
+    const partition = this.#tickets.get(ticket);
+    this.#tickets.delete(ticket);
+    return partition && ((socket) => void this.#serve(partition, socket));
+  }
+
+  /** Ends all pages and forgets what their sites have stored, also in earlier runs. */
+  clearPartitions(): Promise<void> {
+    return this.#changes.run(async () => {
+      await this.#end();
+      await this.#deps.store.clear();
+    });
+  }
+
+  dispose(): Promise<void> {
+    return this.#changes.run(async () => {
+      await Promise.allSettled([...this.#partitions.values()].map(({ sites }) => sites.save()));
+      await this.#end();
+    });
+  }
+
+  async #serve(partition: EmbeddedPartition, socket: WebSocket): Promise<void> {
+    const { log } = this.#deps;
+    const emit = (event: EmbeddedEvent) => socket.send(JSON.stringify(event));
+    const isClosed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
+    // What follows an error is the end of the socket.
+    socket.on('error', () => undefined);
+    const opened = this.#changes.run(() => this.#openPage(partition, { emit, show: (picture) => socket.send(picture) }));
+    socket.on('message', async (data) => {
+      try {
+        await (await opened).page.obey(JSON.parse(String(data)) as EmbeddedCommand);
+      } catch (error) {
+        // A page that has gone has already been told of.
+        if (socket.readyState === socket.OPEN) log.warn(`[embedded] ${partition.name}: ${errorMessage(error)}`);
+      }
+    });
+    try {
+      const { open, target } = await opened;
+      await Promise.race([isClosed, target.session.closed]);
+      await this.#changes.run(() => this.#closePage(open, target));
+    } catch (error) {
+      log.warn(`[embedded] ${partition.name} 未能打开: ${errorMessage(error)}`);
+    }
+    if (socket.readyState === socket.OPEN) emit({ type: 'gone', reason: 'ended' });
+    socket.close();
+  }
+
+  async #openPage(partition: EmbeddedPartition, view: PageView) {
+    const { platform, openExternal, store } = this.#deps;
+    const { targets } = await this.#start();
+    const { name } = partition;
+    const open = this.#partitions.get(name) ?? { name, sites: await SiteData.open(targets, store, name), pages: 0 };
+    open.pages += 1;
+    this.#partitions.set(name, open);
+    const target = await targets.open(open.sites.contextId);
+    const page = new EmbeddedPage({ target, partition, sites: open.sites, platform, openExternal, ...view });
+    await page.prepare();
+    return { open, page, target };
+  }
+
+  async #closePage(open: OpenPartition, target: Target): Promise<void> {
+    // The browser may have ended meanwhile, and another one begun.
+    if (!this.#running || this.#partitions.get(open.name) !== open) return;
+    open.pages -= 1;
+    await open.sites.capture(target.session);
+    await target.close();
+    if (open.pages > 0) return;
+    this.#partitions.delete(open.name);
+    await open.sites.save();
+    await open.sites.stop();
+    const { browser } = this.#running.targets;
+    await browser.send('Target.disposeBrowserContext', { browserContextId: open.sites.contextId });
+    this.#endWhenIdle();
+  }
+
+  async #start(): Promise<Running> {
+    clearTimeout(this.#idleTimer);
+    if (this.#running) return this.#running;
+    const { platform, browser: options, log, scaleFactor } = this.#deps;
+    const browser = startBrowser(platform, {
+      ...options,
+      headless: true,
+      args: ['--no-startup-window', `--force-device-scale-factor=${await scaleFactor()}`],
+      onCrash: ({ reason, exitCode }) => log.warn(`[embedded] 浏览器异常退出 ${reason} ${exitCode ?? ''}`),
+    });
+    const running = { browser, targets: new Targets(browser.pipe) };
+    this.#running = running;
+    void browser.pipe.browser.closed.then(() => {
+      if (this.#running !== running) return;
+      this.#running = undefined;
+      this.#partitions.clear();
+    });
+    await running.targets.watch();
+    this.#endWhenIdle();
+    return running;
+  }
+
+  #endWhenIdle(): void {
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => {
+      void this.#changes.run(async () => {
+        if (this.#partitions.size === 0) await this.#end();
+      });
+    }, IDLE_LIMIT_MS);
+    this.#idleTimer.unref();
+  }
+
+  async #end(): Promise<void> {
+    clearTimeout(this.#idleTimer);
+    const running = this.#running;
+    this.#running = undefined;
+    await Promise.all([...this.#partitions.values()].map(({ sites }) => sites.stop()));
+    this.#partitions.clear();
+    await running?.browser.end();
+  }
+}

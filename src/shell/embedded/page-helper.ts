@@ -1,0 +1,37 @@
+/** The world of its own in which the helper runs: the page's scripts neither see nor reach it. */
+export const HELPER_WORLD = 'pelvodevu';
+export const HELPER_REPORT = 'report';
+
+/** Runs in every document and tells what pictures of the page don't. */
+export const PAGE_HELPER = `{
+  const tell = (event) => ${HELPER_REPORT}(JSON.stringify(event));
+  const writes = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
+    '[type=submit], [type=reset], [type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=image])');
+  let shown = '';
+  addEventListener('mouseover', ({ target }) => {
+    if (!(target instanceof Element)) return;
+    const { cursor } = getComputedStyle(target);
+    const next = cursor !== 'auto' ? cursor : writes(target) ? 'text' : 'default';
+    if (next !== shown) tell({ type: 'cursor', cursor: (shown = next) });
+  }, true);
+  addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof Element) || window !== top) return;
+    const { left, bottom } = target.getBoundingClientRect();
+    tell({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
+  }, true);
+  // Lists of choices open in windows of their own, which no picture shows, unless they are drawn by the page.
+  const styles = new CSSStyleSheet();
+  styles.replaceSync('select:not([multiple], [size]), ::picker(select) { appearance: base-select; }');
+  document.adoptedStyleSheets.push(styles);
+}`;
+
+/** Answers the selected text; removes it as well when the user cuts it out. */
+export function selectionScript(isCut: boolean): string {
+  return `(() => {
+    const field = document.activeElement;
+    const text = typeof field?.selectionStart === 'number'
+      ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection());
+    if (${isCut} && text) document.execCommand('delete');
+    return text;
+  })()`;
+}

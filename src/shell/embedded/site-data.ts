@@ -1,0 +1,136 @@
+import { SerialQueue, delay } from '#shared/async';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+import type { PartitionData, PartitionStore, SiteCookie } from './partition.ts';
+import type { Targets } from './targets.ts';
+
+interface StorageChange {
+  storageId: { storageKey?: string; isLocalStorage: boolean };
+  /** Absent when everything was removed. */
+  key?: string;
+  newValue?: string;
+}
+
+const SAVE_DELAY_MS = 3000;
+const CAPTURE_LIMIT_MS = 500;
+
+/** The browser forgets what sites have stored as soon as their context ends; this keeps it. */
+export class SiteData {
+  readonly contextId: string;
+  readonly #targets: Targets;
+  readonly #store: PartitionStore;
+  readonly #partition: string;
+  readonly #origins: PartitionData['origins'];
+  /** Origins whose storage the browser holds as well. */
+  readonly #restored = new Map<string, Promise<void>>();
+  readonly #saves = new SerialQueue();
+  #saveTimer: NodeJS.Timeout | undefined;
+  #isStopped = false;
+
+  private constructor(
+    targets: Targets,
+    store: PartitionStore,
+    { partition, contextId, origins }: { partition: string; contextId: string; origins: PartitionData['origins'] },
+  ) {
+    this.#targets = targets;
+    this.#store = store;
+    this.#partition = partition;
+    this.contextId = contextId;
+    this.#origins = origins;
+  }
+
+  static async open(targets: Targets, store: PartitionStore, partition: string): Promise<SiteData> {
+    const { cookies = [], origins = {} } = (await store.read(partition)) ?? {};
+    const { browser } = targets;
+    const { browserContextId } = await browser.send<{ browserContextId: string }>('Target.createBrowserContext');
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+    await browser.send('Storage.setCookies', { browserContextId, cookies: cookies.map(toCookieParameter) });
+    return new SiteData(targets, store, { partition, contextId: browserContextId, origins });
+  }
+
+  /** Follows what the sites in a page store. */
+  async watch(session: DevToolsSession): Promise<void> {
+    const follow = ({ storageId, key, newValue }: StorageChange) => {
+      const origin = storageId.storageKey?.replace(/\/$/, '');
+      // What a site stores inside another one has a longer key.
+      if (!storageId.isLocalStorage || !origin || origin.includes('^')) return;
+      const items = (this.#origins[origin] ??= {});
+      if (key === undefined) this.#origins[origin] = {};
+      else if (newValue === undefined) delete items[key];
+      else items[key] = newValue;
+      this.saveSoon();
+    };
+    for (const change of ['ItemAdded', 'ItemUpdated', 'ItemRemoved', 'ItemsCleared']) {
+      session.on(`DOMStorage.domStorage${change}`, follow);
+    }
+    await session.send('DOMStorage.enable');
+  }
+
+  /** Takes over what the page's site has stored up to now; the browser reports the latest changes too late. */
+  async capture(session: DevToolsSession): Promise<void> {
+    const expression = '({ origin: location.origin, items: { ...localStorage } })';
+    const answer = session.send<{ result: { value?: { origin: string; items: Record<string, string> } } }>(
+      'Runtime.evaluate',
+      { expression, returnByValue: true },
+    );
+    // A page that hangs answers nothing.
+    const site = await Promise.race([answer, delay(CAPTURE_LIMIT_MS)]).catch(() => undefined);
+    if (site?.result.value) this.#origins[site.result.value.origin] = site.result.value.items;
+  }
+
+  /** Gives the site what it had stored. Ends before its first page in this browser may load. */
+  restore(origin: string): Promise<void> {
+    const running = this.#restored.get(origin);
+    if (running) return running;
+    const items = this.#origins[origin];
+    const restored = items ? this.#fill(origin, items) : Promise.resolve();
+    this.#restored.set(origin, restored);
+    return restored;
+  }
+
+  /** Only a page of the site reaches its storage, so one is made up. */
+  async #fill(origin: string, items: Record<string, string>): Promise<void> {
+    const { session, close } = await this.#targets.open(this.contextId);
+    try {
+      session.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
+        session.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined);
+      });
+      await Promise.all([session.send('Fetch.enable'), session.send('Runtime.runIfWaitingForDebugger')]);
+      await session.send('Page.navigate', { url: `${origin}/` });
+      await session.send('Runtime.evaluate', {
+        expression: `for (const item of Object.entries(${JSON.stringify(items)})) localStorage.setItem(...item);`,
+      });
+    } finally {
+      await close();
+    }
+  }
+
+  saveSoon(): void {
+    if (this.#isStopped) return;
+    this.#saveTimer ??= setTimeout(() => void this.save().catch(() => undefined), SAVE_DELAY_MS);
+  }
+
+  save(): Promise<void> {
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = undefined;
+    return this.#saves.run(async () => {
+      if (this.#isStopped) return;
+      const { cookies } = await this.#targets.browser.send<{ cookies: SiteCookie[] }>('Storage.getCookies', {
+        browserContextId: this.contextId,
+      });
+      await this.#store.write(this.#partition, { cookies, origins: this.#origins });
+    });
+  }
+
+  /** Nothing is saved once this has ended. */
+  stop(): Promise<void> {
+    clearTimeout(this.#saveTimer);
+    this.#isStopped = true;
+    return this.#saves.run(async () => {});
+  }
+}
+
+/** By its domain alone, the browser would show a cookie of one host to all hosts below it. */
+function toCookieParameter({ domain, ...cookie }: SiteCookie): object {
+  if (domain.startsWith('.')) return { ...cookie, domain };
+  return { ...cookie, url: `${cookie.secure ? 'https' : 'http'}://${domain}${cookie.path}` };
+}

@@ -1,0 +1,51 @@
+import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+
+export interface Target {
+  targetId: string;
+  session: DevToolsSession;
+  close(): Promise<void>;
+}
+
+interface AttachedEvent {
+  sessionId: string;
+  targetInfo: { targetId: string; openerId?: string };
+}
+
+/** The pages of a browser without windows: there are none but those that were opened here. */
+export class Targets {
+  readonly browser: DevToolsSession;
+  readonly #pipe: DevToolsPipe;
+  readonly #sessionIds = new Map<string, string>();
+
+  constructor(pipe: DevToolsPipe) {
+    this.#pipe = pipe;
+    this.browser = pipe.browser;
+  }
+
+  async watch(): Promise<void> {
+    this.browser.on<AttachedEvent>('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId, openerId } = targetInfo;
+      if (!openerId) this.#sessionIds.set(targetId, sessionId);
+      // A window that a page asked for, which nobody would see.
+      else void this.#close(targetId);
+    });
+    const filter = [{ type: 'page' }];
+    const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
+    await this.browser.send('Target.setAutoAttach', options);
+  }
+
+  /** A blank page, which waits for `Runtime.runIfWaitingForDebugger`. */
+  async open(browserContextId: string): Promise<Target> {
+    const options = { url: 'about:blank', browserContextId };
+    const { targetId } = await this.browser.send<{ targetId: string }>('Target.createTarget', options);
+    const session = this.#pipe.page(this.#sessionIds.get(targetId)!);
+    this.#sessionIds.delete(targetId);
+    return { targetId, session, close: () => this.#close(targetId) };
+  }
+
+  /** It may have gone by itself. */
+  async #close(targetId: string): Promise<void> {
+    await this.browser.send('Target.closeTarget', { targetId }).catch(() => undefined);
+  }
+}
