@@ -52,6 +52,7 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
     profileDir,
     headless: true,
     debugPort: 0,
+    embedded: { profileDir: join(dataDir, 'embedded'), store: { read: async () => undefined, write: async () => {}, clear: async () => {} } },
     onCrash: () => undefined,
   });
   shell.serve(handlers, (_channel, run) => run());
@@ -208,6 +209,7 @@ test('a killed core leaves neither a browser nor a hold on the data directory', 
         const shell = await openShell({
           platform, log: console, instance: await claimInstance(platform, dataDir), headless: true,
           pageDir: dataDir, pageScript: dataDir + '/zarn.js', profileDir: dataDir + '/window',
+          embedded: { profileDir: dataDir + '/embedded', store: {} },
         });
         await shell.window.getPlacement();
         console.log('open');`,

@@ -3,7 +3,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { BridgeHandlers, HeldFile, PushChannel, PushPayload } from '#shared/bridge/contract';
 import { ZarnError, errorMessage } from '#shared/errors';
 import { findBrowser } from './browser/find-browser.ts';
+import type { ProxySetting } from './browser/proxy.ts';
 import { type BrowserProxy, startBrowser } from './browser/start-browser.ts';
+import { EmbeddedBrowser } from './embedded/embedded-browser.ts';
+import type { PartitionStore } from './embedded/partition.ts';
 import type { Instance } from './instance.ts';
 import type { Platform } from './platform.ts';
 import { BridgeServer, type TrackCall } from './server/bridge-server.ts';
@@ -13,7 +16,8 @@ import { prepareMainPage } from './window/main-page.ts';
 import { localPathOf, readClipboardImage } from './window/page-contents.ts';
 import { Pages } from './window/pages.ts';
 import { ShellWindow } from './window/shell-window.ts';
-import { type ProxyAccess, showSignIn } from './window/sign-in.ts';
+import { showSignIn } from './window/sign-in.ts';
+import { windowArguments } from './window/window-arguments.ts';
 
 export interface ShellOptions {
   platform: Platform;
@@ -31,15 +35,10 @@ export interface ShellOptions {
   /** For the pages of the cloud; the system's own setting when absent. */
   proxy?: ProxySetting;
   debugPort?: number;
+  /** For the pages shown inside the window: where their browser works, and what keeps their sites' data. */
+  embedded: { profileDir: string; store: PartitionStore };
   /** A process of the window ended by a fault. */
   onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number }): void;
-}
-
-/** What the user has chosen by now. */
-export interface ProxySetting {
-  browserProxy(): BrowserProxy | undefined;
-  /** What the proxy asks for. */
-  readManualProxyAuth(): Promise<ProxyAccess | undefined>;
 }
 
 export interface Shell {
@@ -47,6 +46,8 @@ export interface Shell {
   serve(handlers: BridgeHandlers, track: TrackCall): void;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
   readonly window: ShellWindow;
+  /** Pages of the web inside the window's own. */
+  readonly embedded: EmbeddedBrowser;
   /** The process to which the window belongs. */
   readonly windowPid: number | undefined;
   /** Where a file that the page holds lies on this computer; empty when it lies nowhere. */
@@ -78,13 +79,19 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     // The page's scripts must find the bridge.
     beforePage: () => prepared,
     onBridge: (socket) => bridge.accept(socket),
+    takeTicket: (ticket) => embedded.takeTicket(ticket),
     onRefused: (reason) => log.warn(`[window] 已拒绝来路不明的调用: ${reason}`),
   });
   const openExternal = (url: string) => {
     platform.openExternal(url).catch((error) => log.warn(`[window] 无法打开外部链接: ${errorMessage(error)}`));
   };
   const firstProxy = options.proxy?.browserProxy();
-  const browser = startBrowser(platform, { ...options, proxy: firstProxy, program, pagePort: server.port });
+  const browser = startBrowser(platform, {
+    ...options,
+    proxy: firstProxy,
+    program,
+    args: windowArguments({ ...options, pagePort: server.port }),
+  });
   const pages = new Pages(browser.pipe, openExternal);
   const window = new ShellWindow(pages.main);
   /** The browser keeps the proxy that it was started with, and the user may have chosen another one since. */
@@ -93,6 +100,16 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     if (isDeepStrictEqual(proxy, firstProxy)) return undefined;
     return proxy ?? { server: (await platform.systemProxy(url)) ?? 'direct://', bypassed: [] };
   };
+  const embedded = new EmbeddedBrowser({
+    platform,
+    program,
+    profileDir: options.embedded.profileDir,
+    proxy: options.proxy,
+    store: options.embedded.store,
+    log,
+    scaleFactor: async () => Math.max(...(await window.getDisplays()).map((display) => display.scaleFactor)),
+    openExternal,
+  });
   let onPageGone = () => {};
   const prepared = prepareMainPage(pages.main, {
     script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
@@ -124,6 +141,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     serve: (handlers, track) => bridge.serve(handlers, track),
     broadcast: (channel, payload) => bridge.broadcast(channel, payload),
     window,
+    embedded,
     windowPid: browser.pid,
     localPathOf: (file) => localPathOf(pages.main, file),
     readClipboardImage: () => readClipboardImage(pages.main),
@@ -137,7 +155,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     closed,
     async dispose() {
       instance.setWindow(undefined);
-      await browser.end();
+      await Promise.all([browser.end(), embedded.dispose()]);
       await server.close();
     },
   };

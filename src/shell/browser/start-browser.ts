@@ -1,8 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { PAGE_HOST, PAGE_URL } from '../page-origin.ts';
 import type { Platform } from '../platform.ts';
-import type { Bounds } from '../window/bounds.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
 export interface BrowserProxy {
@@ -14,15 +12,11 @@ export interface BrowserProxy {
 export interface BrowserOptions {
   program: string;
   profileDir: string;
-  /** The port on which the page is served today. */
-  pagePort: number;
-  /** Where the window appears. */
-  bounds?: Bounds;
   headless: boolean;
   /** Taken by every page but our own; the system's own setting when absent. */
   proxy?: BrowserProxy;
-  /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
-  debugPort?: number;
+  /** What this browser is started for. */
+  args: string[];
   /** The browser ended by a fault, and not because it was asked to. */
   onCrash(crash: { type: 'browser'; reason: string; exitCode?: number }): void;
 }
@@ -35,44 +29,20 @@ export interface Browser {
   end(): Promise<string>;
 }
 
-const DISABLED_FEATURES = [
-  'OverlayScrollbars',
-  'WindowsScrollingPersonality',
-  'FluentScrollbar',
-  'FluentOverlayScrollbar',
-  'Translate',
-  // With it the browser compiles the page's scripts anew at each start and passes over what it has kept of them.
-  'BackgroundResourceFetch',
-];
-
 const MAX_LAST_WORDS = 2000;
 const END_LIMIT_MS = 3000;
 
-function browserArguments(options: BrowserOptions, isRoot: boolean): string[] {
-  const { bounds } = options;
+function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions, isRoot: boolean): string[] {
   return [
     '--remote-debugging-pipe',
-    `--user-data-dir=${options.profileDir}`,
-    `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`,
-    // Hides the bar that warns of the rule above.
-    '--test-type',
+    `--user-data-dir=${profileDir}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--password-store=basic',
-    '--disable-background-timer-throttling',
-    '--disable-backgrounding-occluded-windows',
-    '--disable-renderer-backgrounding',
-    `--disable-features=${DISABLED_FEATURES.join(',')}`,
-    ...(bounds
-      ? [`--window-position=${bounds.x},${bounds.y}`, `--window-size=${bounds.width},${bounds.height}`]
-      : []),
     ...(isRoot ? ['--no-sandbox'] : []),
-    ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
-    ...(options.proxy
-      ? [`--proxy-server=${options.proxy.server}`, `--proxy-bypass-list=${options.proxy.bypassed.join(';')}`]
-      : []),
-    ...(options.debugPort !== undefined ? [`--remote-debugging-port=${options.debugPort}`] : []),
-    `--app=${PAGE_URL}`,
+    ...(headless ? ['--headless=new'] : []),
+    ...(proxy ? [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.bypassed.join(';')}`] : []),
+    ...args,
   ];
 }
 

@@ -45,7 +45,8 @@ beforeAll(async () => {
   const platform = createPlatform({ dataDir: dir });
   browser = new EmbeddedBrowser({
     platform,
-    browser: { program: findBrowser(platform, process.env), profileDir: join(dir, 'profile') },
+    program: findBrowser(platform, process.env),
+    profileDir: join(dir, 'profile'),
     store: {
       read: async (partition) => saved.get(partition),
       write: async (partition, data) => void saved.set(partition, structuredClone(data)),

@@ -3,7 +3,8 @@ import type { WebSocket } from 'ws';
 import { SerialQueue } from '#shared/async';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/embedded';
 import { errorMessage } from '#shared/errors';
-import { type Browser, type BrowserOptions, startBrowser } from '../browser/start-browser.ts';
+import type { ProxySetting } from '../browser/proxy.ts';
+import { type Browser, startBrowser } from '../browser/start-browser.ts';
 import type { Platform } from '../platform.ts';
 import { EmbeddedPage } from './embedded-page.ts';
 import type { EmbeddedPartition, PartitionStore } from './partition.ts';
@@ -12,7 +13,9 @@ import { type Target, Targets } from './targets.ts';
 
 export interface EmbeddedBrowserDeps {
   platform: Platform;
-  browser: Pick<BrowserOptions, 'program' | 'profileDir' | 'proxy'>;
+  program: string;
+  profileDir: string;
+  proxy?: ProxySetting;
   store: PartitionStore;
   log: { warn(message: string): void };
   /** Pixels of the screen for each pixel of the interface. */
@@ -113,14 +116,18 @@ export class EmbeddedBrowser {
   }
 
   async #openPage(partition: EmbeddedPartition, view: PageView) {
-    const { platform, openExternal, store } = this.#deps;
+    const { platform, openExternal, store, proxy } = this.#deps;
     const { targets } = await this.#start();
     const { name } = partition;
-    const open = this.#partitions.get(name) ?? { name, sites: await SiteData.open(targets, store, name), pages: 0 };
+    const open = this.#partitions.get(name) ?? {
+      name,
+      sites: await SiteData.open(targets, { store, partition: name, proxy: proxy?.browserProxy() }),
+      pages: 0,
+    };
     open.pages += 1;
     this.#partitions.set(name, open);
     const target = await targets.open(open.sites.contextId);
-    const page = new EmbeddedPage({ target, partition, sites: open.sites, platform, openExternal, ...view });
+    const page = new EmbeddedPage({ target, partition, sites: open.sites, proxy, platform, openExternal, ...view });
     await page.prepare();
     return { open, page, target };
   }
@@ -143,9 +150,10 @@ export class EmbeddedBrowser {
   async #start(): Promise<Running> {
     clearTimeout(this.#idleTimer);
     if (this.#running) return this.#running;
-    const { platform, browser: options, log, scaleFactor } = this.#deps;
+    const { platform, program, profileDir, log, scaleFactor } = this.#deps;
     const browser = startBrowser(platform, {
-      ...options,
+      program,
+      profileDir,
       headless: true,
       args: ['--no-startup-window', `--force-device-scale-factor=${await scaleFactor()}`],
       onCrash: ({ reason, exitCode }) => log.warn(`[embedded] 浏览器异常退出 ${reason} ${exitCode ?? ''}`),

@@ -1,4 +1,5 @@
 import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/embedded';
+import { type ProxySetting, answerProxy } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
 import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';
 import type { EmbeddedPartition, EmbeddedRequest } from './partition.ts';
@@ -9,6 +10,7 @@ export interface EmbeddedPageDeps {
   target: Target;
   partition: EmbeddedPartition;
   sites: SiteData;
+  proxy?: ProxySetting;
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
   emit(event: EmbeddedEvent): void;
@@ -43,6 +45,7 @@ export class EmbeddedPage {
     const { session } = target;
     this.#reportLoading();
     this.#answerQuestions();
+    answerProxy(session, async () => this.#deps.proxy?.readManualProxyAuth());
     session.on<{ data: string; sessionId: number }>('Page.screencastFrame', ({ data, sessionId }) => {
       this.#screencastId = sessionId;
       if (this.#hasStarted) this.#deps.show(Buffer.from(data, 'base64'));
@@ -62,7 +65,10 @@ export class EmbeddedPage {
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
-      session.send('Fetch.enable', { patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' }] }),
+      session.send('Fetch.enable', {
+        patterns: [DOCUMENTS, { ...DOCUMENTS, requestStage: 'Response' }],
+        handleAuthRequests: true,
+      }),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),

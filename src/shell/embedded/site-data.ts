@@ -1,7 +1,15 @@
 import { SerialQueue, delay } from '#shared/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
+import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { PartitionData, PartitionStore, SiteCookie } from './partition.ts';
 import type { Targets } from './targets.ts';
+
+export interface SiteDataOptions {
+  store: PartitionStore;
+  partition: string;
+  /** The system's own setting when absent. */
+  proxy?: BrowserProxy;
+}
 
 interface StorageChange {
   storageId: { storageKey?: string; isLocalStorage: boolean };
@@ -28,8 +36,8 @@ export class SiteData {
 
   private constructor(
     targets: Targets,
-    store: PartitionStore,
-    { partition, contextId, origins }: { partition: string; contextId: string; origins: PartitionData['origins'] },
+    { store, partition }: SiteDataOptions,
+    { contextId, origins }: { contextId: string; origins: PartitionData['origins'] },
   ) {
     this.#targets = targets;
     this.#store = store;
@@ -38,13 +46,17 @@ export class SiteData {
     this.#origins = origins;
   }
 
-  static async open(targets: Targets, store: PartitionStore, partition: string): Promise<SiteData> {
+  static async open(targets: Targets, options: SiteDataOptions): Promise<SiteData> {
+    const { store, partition, proxy } = options;
     const { cookies = [], origins = {} } = (await store.read(partition)) ?? {};
     const { browser } = targets;
-    const { browserContextId } = await browser.send<{ browserContextId: string }>('Target.createBrowserContext');
+    const { browserContextId } = await browser.send<{ browserContextId: string }>(
+      'Target.createBrowserContext',
+      proxy && { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') },
+    );
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
     await browser.send('Storage.setCookies', { browserContextId, cookies: cookies.map(toCookieParameter) });
-    return new SiteData(targets, store, { partition, contextId: browserContextId, origins });
+    return new SiteData(targets, options, { contextId: browserContextId, origins });
   }
 
   /** Follows what the sites in a page store. */

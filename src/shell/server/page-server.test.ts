@@ -19,6 +19,7 @@ beforeAll(async () => {
     pageDir: folder,
     beforePage: async () => undefined,
     onBridge: () => undefined,
+    takeTicket: (ticket) => (ticket === 'good' ? () => undefined : undefined),
     onRefused: () => undefined,
   });
 });
@@ -36,16 +37,25 @@ test.each<[string, { origin: string; host: string; key?: string }, string]>([
   ['a foreign name that leads here', { origin: ORIGIN, host: 'evil.example' }, 'refused'],
   ['our own origin without the key', { origin: ORIGIN, host: HOST, key: 'f'.repeat(64) }, 'refused'],
 ])('%s: the bridge is %s', async (_who, { origin, host, key }, outcome) => {
-  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, key ?? server.bridgeKey, {
-    origin,
-    headers: { host },
-  });
+  expect(await tryToOpen('/bridge', key ?? server.bridgeKey, { origin, host })).toBe(outcome);
+});
+
+async function tryToOpen(path: string, secret: string, { origin, host }: { origin: string; host: string }) {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}${path}`, secret, { origin, headers: { host } });
   const seen = await new Promise((resolve) => {
     socket.on('open', () => resolve('open'));
     socket.on('error', () => resolve('refused'));
   });
-  expect(seen).toBe(outcome);
   socket.terminate();
+  return seen;
+}
+
+test.each([
+  [ORIGIN, 'good', 'open'],
+  [ORIGIN, 'guessed', 'refused'],
+  ['http://evil.localhost', 'good', 'refused'],
+])('%s with a %s ticket: the socket of an embedded page is %s', async (origin, ticket, outcome) => {
+  expect(await tryToOpen('/embedded', ticket, { origin, host: HOST })).toBe(outcome);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { EMBEDDED_PATH } from '#shared/embedded';
 import { BRIDGE_PATH, PAGE_HOST, PAGE_ORIGIN, PAGE_URL } from '../page-origin.ts';
 import { readPageFile } from './page-files.ts';
 
@@ -10,6 +11,8 @@ export interface PageServerOptions {
   /** The page itself is held back until this settles. */
   beforePage(): Promise<void>;
   onBridge(socket: WebSocket): void;
+  /** Who takes the socket that was opened with this ticket. */
+  takeTicket(ticket: string): ((socket: WebSocket) => void) | undefined;
   onRefused(reason: string): void;
 }
 
@@ -29,12 +32,13 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   });
 
   server.on('upgrade', (request, socket, head) => {
-    if (!isTrustedRendererFrame(request, bridgeKey)) {
+    const accept = isTrustedRendererFrame(request) && findAcceptor(request, bridgeKey, options);
+    if (!accept) {
       options.onRefused(`host=${request.headers.host} origin=${request.headers.origin}`);
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
       return;
     }
-    sockets.handleUpgrade(request, socket, head, options.onBridge);
+    sockets.handleUpgrade(request, socket, head, accept);
   });
 
   await new Promise<void>((resolve, reject) => {
@@ -54,17 +58,19 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   };
 }
 
-/** Only the top frame of our own page was given the key, and no other page can claim our origin. */
-function isTrustedRendererFrame({ url, headers }: IncomingMessage, bridgeKey: string): boolean {
-  const key = Buffer.from(headers['sec-websocket-protocol'] ?? '');
+/** No other page can claim our origin. */
+function isTrustedRendererFrame({ headers }: IncomingMessage): boolean {
+  return headers.host === PAGE_HOST && headers.origin === PAGE_ORIGIN;
+}
+
+/** Only the top frame of our own page was given the bridge's key, and over the bridge the tickets. */
+function findAcceptor({ url, headers }: IncomingMessage, bridgeKey: string, options: PageServerOptions) {
+  const secret = headers['sec-websocket-protocol'] ?? '';
+  if (url === EMBEDDED_PATH) return options.takeTicket(secret);
+  const key = Buffer.from(secret);
   const expected = Buffer.from(bridgeKey);
-  return (
-    url === BRIDGE_PATH &&
-    headers.host === PAGE_HOST &&
-    headers.origin === PAGE_ORIGIN &&
-    key.length === expected.length &&
-    timingSafeEqual(key, expected)
-  );
+  const hasKey = key.length === expected.length && timingSafeEqual(key, expected);
+  return url === BRIDGE_PATH && hasKey ? options.onBridge : undefined;
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse, options: PageServerOptions): Promise<void> {

@@ -1,3 +1,4 @@
+import { type ProxyAccess, answerProxy } from '../browser/proxy.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { Page, Pages } from './pages.ts';
 import { ShellWindow } from './shell-window.ts';
@@ -15,11 +16,6 @@ export interface SignInPage {
   proxyAccess(): Promise<ProxyAccess | undefined>;
 }
 
-export interface ProxyAccess {
-  username: string;
-  password: string;
-}
-
 /** Shows an authorisation page; answers the callback address that it led to, or null when it was closed before. */
 export async function showSignIn(
   { pages, window }: { pages: Pages; window: ShellWindow },
@@ -32,7 +28,7 @@ export async function showSignIn(
   const closed = popup.session.closed.then(() => null);
   const reached = async () => {
     await centre(new ShellWindow(Promise.resolve(popup)), window);
-    answerProxy(popup, proxyAccess);
+    answerProxy(popup.session, proxyAccess);
     return waitForCallback(popup, url, callback);
   };
   try {
@@ -68,20 +64,4 @@ async function waitForCallback({ session }: Page, url: string, callback: string)
   // Its answer would wait for a callback that is reached without a click.
   session.send('Page.navigate', { url }).catch(() => undefined);
   return reached;
-}
-
-interface AuthRequest {
-  requestId: string;
-  authChallenge: { source?: 'Server' | 'Proxy' };
-}
-
-/** The user has told the proxy's password before. Where it is refused, or not known, the browser asks him. */
-function answerProxy({ session }: Page, proxyAccess: SignInPage['proxyAccess']): void {
-  const answered = new Set<string>();
-  session.on<AuthRequest>('Fetch.authRequired', async ({ requestId, authChallenge }) => {
-    const access = authChallenge.source === 'Proxy' && !answered.has(requestId) ? await proxyAccess() : undefined;
-    answered.add(requestId);
-    const authChallengeResponse = access ? { response: 'ProvideCredentials', ...access } : { response: 'Default' };
-    session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
-  });
 }
