@@ -1,0 +1,172 @@
+import { useEffect, useRef, useState } from 'react';
+import type { EmbeddedEvent } from '#shared/embedded';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { NoticeModal } from '../ui/notice-modal.tsx';
+import { clipboardKey, createScroller, toKeyInput, toMouseInput } from './input.ts';
+import { type PageLink, openPageLink } from './page-link.ts';
+import styles from './embedded-page.module.css';
+
+interface EmbeddedPageProps {
+  /** Whose cookies and storage the page uses. */
+  partition: string;
+  url: string;
+  label: string;
+  className?: string;
+  onEvent(event: EmbeddedEvent): void;
+}
+
+type PageDialog = EmbeddedEvent & { type: 'dialog' };
+
+/** A page of the web. It runs in a browser of its own; here are its pictures, and what the user does goes there. */
+export function EmbeddedPage({ partition, url, label, className = '', onEvent }: EmbeddedPageProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const keyboard = useRef<HTMLTextAreaElement>(null);
+  const link = useRef<PageLink>(undefined);
+  const listener = useRef(onEvent);
+  const [dialog, setDialog] = useState<PageDialog>();
+
+  useEffect(() => {
+    listener.current = onEvent;
+  });
+
+  useEffect(() => {
+    const [element, field] = [surface.current!, keyboard.current!];
+    const draw = createPainter(canvas.current!);
+    const page = openPageLink(partition, {
+      onPicture: (picture) => void draw(picture).then(() => page.send({ type: 'drawn' })),
+      onEvent(event) {
+        if (event.type === 'cursor') element.style.cursor = event.cursor;
+        else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
+        else if (event.type === 'copied') void copyTextToClipboard(event.text).catch(() => undefined);
+        else if (event.type === 'dialog') setDialog(event);
+        else listener.current(event);
+      },
+    });
+    link.current = page;
+    const stopControls = connectControls(element, field, page);
+    const stopFitting = fitPage(element, page);
+    return () => {
+      stopControls();
+      stopFitting();
+      page.close();
+    };
+  }, [partition]);
+
+  useEffect(() => link.current?.send({ type: 'navigate', url }), [partition, url]);
+
+  const answer = (isAccepted: boolean) => {
+    setDialog(undefined);
+    link.current?.send({ type: 'answerDialog', isAccepted });
+    keyboard.current?.focus();
+  };
+
+  return (
+    <div ref={surface} className={`${styles.surface} ${className}`}>
+      <canvas ref={canvas} />
+      <textarea ref={keyboard} className={styles.keyboard} aria-label={label} autoComplete="off" spellCheck={false} />
+      {dialog?.kind === 'alert' && <NoticeModal text={dialog.message} onClose={() => answer(true)} />}
+      {dialog?.kind === 'confirm' && (
+        <ConfirmModal
+          title="提示"
+          desc={dialog.message}
+          confirmText="确定"
+          cancelText="取消"
+          onConfirm={() => answer(true)}
+          onClose={() => answer(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Drawing ends when the picture is on the screen, which a hidden window never reaches: the page then rests. */
+function createPainter(canvas: HTMLCanvasElement): (picture: Blob) => Promise<void> {
+  let latest: Blob | undefined;
+  return async (picture) => {
+    latest = picture;
+    const image = await createImageBitmap(picture);
+    await new Promise(requestAnimationFrame);
+    if (picture === latest) {
+      if (canvas.width !== image.width || canvas.height !== image.height) {
+        canvas.width = image.width;
+        canvas.height = image.height;
+      }
+      canvas.getContext('2d')?.drawImage(image, 0, 0);
+    }
+    image.close();
+  };
+}
+
+/** Keeps the page as large and as light or dark as its place. */
+function fitPage(surface: HTMLElement, page: PageLink): () => void {
+  const fit = () => {
+    const [width, height] = [surface.clientWidth, surface.clientHeight];
+    const colorScheme = getComputedStyle(surface).colorScheme === 'dark' ? 'dark' : 'light';
+    if (width && height) page.send({ type: 'view', width, height, colorScheme });
+  };
+  const size = new ResizeObserver(fit);
+  size.observe(surface);
+  const theme = new MutationObserver(fit);
+  theme.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => {
+    size.disconnect();
+    theme.disconnect();
+  };
+}
+
+function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, page: PageLink): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  const on = <K extends keyof HTMLElementEventMap>(
+    element: HTMLElement,
+    types: K[],
+    listen: (event: HTMLElementEventMap[K]) => void,
+  ) => types.forEach((type) => element.addEventListener(type, listen, { signal, passive: false }));
+
+  on(surface, ['pointerdown'], (event) => surface.setPointerCapture(event.pointerId));
+  on(surface, ['mousedown', 'mouseup', 'mousemove'], (event) => {
+    // The keyboard stays with the hidden field.
+    event.preventDefault();
+    if (event.type === 'mousedown') keyboard.focus({ preventScroll: true });
+    const action = event.type === 'mousedown' ? 'mousePressed' : event.type === 'mouseup' ? 'mouseReleased' : 'mouseMoved';
+    page.send(toMouseInput(event, surface, action));
+  });
+  on(surface, ['contextmenu'], (event) => event.preventDefault());
+  const scroller = createScroller(page.send);
+  on(surface, ['wheel'], (event) => {
+    event.preventDefault();
+    scroller.turn(event, surface);
+  });
+
+  on(keyboard, ['focus', 'blur'], (event) => page.send({ type: 'focus', hasFocus: event.type === 'focus' }));
+  on(keyboard, ['keydown', 'keyup'], (event) => {
+    const command = clipboardKey(event);
+    if (event.type === 'keydown' && (command === 'copy' || command === 'cut')) {
+      page.send({ type: 'copy', isCut: command === 'cut' });
+    }
+    const input = toKeyInput(event);
+    if (!input) return;
+    event.preventDefault();
+    page.send(input);
+  });
+  const insert = () => {
+    if (keyboard.value) page.send({ type: 'insert', text: keyboard.value });
+    keyboard.value = '';
+  };
+  on(keyboard, ['compositionupdate'], (event) => page.send({ type: 'compose', text: event.data }));
+  on(keyboard, ['compositionend'], (event) => {
+    if (!event.data) page.send({ type: 'compose', text: '' });
+    insert();
+  });
+  // Pasted text, and what a panel of symbols writes.
+  on(keyboard, ['input'], (event) => {
+    if (!(event as InputEvent).isComposing) insert();
+  });
+
+  return () => {
+    scroller.stop();
+    ending.abort();
+  };
+}

@@ -1,0 +1,94 @@
+import type { EmbeddedCommand, KeyInput, MouseInput } from '#shared/embedded';
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+const LINE_PX = 40;
+/** How much of the way that is left a scrolled page goes with each picture. */
+const SCROLL_SHARE = 0.25;
+
+interface Modifiers {
+  altKey: boolean;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  shiftKey: boolean;
+}
+
+function modifierBits({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number {
+  return (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
+}
+
+export function toMouseInput(
+  event: MouseEvent,
+  surface: Element,
+  action: MouseInput['action'],
+): EmbeddedCommand & { type: 'mouse' } {
+  const { left, top } = surface.getBoundingClientRect();
+  return {
+    type: 'mouse',
+    action,
+    x: event.clientX - left,
+    y: event.clientY - top,
+    button: action === 'mousePressed' || action === 'mouseReleased' ? (BUTTONS[event.button] ?? 'none') : 'none',
+    buttons: event.buttons,
+    clickCount: action === 'mouseMoved' ? 0 : event.detail,
+    modifiers: modifierBits(event),
+    deltaX: 0,
+    deltaY: 0,
+  };
+}
+
+/** A wheel turns in notches; the page is moved on in steps that the eye can follow. */
+export function createScroller(send: (command: EmbeddedCommand) => void) {
+  let latest: MouseInput | undefined;
+  let [left, down] = [0, 0];
+  let frame = 0;
+
+  const step = (rest: number) => (Math.abs(rest) < 4 ? rest : Math.round(rest * SCROLL_SHARE) || Math.sign(rest));
+  const scroll = () => {
+    const [deltaX, deltaY] = [step(left), step(down)];
+    left -= deltaX;
+    down -= deltaY;
+    if (latest) send({ type: 'mouse', ...latest, deltaX, deltaY });
+    frame = left || down ? requestAnimationFrame(scroll) : 0;
+  };
+
+  return {
+    turn(event: WheelEvent, surface: Element) {
+      const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? LINE_PX : 1;
+      latest = toMouseInput(event, surface, 'mouseWheel');
+      left += event.deltaX * unit;
+      down += event.deltaY * unit;
+      frame ||= requestAnimationFrame(scroll);
+    },
+    stop: () => cancelAnimationFrame(frame),
+  };
+}
+
+/** Some layouts reach characters with the keys of a shortcut. */
+function isShortcutKey(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+}
+
+export function clipboardKey(event: KeyboardEvent): 'copy' | 'cut' | 'paste' | undefined {
+  if (!isShortcutKey(event) || event.altKey || event.shiftKey) return undefined;
+  return ({ c: 'copy', x: 'cut', v: 'paste' } as const)[event.key.toLowerCase()];
+}
+
+/** Undefined for a key that an input method or the clipboard deals with. */
+export function toKeyInput(event: KeyboardEvent): (KeyInput & { type: 'key' }) | undefined {
+  const { key, code, keyCode, location, repeat } = event;
+  if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined;
+  if (clipboardKey(event)) return undefined;
+  const isShortcut = isShortcutKey(event);
+  const written = key === 'Enter' ? '\r' : [...key].length === 1 && !isShortcut ? key : '';
+  return {
+    type: 'key',
+    action: event.type === 'keyup' ? 'keyUp' : 'keyDown',
+    key,
+    code,
+    keyCode,
+    location,
+    isRepeated: repeat,
+    modifiers: modifierBits(event),
+    text: event.type === 'keyup' ? '' : written,
+  };
+}
