@@ -7,6 +7,7 @@ import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { presentTurnTools, turnWork } from '../../chat-model/turn-tools.ts';
 import { type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
+import { ReportButton } from '../../complaint/report-button.tsx';
 import { VoteButtons } from '../../feedback/vote-buttons.tsx';
 import { useAppStore } from '../../store/index.ts';
 import { roundCostKey } from '../../store/round-costs.ts';
@@ -111,6 +112,7 @@ function TurnFoot({ timeline, isProcessOpen, question, conversationId }: TurnFoo
           answer={answer}
         />
       )}
+      {answer && <ReportButton content={answer} contentId={runId} conversationId={conversationId} />}
       <RoundCostChip cost={cost} />
     </div>
   );

@@ -1,0 +1,13 @@
+/** Under which heading the complaint was filed; empty when the page doesn't say. */
+export function parseComplainReasonType(submission: string): string {
+  return readField(submission, 'reasonType');
+}
+
+export function readField(json: string, name: string): string {
+  try {
+    const value = (Object(JSON.parse(json)) as Record<string, unknown>)[name];
+    return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
+  } catch {
+    return '';
+  }
+}

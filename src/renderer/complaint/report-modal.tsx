@@ -1,0 +1,94 @@
+import { X } from 'lucide-react';
+import { useEffect, useReducer } from 'react';
+import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/complaint';
+import type { EmbeddedEvent } from '#shared/embedded';
+import { zarn } from '../bridge/zarn.ts';
+import { EmbeddedPage } from '../embedded/embedded-page.tsx';
+import { useAppStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { ModalShell } from '../ui/modal-shell.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { parseComplainReasonType, readField } from './page-messages.ts';
+import { FRESH_LOADING, type ReportLoad, type ReportLoadEvent, reduceReportLoad } from './report-load.ts';
+import styles from './report-modal.module.css';
+
+interface ReportModalProps {
+  /** The complaint centre's address, as the core has prepared it. */
+  url: string;
+  onClose(): void;
+}
+
+const LOAD_TIMEOUT_MS = 20_000;
+
+export function ReportModal({ url, onClose }: ReportModalProps) {
+  const showToast = useAppStore((state) => state.showToast);
+  const { load, apply } = useReportLoad();
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => apply({ type: 'navigate' }), [apply, url, attempt]);
+
+  function follow(event: EmbeddedEvent): void {
+    if (event.type !== 'message') return apply(event as ReportLoadEvent);
+    // Both texts may hold what the user wrote, and the log may leave this computer.
+    if (event.channel === COMPLAIN_BRIDGE.event) {
+      return log(`bridge ${readField(event.text, 'eventType')} chars=${event.text.length}`);
+    }
+    const reasonType = parseComplainReasonType(event.text);
+    log(`afterSubmit chars=${event.text.length}`);
+    showToast(reasonType ? `举报已提交（举报类型 ${reasonType}）` : '举报已提交');
+    onClose();
+  }
+
+  return (
+    <ModalShell width={520} label="举报" onClose={onClose}>
+      <header className={styles.header}>
+        <h2>举报</h2>
+        <button type="button" className={styles.close} aria-label="关闭" onClick={onClose}>
+          <X />
+        </button>
+      </header>
+      <div className={styles.body}>
+        <EmbeddedPage
+          key={attempt}
+          partition={COMPLAIN_WEBVIEW_PARTITION}
+          url={url}
+          label="举报页面"
+          className={styles.page}
+          onEvent={follow}
+        />
+        {load.status === 'loading' && (
+          <div className={styles.cover} role="status">
+            <Spinner /> 正在打开举报页面…
+          </div>
+        )}
+        {load.status === 'failed' && (
+          <div className={styles.cover} role="alert">
+            <strong>举报页面没有打开</strong>
+            <span>{load.failure}</span>
+            <Button onClick={retry}>重试</Button>
+          </div>
+        )}
+      </div>
+    </ModalShell>
+  );
+}
+
+function useReportLoad() {
+  const [{ load, armed }, apply] = useReducer(
+    (state: { load: ReportLoad; armed: number }, event: ReportLoadEvent) => {
+      const { snapshot, timer } = reduceReportLoad(state.load, event);
+      return { load: snapshot, armed: timer === 'arm' ? state.armed + 1 : state.armed };
+    },
+    { load: FRESH_LOADING, armed: 0 },
+  );
+  const isLoading = load.status === 'loading';
+  useEffect(() => {
+    if (!isLoading) return;
+    const timer = setTimeout(() => apply({ type: 'timeout' }), LOAD_TIMEOUT_MS);
+    return () => clearTimeout(timer);
+  }, [isLoading, armed]);
+  return { load, apply };
+}
+
+function log(line: string): void {
+  zarn.log.write('info', `[complain] ${line}`).catch(() => undefined);
+}
