@@ -9,6 +9,8 @@ export interface UserSessionDeps {
   areas: UserArea[];
   /** Deletes the folders that were made for the user outside his data root. */
   deleteUserFolders(root: string): Promise<void>;
+  /** Forgets what the sites shown inside the window know of the user. */
+  clearWebviewPartitions(): Promise<void>;
 }
 
 /** The one signed-in user: what has to end and begin when he changes. */
@@ -34,7 +36,9 @@ export class UserSessionCoordinator {
       await writeUserIdentity(root, uid.trim());
       if (this.#current?.user.key === key) return;
       log.info(`[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`);
+      const isOtherUser = this.#current !== undefined;
       await this.#leaveAreas();
+      if (isOtherUser) await this.#clearWebviewPartitions();
 
       const abort = new AbortController();
       const user: UserScope = { uid: uid.trim(), key, root, signal: abort.signal };
@@ -55,15 +59,27 @@ export class UserSessionCoordinator {
     return this.#switches.run(async () => {
       const user = this.#current?.user;
       await this.#leaveAreas();
-      if (!options.deleteData || !user) return;
-      try {
-        await this.#deps.deleteUserFolders(user.root);
-        await rm(user.root, { recursive: true, force: true });
-        log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
-      } catch (error) {
-        log.warn(`[multi-user] 删除用户数据失败（残留可手工清理 ${user.root}）: ${formatError(error)}`);
+      if (options.deleteData && user) {
+        try {
+          await this.#deps.deleteUserFolders(user.root);
+          await rm(user.root, { recursive: true, force: true });
+          log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
+        } catch (error) {
+          log.warn(`[multi-user] 删除用户数据失败（残留可手工清理 ${user.root}）: ${formatError(error)}`);
+        }
       }
+      await this.#clearWebviewPartitions();
     });
+  }
+
+  async #clearWebviewPartitions(): Promise<void> {
+    const { clearWebviewPartitions, log } = this.#deps;
+    try {
+      await clearWebviewPartitions();
+      log.info('[multi-user] webview 持久分区（举报/预览/共享浏览器）站点数据已清理');
+    } catch (error) {
+      log.warn(`[multi-user] webview 分区清理失败（不影响注销）: ${formatError(error)}`);
+    }
   }
 
   /** Safe to repeat: an area that nobody entered has nothing to end. */
