@@ -8,6 +8,7 @@ import { openAuthority } from './authority.ts';
 import { BILLING_PATHS, createBillingService } from './billing.ts';
 import { CLIENT } from './client.ts';
 import { type CloudControl, createControl, createControlModule } from './control.ts';
+import { COMPLAINT_PATHS, createComplaintCentre } from './complaints.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
 import { FEEDBACK_PATHS, createFeedbackService } from './feedback.ts';
 import { type CloudModule, sendJson } from './http.ts';
@@ -42,6 +43,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createCredentialService(tickets, control),
     createBillingService(tickets, control),
     createSafetyService(tickets),
+    createComplaintCentre(control),
     createModelApi(),
     createUploadService(tickets),
     createUpdateService(tickets, control),
@@ -132,6 +134,7 @@ function addressesOn(port: number) {
     pluginChannel: `wss://127.0.0.1:${port}${PLUGIN_CHANNEL_PATH}`,
     contentSafety: api + SAFETY_PATH,
     feedback: api + FEEDBACK_PATHS.base,
+    complainCenter: `http://127.0.0.1:${port}${COMPLAINT_PATHS.page}`,
   };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }

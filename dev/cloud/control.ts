@@ -27,6 +27,8 @@ export interface CloudControl {
   updateVersion: string;
   /** What is wrong with its installer: half of it stays out, it isn't the one of the feed, or it comes unencrypted. */
   installerFault?: 'stalled' | 'changed' | 'unencrypted';
+  /** What was complained of, as it came in. */
+  complaints: Record<string, unknown>[];
   /** By path: how many requests came in. */
   requests: Record<string, number>;
 }
@@ -45,6 +47,7 @@ export function createControl(): CloudControl {
     feedback: [],
     votes: [],
     updateVersion: '',
+    complaints: [],
     requests: {},
   };
 }

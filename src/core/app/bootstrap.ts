@@ -17,6 +17,7 @@ import {
   auditShellCrash,
   createLogger,
   formatError,
+  getDeviceInfo,
   mergeSystemCAIntoDefaultTrust,
   migrateBrandedDataDirectories,
   reapOwnedChildren,
@@ -53,7 +54,11 @@ import { createAgentHandlers } from './agent-handlers.ts';
 import { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
 import { createEventSink } from './chat/event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './chat/handlers.ts';
+import { createComplainPartition } from './complaint/complain-partition.ts';
+import { ComplainService } from './complaint/complain-service.ts';
 import { DATA_DIR_NAME } from './data-dir/resolve.ts';
+import { createEmbeddedHandlers } from './embedded/handlers.ts';
+import { createPartitionStore } from './embedded/partition-store.ts';
 import { FeedbackService } from './feedback/feedback-service.ts';
 import {
   createAppHandlers,
@@ -120,6 +125,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     headless,
     proxy: network,
     debugPort,
+    embedded: {
+      profileDir: join(dataDir, 'embedded-browser'),
+      store: createPartitionStore(join(dataDir, 'embedded-sites'), { platform, log }),
+    },
     onCrash: (crash) => auditShellCrash(log, crash),
   });
   const broadcast = shell.broadcast;
@@ -354,6 +363,20 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       createTurnsArea(turns),
     ],
     deleteUserFolders: (root) => workspaces.clearDefaultWorkspaces(root),
+    clearWebviewPartitions: () => shell.embedded.clearPartitions(),
+  });
+
+  const complaints = new ComplainService({
+    log,
+    uid: () => users.activeUser()?.uid ?? '',
+    deviceId: async () => (await getDeviceInfo(() => platform.machineId())).deviceId,
+    url: () => services.zones[runtime.accessZone.getAccessZone()].complainCenter,
+  });
+  const complainPartition = createComplainPartition({
+    log,
+    service: complaints,
+    centreUrls: Object.values(services.zones).map((zone) => zone.complainCenter),
+    complainBridgePreloadPath: join(appDir, 'page/complain-bridge.js'),
   });
 
   const followLogin = createLoginChain({
@@ -410,8 +433,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
       }),
       billing: createBillingHandlers({ billing: account.billing, platform }),
       chat: createChatHandlers({ log, frameworks, workspaces, ...turns }),
+      complain: { prepare: (complaint) => complaints.prepare(complaint) },
       cron: createCronHandlers({ frameworks, log }),
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
+      embedded: createEmbeddedHandlers(shell.embedded, [complainPartition]),
       feedback,
       files: files.createHandlers(),
       framework: createFrameworkHandlers(registry, frameworks),

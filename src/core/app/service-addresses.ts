@@ -20,6 +20,8 @@ export interface ZoneAddresses {
   contentSafety: string;
   /** Base of what users tell the maker. */
   feedback: string;
+  /** The page on which users complain of answers. */
+  complainCenter: string;
   billing: BillingAddresses;
 }
 

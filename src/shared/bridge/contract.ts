@@ -6,6 +6,7 @@ import type { ChannelOperations } from './channel.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
 import type { CronOperations, CronPushes } from './cron.ts';
 import type { FeedbackOperations } from './feedback.ts';
+import type { ComplainOperations, EmbeddedOperations } from './embedded.ts';
 import type {
   DockOperations,
   DockPushes,
@@ -34,10 +35,12 @@ export interface Operations {
   billing: BillingOperations;
   channel: ChannelOperations;
   chat: ChatOperations;
+  complain: ComplainOperations;
   cron: CronOperations;
   dock: DockOperations;
   experts: ExpertsOperations;
   feedback: FeedbackOperations;
+  embedded: EmbeddedOperations;
   files: FilesOperations;
   framework: FrameworkOperations;
   localFs: LocalFsOperations;
@@ -146,6 +149,7 @@ export const IPC = {
     workspaceDiff: 'chat.workspaceDiff',
     openRequested: 'chat.openRequested',
   },
+  complain: { prepare: 'complain.prepare' },
   cron: {
     list: 'cron.list',
     create: 'cron.create',
@@ -175,6 +179,7 @@ export const IPC = {
     receipt: 'feedback.receipt',
     remove: 'feedback.remove',
   },
+  embedded: { open: 'embedded.open' },
   files: {
     selectDirectory: 'files.selectDirectory',
     select: 'files.select',
