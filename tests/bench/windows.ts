@@ -7,6 +7,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { createPlatform } from '#shell';
 import { findBrowser } from '../../src/shell/browser/find-browser.ts';
 import { startBrowser } from '../../src/shell/browser/start-browser.ts';
+import { windowArguments } from '../../src/shell/window/window-arguments.ts';
 import type { TestComputer } from '../support/application.ts';
 import { type PageTools, attachToPage } from './page-tools.ts';
 
@@ -45,9 +46,8 @@ export async function openEmptyPage(
   const browser = startBrowser(platform, {
     program: findBrowser(platform, process.env),
     profileDir,
-    pagePort: (server.address() as AddressInfo).port,
     headless: true,
-    debugPort: 0,
+    args: windowArguments({ pagePort: (server.address() as AddressInfo).port, headless: true, debugPort: 0 }),
     onCrash: () => undefined,
   });
   const page = await attachToPage(profileDir);
