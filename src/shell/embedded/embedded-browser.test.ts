@@ -16,6 +16,7 @@ import type { EmbeddedPartition, PartitionData } from './partition.ts';
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
   '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
+  '/browser': 'tell(navigator.userAgent)',
   '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => tell('still here'), 300)",
   '/window': "tell(String(window.open('/visited')))",
   '/download': "location.href = '/file'; setTimeout(() => tell('still here'), 300)",
@@ -104,6 +105,12 @@ test('a page leads nowhere else, opens no window and loads nothing down', async 
   expect(await (await visit('/download')).told()).toBe('still here');
   expect(visited).not.toContain('/visited');
   expect(await readdir(dir)).toEqual(['profile']);
+});
+
+test('sites see an ordinary browser', async () => {
+  const page = await visit('/browser');
+  expect(await page.told()).toMatch(/ Chrome\/\d+/);
+  page.close();
 });
 
 test('a question of the page waits for its answer', async () => {

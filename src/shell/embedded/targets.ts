@@ -17,6 +17,7 @@ export class Targets {
   readonly browser: DevToolsSession;
   readonly #pipe: DevToolsPipe;
   readonly #sessionIds = new Map<string, string>();
+  #userAgent = '';
 
   constructor(pipe: DevToolsPipe) {
     this.#pipe = pipe;
@@ -33,6 +34,9 @@ export class Targets {
     const filter = [{ type: 'page' }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     await this.browser.send('Target.setAutoAttach', options);
+    const { userAgent } = await this.browser.send<{ userAgent: string }>('Browser.getVersion');
+    // Sites turn a browser without a window away, since few of them have a user.
+    this.#userAgent = userAgent.replace('Headless', '');
   }
 
   /** A blank page, which waits for `Runtime.runIfWaitingForDebugger`. */
@@ -41,6 +45,7 @@ export class Targets {
     const { targetId } = await this.browser.send<{ targetId: string }>('Target.createTarget', options);
     const session = this.#pipe.page(this.#sessionIds.get(targetId)!);
     this.#sessionIds.delete(targetId);
+    session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent }).catch(() => undefined);
     return { targetId, session, close: () => this.#close(targetId) };
   }
 
