@@ -37,8 +37,8 @@ const PAGE = `<!doctype html>
   body { margin: 0; padding: 20px 24px 32px; background: var(--bg); color: var(--ink);
     font: 14px/1.6 "Noto Sans SC", "Noto Sans CJK SC", "Microsoft YaHei UI", system-ui, sans-serif; }
   h2 { margin: 20px 0 8px; font-size: 14px; } h2:first-child { margin-top: 0; }
-  blockquote { margin: 0; padding: 12px; max-height: 160px; overflow: auto; border-radius: 10px; background: var(--sunken);
-    color: var(--ink-2); white-space: pre-wrap; overflow-wrap: anywhere; }
+  blockquote { margin: 0; padding: 12px; max-height: 160px; overflow: auto; border-radius: 10px;
+    background: var(--sunken); color: var(--ink-2); white-space: pre-wrap; overflow-wrap: anywhere; }
   label { display: flex; gap: 8px; align-items: center; padding: 6px 0; cursor: pointer; }
   textarea { width: 100%; height: 120px; padding: 12px; border: 1px solid var(--border); border-radius: 10px;
     background: var(--bg); color: inherit; font: inherit; resize: none; }
@@ -83,7 +83,8 @@ const PAGE = `<!doctype html>
   document.forms[0].onsubmit = async (event) => {
     event.preventDefault();
     const reasonType = new FormData(event.target).get('reason');
-    const body = JSON.stringify({ appId: info.appId, reasonType, content: card.content, complainDesc: description.value });
+    const complaint = { appId: info.appId, reasonType, content: card.content, complainDesc: description.value };
+    const body = JSON.stringify(complaint);
     try {
       if (!description.value.trim()) throw new Error('请先填写补充说明');
       await check(body);

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { EmbeddedEvent } from '#shared/embedded';
+import type { EmbeddedEvent, MouseInput } from '#shared/embedded';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { NoticeModal } from '../ui/notice-modal.tsx';
@@ -15,6 +15,12 @@ interface EmbeddedPageProps {
   className?: string;
   onEvent(event: EmbeddedEvent): void;
 }
+
+const MOUSE_ACTIONS: Record<string, MouseInput['action']> = {
+  mousedown: 'mousePressed',
+  mouseup: 'mouseReleased',
+  mousemove: 'mouseMoved',
+};
 
 type PageDialog = EmbeddedEvent & { type: 'dialog' };
 
@@ -130,8 +136,7 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
     // The keyboard stays with the hidden field.
     event.preventDefault();
     if (event.type === 'mousedown') keyboard.focus({ preventScroll: true });
-    const action = event.type === 'mousedown' ? 'mousePressed' : event.type === 'mouseup' ? 'mouseReleased' : 'mouseMoved';
-    page.send(toMouseInput(event, surface, action));
+    page.send(toMouseInput(event, surface, MOUSE_ACTIONS[event.type]!));
   });
   on(surface, ['contextmenu'], (event) => event.preventDefault());
   const scroller = createScroller(page.send);

@@ -49,8 +49,9 @@ function logEvent(log: Log, event: EmbeddedEvent): void {
     case 'finish':
       return log.info('[complain] guest did-finish-load');
     case 'fail': {
-      const { errorDescription, isMainFrame, url } = event;
-      return log.warn(`[complain] guest did-fail-load desc=${errorDescription} main=${isMainFrame} url=${shortUrl(url)}`);
+      const { errorDescription, isMainFrame } = event;
+      const url = shortUrl(event.url);
+      return log.warn(`[complain] guest did-fail-load desc=${errorDescription} main=${isMainFrame} url=${url}`);
     }
     case 'gone':
       return log.warn(`[complain] guest render-process-gone reason=${event.reason}`);
@@ -59,9 +60,10 @@ function logEvent(log: Log, event: EmbeddedEvent): void {
 }
 
 function logRequest(log: Log, { method, url, postData = '' }: EmbeddedRequest): void {
-  const { pathname, search } = new URL(url);
+  const { pathname } = new URL(url);
   if (!pathname.startsWith('/api/')) return;
-  log.info(`[complain] http ${method} ${pathname}${search} body=${describePayload(postData).slice(0, MAX_LOGGED_BODY)}`);
+  const body = describePayload(postData).slice(0, MAX_LOGGED_BODY);
+  log.info(`[complain] http ${method} ${pathname} body=${body}`);
 }
 
 function shortUrl(url: string): string {

@@ -52,9 +52,8 @@ export class ComplainService {
 
   readInfo(): string {
     const info = this.#pendingInfo;
-    this.#deps.log.info(
-      `[${COMPLAIN_INFO_LOG_KEYWORD}] [complain] complainAddInfo payloadChars=${info.length} body=${describePayload(info)}`,
-    );
+    const payload = `payloadChars=${info.length} body=${describePayload(info)}`;
+    this.#deps.log.info(`[${COMPLAIN_INFO_LOG_KEYWORD}] [complain] complainAddInfo ${payload}`);
     return info;
   }
 

@@ -2,7 +2,7 @@ import { maskIdentifier } from '#core/app';
 
 const IDENTIFIER = /id$/i;
 
-/** The JSON text for a log line, which may leave the computer: identifiers masked, and of what people wrote the length. */
+/** JSON for the log, which may leave the computer: identifiers are masked, and of other texts only the length stays. */
 export function describePayload(text: string): string {
   try {
     return JSON.stringify(JSON.parse(text), (key, value: unknown) => {
