@@ -215,6 +215,13 @@ describe('sending', () => {
     expect(agent.requests.filter((request) => request.method === 'chat.send')).toHaveLength(1);
   });
 
+  test('a question whose conversation was deleted meanwhile is not sent', async () => {
+    agent.answers['session.delete'] = { success: true };
+    await framework.chat.deleteConversation('c1');
+    await expect(send('c1', 'r1')).rejects.toThrow('任务已取消');
+    expect(framework.hasActiveRun()).toBe(false);
+  });
+
   test('a permission profile that could not be put in force stops the turn', async () => {
     putInForce = async () => {
       throw new Error('权限模式未能生效');

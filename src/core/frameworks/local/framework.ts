@@ -13,6 +13,7 @@ import type {
   MemoryFacet,
   SkillsFacet,
 } from '../contract.ts';
+import { FrameworkError } from '../errors.ts';
 import { RezuveVovizClient, type AgentRequest } from './client.ts';
 import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
 import { AgentExperts } from './experts.ts';
@@ -115,7 +116,13 @@ export class RezuveVovizFramework implements AgentFramework {
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;
     this.chat = {
-      send: (...turn) => turns.send(...turn),
+      async send(conversationId, ...turn) {
+        // While the question was being checked, its conversation may have been deleted or its user have left.
+        if (sessions.isDeleted(conversationId) || deps.scheduling.signal.aborted) {
+          throw new FrameworkError('任务已取消', 'CANCELLED');
+        }
+        return turns.send(conversationId, ...turn);
+      },
       abort: (conversationId) => turns.abort(conversationId),
       listConversations: (signal) => sessions.list(signal),
       getMessages: async (id, limit = INTERACTIVE_MESSAGES) =>
