@@ -11,6 +11,7 @@ async function openTwo() {
   for (const name of ['甲', '乙']) {
     await state().createWorkspace(name);
     const id = await state().newConversation(name);
+    await state().openConversation(id);
     await state().sendMessage('开始', {}, {}, id);
     core.lastTurn(id).tell({ type: 'done' });
     state().beginNewConversation();
@@ -63,6 +64,18 @@ it('marks what ended unseen, over restarts, until it is opened', async () => {
   await restarted.state().refreshConversations();
   const marks = restarted.state().conversations.map(({ id, unread, failed }) => [id, unread, failed]);
   expect(marks).toEqual([[ids[1], undefined, true], [ids[0], undefined, undefined]]);
+});
+
+it('marks a new task that ended after the user had gone on to the next', async () => {
+  const { core, state } = await openWindow();
+  const id = await state().newConversation('甲');
+  await state().openConversation(id);
+  const sending = state().sendMessage('开始', {}, {}, id);
+  state().beginNewConversation();
+  await sending;
+  core.lastTurn(id).tell({ type: 'done' });
+  expect(state().activeConversationId).toBeUndefined();
+  expect(state().conversations).toMatchObject([{ id, unread: true }]);
 });
 
 it.each([

@@ -39,6 +39,11 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
 
   async function openConversation(conversationId: string): Promise<boolean> {
     const visited = goElsewhere();
+    if (stagedConversations().has(conversationId)) {
+      // There is nothing to read of it yet.
+      set({ activeConversationId: conversationId });
+      return true;
+    }
     const row = findRow(conversationId);
     if (deletedIds().has(conversationId) || (get().conversationsLoaded && !row)) return false;
     if (row?.workspaceId && (await isFolderMissing(context, row.workspaceId))) {

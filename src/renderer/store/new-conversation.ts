@@ -43,14 +43,13 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
   };
 }
 
-/** The first turn has begun: the conversation enters the list, and the window when nothing else is shown. */
+/** The first turn has begun: the conversation enters the list. */
 export function publishConversation({ set, stagedConversations }: StoreContext, conversationId: string): void {
   const created = stagedConversations().get(conversationId);
   if (!created) return;
   stagedConversations().delete(conversationId);
-  set(({ conversations, activeConversationId = conversationId }) => ({
+  set(({ conversations }) => ({
     conversations: [created, ...conversations],
-    activeConversationId,
     permissionProfile: DEFAULT_SESSION_PERMISSION,
   }));
 }

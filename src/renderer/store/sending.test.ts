@@ -89,6 +89,7 @@ describe('a turn', () => {
     state().setPermissionProfile('full_access');
     state().setModel('large');
     const id = await state().newConversation('整理文件夹');
+    await state().openConversation(id);
     await state().refreshConversations();
     expect(state().conversations).toEqual([]);
     await state().sendMessage('整理文件夹', {}, {}, id);

@@ -11,6 +11,7 @@ async function openWorkspaces() {
   const first = await state().createWorkspace('甲');
   const second = await state().createWorkspace('乙');
   const id = await state().newConversation('任务');
+  await state().openConversation(id);
   await state().sendMessage('任务', {}, {}, id);
   core.lastTurn(id).tell({ type: 'done' });
   return { ...window, first, second, id };
