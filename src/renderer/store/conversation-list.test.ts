@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
-import { openTask } from './testing/open-window.ts';
+import { openTask, openWindow } from './testing/open-window.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -40,6 +40,14 @@ it('keeps its rows when the list fails or is empty, and a new one for a while wh
   expect(state().conversations.map((row) => row.id).sort()).toEqual([id, other.id].sort());
   await state().refreshConversations();
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
+});
+
+it('shows a new task once, even when the agent lists it before it has said that it is there', async () => {
+  const { core, state } = await openWindow();
+  core.onCreate = () => state().refreshConversations();
+  const id = await state().newConversation('新任务');
+  await state().sendMessage('开始', {}, {}, id);
+  expect(state().conversations.map((row) => row.id)).toEqual([id]);
 });
 
 it('asks again as soon as the agent runs', async () => {

@@ -49,7 +49,8 @@ export function publishConversation({ set, stagedConversations }: StoreContext, 
   if (!created) return;
   stagedConversations().delete(conversationId);
   set(({ conversations }) => ({
-    conversations: [created, ...conversations],
+    // A list that was read while the task was being made may have it already.
+    conversations: [created, ...conversations.filter(({ id }) => id !== conversationId)],
     permissionProfile: DEFAULT_SESSION_PERMISSION,
   }));
 }

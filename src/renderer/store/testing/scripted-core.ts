@@ -83,6 +83,7 @@ export class ScriptedCore {
   onAbort = (conversationId: string): void | Promise<void> => {
     this.lastTurn(conversationId).tell({ type: 'aborted' });
   };
+  onCreate = (): void | Promise<void> => {};
   onList = (): void | Promise<void> => {};
   onListWorkspaces = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
@@ -126,7 +127,11 @@ export class ScriptedCore {
         const nextCursor = start > 0 ? String(start) : null;
         return { messages: history.slice(start, end), nextCursor, hasMore: start > 0 };
       },
-      createConversation: (title = '') => this.addConversation(title),
+      createConversation: async (title = '') => {
+        const row = this.addConversation(title);
+        await this.onCreate();
+        return row;
+      },
       renameConversation: (id, title) => void Object.assign(this.#row(id) ?? {}, { title }),
       deleteConversation: (id) => this.#take(this.conversations, id),
       deleteConversations: (items) => {
