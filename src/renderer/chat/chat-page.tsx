@@ -25,12 +25,17 @@ function ChatView({ conversationId }: { conversationId: string }) {
   const [isOpening, setOpening] = useState(true);
 
   useEffect(() => {
+    let isShown = true;
     void openConversation(conversationId).then((isOpen) => {
+      if (!isShown) return;
       setOpening(false);
       // Its folder is missing, and the window asks what to do about it.
-      if (!isOpen && !(conversationId in useAppStore.getState().messages)) void navigate('/', { replace: true });
+      if (!isOpen) void navigate('/', { replace: true });
     });
-    return () => clearActiveConversation(conversationId);
+    return () => {
+      isShown = false;
+      clearActiveConversation(conversationId);
+    };
   }, [conversationId, openConversation, clearActiveConversation, navigate]);
 
   useEffect(() => {
