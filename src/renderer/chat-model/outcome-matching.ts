@@ -1,4 +1,4 @@
-import type { ChatRunOutcome } from './turn-outcomes.ts';
+import { type ChatRunOutcome, turnText } from './turn-outcomes.ts';
 
 /** Clocks of the window and the agent hardly differ. */
 const CREATED_AT_CLOSE_MS = 10_000;
@@ -56,12 +56,10 @@ function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 
   if (turn.userId && turn.userId === row.userMessageId) return 100;
   const gap = createdGap(turn.userCreatedAt, row);
   if (gap > CREATED_AT_RELAXED_MS) return 0;
-  const turnText = turn.userText.trim();
-  const rowText = row.userText.trim();
-  if (turnText && turnText === rowText) {
-    return gap <= CREATED_AT_CLOSE_MS ? 80 : 50;
-  }
-  return gap <= CREATED_AT_CLOSE_MS && (!turnText || !rowText) ? 40 : 0;
+  const asked = turnText(turn.userText);
+  const kept = turnText(row.userText);
+  if (asked && asked === kept) return gap <= CREATED_AT_CLOSE_MS ? 80 : 50;
+  return gap <= CREATED_AT_CLOSE_MS && (!asked || !kept) ? 40 : 0;
 }
 
 function createdGap(userCreatedAt: number, row: ChatRunOutcome): number {

@@ -48,6 +48,15 @@ test('a conversation keeps its latest forty', () => {
   expect(ledger.readConversationRunOutcomes('other')).toHaveLength(1);
 });
 
+test('a pasted file takes no more room than any other text, and its turn is found all the same', () => {
+  const { ledger } = setUp();
+  const userText = '数据'.repeat(500_000);
+  ledger.recordTurnRunOutcome(row({ userText }));
+  const rows = ledger.readConversationRunOutcomes('c');
+  expect(JSON.stringify(rows).length).toBeLessThan(1000);
+  expect(assignTurnRunOutcomes(rows, [turn({ userText }), turn({ userText: '数据' })])).toEqual([rows[0], undefined]);
+});
+
 test.each([
   ['damaged text', '{"c":[', 0],
   ['a list', '[]', 0],

@@ -6,12 +6,15 @@ export const SESSION_RUN_OUTCOME_KEY = 'zarn.turn-outcomes';
 const ROWS_PER_CONVERSATION = 40;
 /** How far the starts of one turn may lie apart when it is told twice. */
 const SAME_START_MS = 2000;
+/** A few pasted files would fill the page's storage, and nothing could be kept there any more. */
+const KEPT_TEXT_LENGTH = 200;
 
 /** What stays of a turn for which the agent stores no answer. */
 export interface ChatRunOutcome {
   conversationId: string;
   userMessageId: string;
   userCreatedAt: number;
+  /** Its beginning, as `turnText` gives it. */
   userText: string;
   status: TerminalRunStatus;
   startedAt: number;
@@ -68,7 +71,8 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
       const known = rows[index];
       // The empty end of a turn may be told after the failure that caused it.
       if (outcome.noResponse && known && known.status !== 'completed') return;
-      const row = { ...outcome, conversationId, ...(known?.riskRejected && { riskRejected: known.riskRejected }) };
+      const userText = turnText(outcome.userText);
+      const row = { ...outcome, conversationId, userText, ...(known?.riskRejected && { riskRejected: known.riskRejected }) };
       write(conversationId, (known ? rows.with(index, row) : [...rows, row]).slice(-ROWS_PER_CONVERSATION));
     },
     clearTurnRunOutcome(turn) {
@@ -89,7 +93,12 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
 function isSameTurn(row: ChatRunOutcome, turn: TurnKey): boolean {
   if (turn.userMessageId && row.userMessageId === turn.userMessageId) return true;
   const startGap = Math.abs(row.startedAt - turn.startedAt);
-  return row.userText.trim() === turn.userText.trim() && startGap <= SAME_START_MS;
+  return turnText(row.userText) === turnText(turn.userText) && startGap <= SAME_START_MS;
+}
+
+/** As much of the user's words as tells one turn from another. */
+export function turnText(text: string): string {
+  return text.trim().slice(0, KEPT_TEXT_LENGTH);
 }
 
 function parseOutcomeMap(text: string | null): Map<string, ChatRunOutcome[]> {
