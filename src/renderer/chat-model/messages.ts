@@ -66,7 +66,10 @@ export function isNonBlank(text: string | undefined): text is string {
   return text !== undefined && /\S/.test(text);
 }
 
-/** Whether both look the same in the chat. */
+/** The window notes a question a moment before the agent does. */
+const SAME_MOMENT_MS = 2000;
+
+/** Whether both look the same in the chat, and have the same place there. */
 export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
   return (
     a === b ||
@@ -77,6 +80,7 @@ export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
       a.historyAborted === b.historyAborted &&
       a.historyOpen === b.historyOpen &&
       a.transient === b.transient &&
+      Math.abs(a.createdAt - b.createdAt) < SAME_MOMENT_MS &&
       a.blocks.length === b.blocks.length &&
       a.blocks.every((block, index) => sameBlock(block, b.blocks[index]!)))
   );

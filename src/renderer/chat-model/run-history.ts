@@ -5,11 +5,15 @@ import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } fr
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
 import { applyRunEvent } from './run-events.ts';
 
-/** A run whose latest event is younger than this is left alone. */
 export const RUN_STREAM_FRESH_MS = 15_000;
 
 /** How far the clocks of window and agent may lie apart. */
 const CLOCK_SLACK_MS = 2000;
+
+/** Whether something was heard of the run just now. A clock that was set back must not make that last. */
+export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
+  return Math.abs(now - (run.lastEventAt ?? run.startedAt)) < RUN_STREAM_FRESH_MS;
+}
 
 /**
  * Lets history tell again what a run has said and done so far, when the window has missed its beginning. Everything
@@ -51,8 +55,7 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   messages: readonly ChatMessage[],
   now = Date.now(),
 ): R | ChatRun {
-  if (!isRunActive(run) || runWaitsForUser(run)) return run;
-  if (now - (run.lastEventAt ?? run.startedAt) < RUN_STREAM_FRESH_MS) return run;
+  if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now)) return run;
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
   const own = ownAnswers(run, stored);

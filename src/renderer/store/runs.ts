@@ -5,7 +5,7 @@ import {
   runWaitsForUser,
   type TerminalRunStatus,
 } from '../chat-model/run.ts';
-import { RUN_STREAM_FRESH_MS } from '../chat-model/run-history.ts';
+import { isStreamFresh } from '../chat-model/run-history.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
@@ -71,8 +71,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
 }
 
 function isSilent(run: ChatRun | undefined): boolean {
-  if (!isRunActive(run) || run.status === 'submitting' || runWaitsForUser(run)) return false;
-  return Date.now() - (run.lastEventAt ?? run.startedAt) >= RUN_STREAM_FRESH_MS;
+  return isRunActive(run) && run.status !== 'submitting' && !runWaitsForUser(run) && !isStreamFresh(run);
 }
 
 /** The agent's history says nothing of a turn without an answer, and not always why it ended. */

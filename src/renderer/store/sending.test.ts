@@ -126,6 +126,19 @@ describe('a turn', () => {
   });
 });
 
+it('a clock that is set back leaves the turns in their order', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('一');
+  core.lastTurn(id).tell({ type: 'delta', text: '好' }).tell({ type: 'done' });
+  const before = Date.now();
+  vi.setSystemTime(before - 3_600_000);
+  await state().sendMessage('二');
+  // The agent's own times never go back.
+  for (const message of core.historyOf(id).slice(-2)) message.createdAt = before;
+  await state().refreshConversationMessages(id);
+  expect(shownTurns(state().messages[id], state().runs[id]).map(({ question }) => question)).toEqual(['一', '二']);
+});
+
 describe('a window that is opened while a turn runs', () => {
   it('shows all of the turn, and nothing twice', async () => {
     const { core, state: first, id } = await openTask();
