@@ -12,7 +12,8 @@ export function App() {
   if (!phase) return null;
   const isSignedIn = phase === 'authenticated';
   return (
-    <HashRouter>
+    // A transition would give way to every piece of a streamed answer, and the user wait seconds for the next page.
+    <HashRouter useTransitions={false}>
       <Routes>
         <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
         <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>

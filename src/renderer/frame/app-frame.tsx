@@ -1,4 +1,4 @@
-import { startTransition, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation, useNavigate } from 'react-router-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { Sidebar } from '../sidebar/sidebar.tsx';
@@ -28,8 +28,7 @@ export function AppFrame() {
 
   return (
     <div className={styles.frame}>
-      {/* Without a transition the first opening would wait for the fallback to have been seen. */}
-      <Sidebar onSettings={() => startTransition(() => setSettingsOpen(true))} />
+      <Sidebar onSettings={() => setSettingsOpen(true)} />
       <main className={styles.main}>
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>
