@@ -119,3 +119,18 @@ test('what is asked meanwhile waits its turn, and a stop stops', async () => {
   expect(await page.getByTestId('composer-queued').count()).toBe(0);
   expect(await page.getByTestId('chat-user').count()).toBe(2);
 });
+
+test('while two answers are streamed, the user goes from one to the other without waiting', async () => {
+  for (const request of ['长答案 甲', '长答案 乙']) {
+    await page.getByRole('button', { name: '新建任务' }).click();
+    await page.getByTestId('home-page').waitFor();
+    await startTask(page, request);
+    await page.getByTestId('chat-answer').locator('h3').nth(5).waitFor();
+  }
+  const started = Date.now();
+  await page.getByRole('link', { name: '长答案 甲' }).click();
+  await page.getByRole('heading', { level: 1, name: '长答案 甲' }).waitFor();
+  expect(Date.now() - started).toBeLessThan(3000);
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
