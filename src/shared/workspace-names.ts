@@ -7,7 +7,6 @@ export function normalizeWorkspaceName(raw: string): string {
   if (!name) throw new Error('请输入工作空间名称');
   if (name.length > 40) throw new Error('工作空间名称不能超过 40 个字符');
   if (FORBIDDEN_CHARACTERS.test(name)) throw new Error('名称不能包含 < > : " / \\ | ? * 等字符');
-  if (name === '.' || name === '..') throw new Error('该名称不能用于 Windows 文件夹');
   if (name.endsWith('.')) throw new Error('名称不能以句点或空格结尾');
   if (RESERVED_NAMES.test(name)) throw new Error('该名称不能用于 Windows 文件夹');
   return name;
