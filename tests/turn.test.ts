@@ -127,10 +127,12 @@ test('while two answers are streamed, the user goes from one to the other withou
     await startTask(page, request);
     await page.getByTestId('chat-answer').locator('h3').nth(5).waitFor();
   }
-  const started = Date.now();
-  await page.getByRole('link', { name: '长答案 甲' }).click();
-  await page.getByRole('heading', { level: 1, name: '长答案 甲' }).waitFor();
-  expect(Date.now() - started).toBeLessThan(3000);
+  const shown = page.getByRole('link', { name: '长答案 甲' }).evaluate(async (link: HTMLElement) => {
+    link.click();
+    await new Promise(requestAnimationFrame);
+    return document.querySelector('h1')?.textContent;
+  });
+  expect(await shown).toBe('长答案 甲');
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
 });
