@@ -15,6 +15,7 @@ import type {
 } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import { RezuveVovizClient, type AgentRequest } from './client.ts';
+import { withMissingRuns } from './cron/runs.ts';
 import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
 import { AgentExperts } from './experts.ts';
 import { type FileChecks, HandedFiles } from './handed-files.ts';
@@ -125,12 +126,16 @@ export class RezuveVovizFramework implements AgentFramework {
       },
       abort: (conversationId) => turns.abort(conversationId),
       listConversations: (signal) => sessions.list(signal),
-      getMessages: async (id, limit = INTERACTIVE_MESSAGES) =>
-        scheduling.withMissingRuns(id, await readMessages(client, id, limit), limit <= 0),
+      async getMessages(id, limit = INTERACTIVE_MESSAGES) {
+        const runs = await scheduling.transcripts(id);
+        return withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0);
+      },
       async getHistoryPage(id, page) {
+        if (page.cursor !== null) return readHistoryPage(client, id, page);
+        // Read beforehand: what the agent tells after its answer must not reach the window before that.
+        const runs = await scheduling.transcripts(id);
         const read = await readHistoryPage(client, id, page);
-        if (page.cursor !== null) return read;
-        return { ...read, messages: await scheduling.withMissingRuns(id, read.messages, !read.hasMore) };
+        return { ...read, messages: withMissingRuns(id, read.messages, runs, !read.hasMore) };
       },
       async createConversation(conversation) {
         await awaitAgent();

@@ -92,24 +92,6 @@ export class ScheduledRuns {
     });
   }
 
-  /** Adds the runs of which the agent's history knows nothing, such as those that it refused. */
-  async withMissingRuns(conversationId: string, messages: ChatMessage[], isWhole: boolean): Promise<ChatMessage[]> {
-    const runs = await this.#deps.transcripts.list(conversationId);
-    const from = isWhole ? 0 : (messages[0]?.createdAt ?? 0);
-    const told = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
-    const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
-      finishedAt !== undefined && startedAt >= from && !told.has(runId);
-    // An agent may have given the turn another id.
-    const named = new Set(runs.map(({ runId }) => runId));
-    const others = messages.filter(({ role, id }) => role === 'user' && !named.has(runKeyFromMessageId(id) ?? ''));
-    const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));
-    if (missing.length === 0) return messages;
-    return sortMessagesKeepingRunPairs([
-      ...messages,
-      ...missing.flatMap((run) => buildCronTranscriptMessages(conversationId, run)),
-    ]);
-  }
-
   async #take(push: GatewayCronPush, isEnd: boolean): Promise<void> {
     const { sessionId, content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
@@ -177,6 +159,28 @@ export class ScheduledRuns {
     if (runId !== jobId) return runId;
     return [...this.#live].find(([, run]) => run.jobId === jobId)?.[0] ?? randomUUID();
   }
+}
+
+/** Adds the runs of which the agent's history knows nothing, such as those that it refused. */
+export function withMissingRuns(
+  conversationId: string,
+  messages: ChatMessage[],
+  runs: CronRunTranscript[],
+  isWhole: boolean,
+): ChatMessage[] {
+  const from = isWhole ? 0 : (messages[0]?.createdAt ?? 0);
+  const told = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
+  const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
+    finishedAt !== undefined && startedAt >= from && !told.has(runId);
+  // An agent may have given the turn another id.
+  const named = new Set(runs.map(({ runId }) => runId));
+  const others = messages.filter(({ role, id }) => role === 'user' && !named.has(runKeyFromMessageId(id) ?? ''));
+  const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));
+  if (missing.length === 0) return messages;
+  return sortMessagesKeepingRunPairs([
+    ...messages,
+    ...missing.flatMap((run) => buildCronTranscriptMessages(conversationId, run)),
+  ]);
 }
 
 function hasFailed({ status }: GatewayCronPush): boolean {

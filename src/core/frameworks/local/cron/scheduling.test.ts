@@ -11,6 +11,7 @@ import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayWebEvents } from '../gateway/web-client.ts';
 import type { AgentPermissions } from '../permissions.ts';
 import type { LocalSessions } from '../sessions.ts';
+import { withMissingRuns } from './runs.ts';
 import { Scheduling } from './scheduling.ts';
 
 let folder: string;
@@ -132,10 +133,10 @@ test('a run is a turn of the conversation that the task keeps', async () => {
   expect(await scheduling.facet.list()).toMatchObject([{ id, conversationId: 's1' }]);
 
   // The agent never took the run on, so that its history knows nothing of it.
-  const shown = await scheduling.withMissingRuns('s1', [], true);
+  const shown = withMissingRuns('s1', [], await scheduling.transcripts('s1'), true);
   expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
   const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
-  expect(await scheduling.withMissingRuns('s1', [answered], true)).toEqual([answered]);
+  expect(withMissingRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered]);
 });
 
 test('a run that goes on when the gateway dies has an end', async () => {
@@ -160,5 +161,5 @@ test('a task whose conversation or workspace was removed goes on elsewhere', asy
   workspaces = [];
   await scheduling.forgetWorkspace('ws-new');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
-  expect(await scheduling.withMissingRuns('s1', [], true)).toEqual([]);
+  expect(withMissingRuns('s1', [], await scheduling.transcripts('s1'), true)).toEqual([]);
 });

@@ -1,11 +1,11 @@
 import { type Log, formatError } from '#core/app';
 import {
   CronRunEnrichmentStore,
+  type CronRunTranscript,
   type CronSessionBindingStore,
   CronSessionTranscriptStore,
   openCronJobMeta,
 } from '#core/cron';
-import type { ChatMessage } from '#shared/chat';
 import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { AgentPermissions } from '../permissions.ts';
@@ -114,8 +114,9 @@ export class Scheduling {
     await Promise.all([this.#runs.loseAll(), this.#tasks.settled()]);
   }
 
-  withMissingRuns(conversationId: string, messages: ChatMessage[], isWhole: boolean): Promise<ChatMessage[]> {
-    return this.#runs.withMissingRuns(conversationId, messages, isWhole);
+  /** What was noted here of the runs in a conversation. */
+  transcripts(conversationId: string): Promise<CronRunTranscript[]> {
+    return this.#records.transcripts.list(conversationId);
   }
 
   async deleteConversation(conversationId: string): Promise<void> {
