@@ -18,7 +18,8 @@ test('a window that is loaded anew shows an answer that is under way whole, and 
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
   await page.reload();
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(20);
-  const shown = (await sections()).map((title) => Number.parseInt(title, 10));
+  // The last one may have only begun.
+  const shown = (await sections()).slice(0, -1).map((title) => Number.parseInt(title, 10));
   expect(shown).toEqual(shown.map((_, index) => index + 1));
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
