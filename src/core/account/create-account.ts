@@ -30,7 +30,7 @@ export interface Account {
   billing: BillingService;
   /** Takes up the sign-in of the last run. */
   start(): Promise<void>;
-  dispose(): void;
+  dispose(): Promise<void>;
 }
 
 /** The signed-in account and its credential for the cloud services. */
@@ -92,6 +92,9 @@ export function createAccount(deps: AccountDeps): Account {
       await locker.init();
       renewal.start();
     },
-    dispose: () => renewal.stop(),
+    async dispose() {
+      renewal.stop();
+      await billing.dispose();
+    },
   };
 }

@@ -1,24 +1,38 @@
 import type { Log } from '#core/app';
 import type { FrameworkService } from '#core/frameworks';
-import type { AreaHandlers } from '#shared/bridge/contract';
+import type { BridgeHandlers } from '#shared/bridge/contract';
 import { auditOperation } from './bridge/audit-operation.ts';
 
 export interface AgentHandlersDeps {
-  frameworks: Pick<FrameworkService, 'local'>;
+  frameworks: Pick<FrameworkService, 'active' | 'cron' | 'local'>;
   log: Log;
 }
 
-interface AgentHandlers {
-  skills: AreaHandlers<'skills'>;
-  experts: AreaHandlers<'experts'>;
-  memory: AreaHandlers<'memory'>;
-}
+type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'experts' | 'memory' | 'skills'>;
 
-/** What the agent can do and what it remembers. */
+/** What the agent asks, can do, remembers and does by itself. */
 export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): AgentHandlers {
-  const audited = <T>(type: 'skill' | 'expert', operation: string, id: string, run: () => Promise<T>) =>
-    auditOperation(log, { event: `${type}.${operation}`, target: { type, id } }, run);
+  const audited = <T>(type: string, operation: string, id: string | undefined, run: () => Promise<T>) =>
+    auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
   return {
+    approvals: {
+      list: () => frameworks.active().approvals.list(),
+      resolve: (...answer) => frameworks.active().approvals.resolve(...answer),
+    },
+    askUser: {
+      list: () => frameworks.active().askUser.list(),
+      resolve: (...answer) => frameworks.active().askUser.resolve(...answer),
+    },
+    cron: {
+      list: async (scope) => frameworks.cron(scope).list(),
+      create: (task) => audited('cron', 'create', undefined, async () => frameworks.cron(task.scope).create(task)),
+      update: (id, patch, scope) =>
+        audited('cron', 'update', id, async () => frameworks.cron(scope).update(id, patch)),
+      remove: (id, scope) => audited('cron', 'remove', id, async () => frameworks.cron(scope).remove(id)),
+      annotate: async (id, meta) => frameworks.cron().annotate(id, meta),
+      runNow: (id, scope) => audited('cron', 'run', id, async () => frameworks.cron(scope).runNow(id)),
+      listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
+    },
     skills: {
       list: async () => frameworks.local().skills.list(),
       getDetail: async (id) => frameworks.local().skills.getDetail(id),
@@ -39,7 +53,7 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
       setSettings: async (enabled) => frameworks.local().memory.setSettings(enabled),
       getProfile: async () => frameworks.local().memory.getProfile(),
       resetProfile: () =>
-        auditOperation(log, { event: 'memory.reset-profile' }, async () => frameworks.local().memory.resetProfile()),
+        audited('memory', 'reset-profile', undefined, async () => frameworks.local().memory.resetProfile()),
       modifyProfile: async (change) => frameworks.local().memory.modifyProfile(change),
     },
   };

@@ -1,12 +1,11 @@
 import { statfs } from 'node:fs/promises';
-import type { Log, Logger } from '#core/app';
+import type { Logger } from '#core/app';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
 import type { AccessZone } from '#shared/account';
 import { SerialQueue } from '#shared/async';
 import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { AutoLaunchEntry, Platform } from '#shell';
-import { auditOperation } from './bridge/audit-operation.ts';
 import { resultOf } from './bridge/result-of.ts';
 import { directorySize } from './files/directory-size.ts';
 import type { AppUpdateService } from './updates/update-service.ts';
@@ -72,24 +71,5 @@ export function createFrameworkHandlers(
   return {
     list: () => registry.list(),
     switch: (id) => frameworks.switchFramework(id),
-  };
-}
-
-export interface CronHandlersDeps {
-  frameworks: Pick<FrameworkService, 'cron'>;
-  log: Log;
-}
-
-export function createCronHandlers({ frameworks, log }: CronHandlersDeps): AreaHandlers<'cron'> {
-  const audited = <T>(operation: string, taskId: string | undefined, run: () => Promise<T>) =>
-    auditOperation(log, { event: `cron.${operation}`, ...(taskId && { target: { type: 'cron', id: taskId } }) }, run);
-  return {
-    list: async (scope) => frameworks.cron(scope).list(),
-    create: (task) => audited('create', undefined, async () => frameworks.cron(task.scope).create(task)),
-    update: (id, patch, scope) => audited('update', id, async () => frameworks.cron(scope).update(id, patch)),
-    remove: (id, scope) => audited('remove', id, async () => frameworks.cron(scope).remove(id)),
-    annotate: async (id, meta) => frameworks.cron().annotate(id, meta),
-    runNow: (id, scope) => audited('run', id, async () => frameworks.cron(scope).runNow(id)),
-    listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
   };
 }

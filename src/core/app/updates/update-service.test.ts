@@ -57,7 +57,7 @@ afterEach(async () => {
 
 function createService(deps: Partial<AppUpdateDeps> = {}) {
   return new AppUpdateService({
-    version: '1.0.0',
+    appVersion: '1.0.0',
     installDir: '/installed',
     feedUrl: `${base}/feed`,
     platform: {
@@ -66,7 +66,7 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
     },
     log: { info() {}, warn() {}, error() {}, writeAudit() {} },
     routes: directRoutes,
-    locker: { ensure: async () => 'credential', getUid: () => '1', getDeviceId: async () => 'device' },
+    account: { ensure: async () => 'credential', getUid: () => '1', getDeviceId: async () => 'device' },
     accessZone: () => 'green',
     updatePages: () => `${base}/pages`,
     onChanged: (state) => changes.push(state),

@@ -16,7 +16,7 @@ import { NoUpdateFeedError, queryUpdateFeedLocatorUrl } from './locator.ts';
 import { fetchJson, type UpdateRoute } from './requests.ts';
 
 export interface AppUpdateDeps {
-  version: string;
+  appVersion: string;
   /** The installation that an update replaces; a run from the sources has none, and only shows its installers. */
   installDir?: string;
   /** Where the feed lies, when the environment says it. */
@@ -24,7 +24,7 @@ export interface AppUpdateDeps {
   platform: Pick<Platform, 'launchInstaller' | 'openPath'>;
   log: Log;
   routes: NetworkRoutes;
-  locker: MarketAccount;
+  account: MarketAccount;
   accessZone(): AccessZone;
   /** The address of the market's page query. */
   updatePages(): string;
@@ -107,7 +107,7 @@ export class AppUpdateService {
   }
 
   async #runCheck(): Promise<UpdateState> {
-    const { log, routes, version } = this.#deps;
+    const { log, routes, appVersion: version } = this.#deps;
     this.#change({ status: 'checking', error: undefined });
     try {
       const url = await this.#resolveFeedUrl();
@@ -148,14 +148,14 @@ export class AppUpdateService {
   }
 
   async #resolveFeedUrl(): Promise<string | undefined> {
-    const { feedUrl, log, routes, locker, version, accessZone, updatePages } = this.#deps;
+    const { feedUrl, log, routes, account, appVersion: version, accessZone, updatePages } = this.#deps;
     if (feedUrl) {
       log.info('[update] 使用 ZARN_UPDATE_FEED_URL 覆盖');
       return feedUrl;
     }
     const url = updatePages();
     try {
-      const address = await callWithMarketAuth(locker, (auth) =>
+      const address = await callWithMarketAuth(account, (auth) =>
         routes.requestWithProxyFallback(url, (agent) =>
           queryUpdateFeedLocatorUrl({ url, auth, version, agent, log: (line) => log.info(line) }),
         ),
@@ -210,7 +210,7 @@ export class AppUpdateService {
   }
 
   async #withInstaller(proceed: (path: string, artifact: UpdateArtifact) => Promise<void>): Promise<Result> {
-    const { version, log } = this.#deps;
+    const { appVersion: version, log } = this.#deps;
     const feed = this.#feed;
     if (this.#isDownloading) return { ok: false, error: '正在下载更新' };
     if (this.#isLaunching) return { ok: false, error: '正在安装更新' };
@@ -298,8 +298,8 @@ export class AppUpdateService {
     return { agent, allowsHttp: Boolean(this.#deps.feedUrl) || this.#deps.accessZone() !== 'prod' };
   }
 
-  #versions(availableVersion = this.#deps.version) {
-    return { currentVersion: this.#deps.version, availableVersion };
+  #versions(availableVersion = this.#deps.appVersion) {
+    return { currentVersion: this.#deps.appVersion, availableVersion };
   }
 
   #change(changes: Partial<UpdateState>): UpdateState {

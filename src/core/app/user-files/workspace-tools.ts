@@ -3,7 +3,7 @@ import { type ProvidedTools, ReviewGitService, WorkspaceTerminal } from '#core/w
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import type { Platform, Shell } from '#shell';
-import { type WorkspaceRootDeps, requireWorkspaceRoot } from './user-files/workspace-root.ts';
+import { type WorkspaceRootDeps, requireWorkspaceRoot } from './workspace-root.ts';
 
 export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
   platform: Platform;

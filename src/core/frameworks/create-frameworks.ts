@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import type { Logger } from '#core/app';
+import type { Runtime } from '#core/runtime';
+import type { WorkspaceService } from '#core/workspaces';
+import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
+import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
+import { RezuveVovizFramework, type RezuveVovizFrameworkDeps } from './local/framework.ts';
+import { createE2aFrameSink } from './local/frame-log.ts';
+import { connectGatewayCronJobRpc } from './local/gateway/cron-rpc.ts';
+import { FrameworkRegistry } from './registry.ts';
+
+export interface FrameworksDeps
+  extends Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>,
+    Pick<RezuveVovizFrameworkDeps, 'fileChecks'> {
+  log: Logger;
+  runtime: Runtime;
+  workspaces: WorkspaceService;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+}
+
+/** The service over all frameworks, with the one that speaks to the agent on this computer. */
+export function createFrameworks(deps: FrameworksDeps): { registry: FrameworkRegistry; frameworks: FrameworkService } {
+  const { log, runtime, workspaces, fileChecks, broadcast } = deps;
+  const { service } = runtime;
+  const registry = new FrameworkRegistry();
+  registry.onActiveChange(() => broadcast(IPC.framework.changed, registry.list()));
+
+  const frameworks = new FrameworkService({
+    registry,
+    log,
+    runtime: service,
+    withholdRejected: deps.withholdRejected,
+    onEvent: deps.onEvent,
+    createLocalFramework: (sink, user) =>
+      new RezuveVovizFramework({
+        sink,
+        log,
+        getAgent: () => runtime.getAgent(user),
+        startAgent: () => service.ensureRunning(),
+        permissions: runtime.permissions,
+        getModelCatalog: () => runtime.catalogs.getModelCatalog(),
+        sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),
+        scheduling: {
+          recordsDir: user.root,
+          cronJobsPath: join(service.workspaceDir(), CRON_JOBS_FILE),
+          workspaces,
+          signal: user.signal,
+          async connectGateway(events, signal) {
+            await service.ensureRunning();
+            if (!service.isRunning()) throw new Error('本地服务未运行');
+            const endpoints = runtime.cronChannelEndpoints();
+            return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]));
+          },
+        },
+        fileChecks,
+        ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
+      }),
+  });
+  return { registry, frameworks };
+}
