@@ -21,9 +21,11 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
+type Address = { host: string; port: number } | { socketPath: string };
+
 interface Door {
   program: string;
-  address: { host: string; port: number } | { socketPath: string };
+  address: Address;
 }
 
 /** Everything that the application and the agent's programs listen on. */
@@ -42,14 +44,20 @@ async function findDoors(): Promise<Door[]> {
   const ports = (await rows('/proc/net/tcp')).filter((row) => row[3] === '0A');
   // Streams that accept connections.
   const sockets = (await rows('/proc/net/unix')).filter((row) => row[3] === '00010000' && row[7]);
-  return [
-    ...ports.map((row) => {
-      const [host, port] = row[1]!.split(':');
-      const bytes = [...Buffer.from(host!, 'hex')].reverse();
-      return { program: owners.get(row[9]!), address: { host: bytes.join('.'), port: Number.parseInt(port!, 16) } };
-    }),
-    ...sockets.map((row) => ({ program: owners.get(row[6]!), address: { socketPath: row[7]! } })),
-  ].filter((door): door is Door => door.program !== undefined);
+  const found: [inode: string, address: Address][] = [
+    ...ports.map((row): [string, Address] => [row[9]!, readPort(row[1]!)]),
+    ...sockets.map((row): [string, Address] => [row[6]!, { socketPath: row[7]! }]),
+  ];
+  return found.flatMap(([inode, address]) => {
+    const program = owners.get(inode);
+    return program ? [{ program, address }] : [];
+  });
+}
+
+function readPort(text: string): Address {
+  const [host, port] = text.split(':');
+  const bytes = [...Buffer.from(host!, 'hex')].reverse();
+  return { host: bytes.join('.'), port: Number.parseInt(port!, 16) };
 }
 
 /** The status of the answer; 0 when there is none. */
@@ -66,7 +74,7 @@ function knock(options: RequestOptions): Promise<number> {
   });
 }
 
-async function speak(address: Door['address'], frames: object[]): Promise<string> {
+async function speak(address: Address, frames: object[]): Promise<string> {
   const socket = connect('socketPath' in address ? { path: address.socketPath } : address);
   socket.on('error', () => undefined);
   socket.setTimeout(PATIENCE_MS, () => socket.destroy());

@@ -1,3 +1,5 @@
+import { type Fields, isFields } from './fields.ts';
+
 /** The texts of an approval from which its goal can be read. */
 export interface GoalSource {
   description?: string;
@@ -9,7 +11,6 @@ export interface GoalSource {
   toolName?: string;
 }
 
-type ArgMap = Record<string, unknown>;
 
 /** One short line that says what the agent wants to do: best in its own words, else made of the tool's arguments. */
 export function resolveCallGoal(presentation: GoalSource): string | undefined {
@@ -137,7 +138,7 @@ export function inferDirectCommandGoal(toolName: string | undefined, text: strin
 }
 
 /** The arguments of a tool call that a text holds as JSON; empty when it holds none. */
-export function extractArgMap(text: string): ArgMap {
+export function extractArgMap(text: string): Fields {
   for (const body of fencedBlocks(text)) {
     const args = parseRecord(body);
     if (args) return args;
@@ -156,11 +157,11 @@ export function extractQuotedField(text: string, keys: string[]): string | undef
   return undefined;
 }
 
-function extractCallGoalFromRecord(record: ArgMap | undefined): string | undefined {
+function extractCallGoalFromRecord(record: Fields | undefined): string | undefined {
   return record && firstArg(record, ['call_goal', 'callGoal']);
 }
 
-function firstArg(args: ArgMap, keys: string[]): string | undefined {
+function firstArg(args: Fields, keys: string[]): string | undefined {
   for (const key of keys) {
     const value = args[key];
     if (typeof value === 'string' && value.trim()) return value.trim();
@@ -172,10 +173,10 @@ function fencedBlocks(text: string): string[] {
   return Array.from(text.matchAll(FENCED_BLOCK), ([, body = '']) => body.trim()).filter(Boolean);
 }
 
-function parseRecord(text: string): ArgMap | undefined {
+function parseRecord(text: string): Fields | undefined {
   try {
     const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : undefined;
+    return isFields(value) ? value : undefined;
   } catch {
     return undefined;
   }

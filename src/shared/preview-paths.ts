@@ -23,6 +23,11 @@ export function normalizePreviewPath(text: string): string {
   return /^file:\/\//i.test(path) ? fileUrlToFsPath(path) : path;
 }
 
+/** Merely to look at a network share sends the user's login there. */
+export function isNetworkPath(path: string): boolean {
+  return /^[\\/]{2}/.test(path);
+}
+
 function fileUrlToFsPath(address: string): string {
   try {
     const { host, pathname } = new URL(address);

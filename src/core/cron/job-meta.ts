@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { CronScope, CronSource } from '#shared/cron';
-import { KeyedFile, isRecord, textOf } from './keyed-file.ts';
+import { isFields, textOf } from '#shared/fields';
+import { KeyedFile } from './keyed-file.ts';
 
 export const CRON_TASK_NAME_MAX_CHARS = 60;
 export const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
@@ -41,7 +42,7 @@ export function compactMeta(meta: CronJobMeta): CronJobMeta {
 }
 
 function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
-  if (!isRecord(stored)) return undefined;
+  if (!isFields(stored)) return undefined;
   return compactMeta({
     scope: stored.scope === 'cloud-pc' ? 'cloud-pc' : 'my-pc',
     source: stored.source === 'chat' ? 'chat' : 'manual',

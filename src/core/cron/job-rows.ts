@@ -1,6 +1,6 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
+import { isFields, textOf } from '#shared/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
-import { isRecord, textOf } from './keyed-file.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
 /** Results go to the desktop's own channel. */
@@ -35,7 +35,7 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
 export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
 
 export function isGatewayCronJobRow(value: unknown): value is GatewayCronJobRow {
-  return isRecord(value) && textOf(value.id) !== undefined;
+  return isFields(value) && textOf(value.id) !== undefined;
 }
 
 export function isUserCronJob(row: GatewayCronJobRow): boolean {

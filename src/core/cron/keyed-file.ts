@@ -1,5 +1,6 @@
 import { readJsonFile, writeFileAtomic } from '#core/app';
 import { SerialQueue } from '#shared/async';
+import { isFields } from '#shared/fields';
 
 export interface KeyedFileFormat<T> {
   /** Undefined for what is no record. */
@@ -53,10 +54,10 @@ export class KeyedFile<T> {
   }
 
   #parse(value: unknown): Map<string, T> | undefined {
-    if (!isRecord(value)) return undefined;
+    if (!isFields(value)) return undefined;
     const { member } = this.#format;
     const stored = member && member in value ? value[member] : value;
-    if (!isRecord(stored)) return undefined;
+    if (!isFields(stored)) return undefined;
     return new Map(
       Object.entries(stored).flatMap(([id, each]) => {
         const record = this.#format.parse(each);
@@ -64,13 +65,4 @@ export class KeyedFile<T> {
       }),
     );
   }
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-/** The trimmed text, or nothing when there is none. */
-export function textOf(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined;
 }

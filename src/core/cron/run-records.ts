@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import type { CronRun } from '#shared/cron';
 import { DAY_MS } from '#shared/cron-expression';
-import { KeyedFile, isRecord, textOf } from './keyed-file.ts';
+import { isFields, textOf } from '#shared/fields';
+import { KeyedFile } from './keyed-file.ts';
 
 /** Longer than the gateway remembers a run. */
 const RETENTION_MS = 400 * DAY_MS;
@@ -93,7 +94,7 @@ export class CronSessionTranscriptStore {
 }
 
 function parseEnrichment(stored: unknown): CronRunEnrichment | undefined {
-  if (!isRecord(stored)) return undefined;
+  if (!isFields(stored)) return undefined;
   const sessionId = textOf(stored.sessionId);
   const consumedPoints = pointsOf(stored.consumedPoints);
   if (!sessionId && consumedPoints === undefined) return undefined;
@@ -114,13 +115,13 @@ function newestEnrichments(runs: [string, CronRunEnrichment][]): [string, CronRu
 
 /** An earlier form held the one run of a conversation without a list. */
 function parseTranscripts(stored: unknown): { runs: CronRunTranscript[] } | undefined {
-  if (!isRecord(stored)) return undefined;
+  if (!isFields(stored)) return undefined;
   const runs = (Array.isArray(stored.runs) ? stored.runs : [stored]).flatMap((run) => parseTranscript(run) ?? []);
   return runs.length > 0 ? { runs: runs.sort((a, b) => a.startedAt - b.startedAt) } : undefined;
 }
 
 function parseTranscript(stored: unknown): CronRunTranscript | undefined {
-  if (!isRecord(stored)) return undefined;
+  if (!isFields(stored)) return undefined;
   const [runId, userPrompt] = [textOf(stored.runId), textOf(stored.userPrompt)];
   const startedAt = timeOf(stored.startedAt);
   if (!runId || !userPrompt || !startedAt) return undefined;

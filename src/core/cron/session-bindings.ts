@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { KeyedFile, textOf } from './keyed-file.ts';
+import { textOf } from '#shared/fields';
+import { KeyedFile } from './keyed-file.ts';
 
 /** The workspace of each conversation, by conversation. */
 export type CronSessionBindingStore = KeyedFile<string>;

@@ -1,12 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import type { FolderRules } from '#core/workspaces';
-import { fileNameFromPath, normalizePreviewPath } from '#shared/preview-paths';
+import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/preview-paths';
 
 const MAX_BASENAME_DIRS = 2000;
 const MAX_BASENAME_DEPTH = 8;
 const SKIP_DIR_NAMES = new Set(['node_modules', '.git', '__pycache__', '.venv', 'venv', '$recycle.bin']);
 
-const isNetworkPath = (path: string) => /^(?:\\\\|\/\/)/.test(path);
 const hasDotDotSegment = (path: string) => path.split(/[\\/]/).includes('..');
 
 /** The text as a path of this computer; undefined for web addresses and nothing at all. */

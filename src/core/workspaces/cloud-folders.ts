@@ -2,6 +2,7 @@ import { lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJsonFile, writeFileAtomic } from '#core/app';
 import { errorCode } from '#shared/errors';
+import { isFields, textOf } from '#shared/fields';
 import { type FolderRules, formatTaskFolder } from './paths.ts';
 
 const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';
@@ -50,7 +51,7 @@ export class CloudFolders {
 }
 
 function parseFolders(stored: unknown): Map<string, string> | undefined {
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return undefined;
-  const entries = Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string');
-  return new Map(entries.map(([key, path]) => [key, path.trim()] as const).filter(([, path]) => path !== ''));
+  if (!isFields(stored)) return undefined;
+  const folders = Object.entries(stored).map(([key, path]) => [key, textOf(path)] as const);
+  return new Map(folders.filter((entry): entry is [string, string] => entry[1] !== undefined));
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type Log, type UserArea, type UserScope, formatError, readTextFile, setAside, writeFileAtomic } from '#core/app';
 import type { Platform } from '#shell';
 import { SerialQueue, delay } from '#shared/async';
+import { isFields } from '#shared/fields';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace, isSystemCronWorkspace } from '#shared/workspace';
 import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/workspace-names';
 import { DefaultRoot } from './default-root.ts';
@@ -29,12 +30,11 @@ function isMissing(error: unknown): boolean {
 }
 
 function isWorkspaceRecord(value: unknown): value is Workspace {
-  if (typeof value !== 'object' || value === null) return false;
-  const record = value as Record<string, unknown>;
+  if (!isFields(value)) return false;
   return (
-    ['id', 'name', 'hostPath', 'runtimePath'].every((field) => typeof record[field] === 'string') &&
-    (record.kind === undefined || KINDS.includes(record.kind as string)) &&
-    (record.origin === undefined || ORIGINS.includes(record.origin as string))
+    ['id', 'name', 'hostPath', 'runtimePath'].every((field) => typeof value[field] === 'string') &&
+    (value.kind === undefined || KINDS.includes(value.kind as string)) &&
+    (value.origin === undefined || ORIGINS.includes(value.origin as string))
   );
 }
 

@@ -1,14 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import type { Fields } from '#shared/fields';
 import { FrameworkError } from '../errors.ts';
 import { unlessCancelled } from './cancellation.ts';
-import {
-  buildEnvelope,
-  isConnectionAck,
-  readResponseFrame,
-  unwrapResult,
-  type E2aResponseFrame,
-  type Fields,
-} from './frames.ts';
+import { buildEnvelope, isConnectionAck, readResponseFrame, unwrapResult, type E2aResponseFrame } from './frames.ts';
 import { Replies } from './replies.ts';
 import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { Fields } from '#shared/fields';
 import { parseAskUserExpertNoPlan, parseAskUserExpertPlan, parseExpertToolResult } from './expert-results.ts';
-import type { Fields } from './frames.ts';
 
 const TOOL = 'dadezedu_plan_experts';
 const read = (output: unknown) => parseExpertToolResult(TOOL, { payload: { tool_result: { raw_output: output } } }, 5);

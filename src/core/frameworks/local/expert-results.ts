@@ -9,8 +9,8 @@ import type {
   ExpertToolOutcome,
   PlannedExpert,
 } from '#shared/expert-plans';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/fields';
 import { expertAvatar } from './experts.ts';
-import { fieldsOf, isFields, itemsOf, textOf, type Fields } from './frames.ts';
 import { parseHistoryToolInput } from './records.ts';
 
 /** What the agent decides about experts counts whole or not at all: half a plan would be shown as one. */

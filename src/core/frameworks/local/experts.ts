@@ -9,9 +9,9 @@ import type {
   TeamEvent,
   TeamSnapshot,
 } from '#shared/experts';
+import { type Fields, fieldsOf, idOf, itemsOf, textOf, textsOf } from '#shared/fields';
 import type { ExpertsFacet } from '../contract.ts';
 import type { AgentRequest } from './client.ts';
-import { fieldsOf, idOf, itemsOf, textOf, textsOf, type Fields } from './frames.ts';
 import { toMillis } from './records.ts';
 import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
 

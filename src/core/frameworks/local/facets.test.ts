@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import type { Fields } from '#shared/fields';
 import type { AgentRequest } from './client.ts';
 import { AgentExperts, mapExpertRow } from './experts.ts';
-import type { Fields } from './frames.ts';
 import { AgentMemory } from './memory.ts';
 import { AgentSkills, mapSkillRow } from './skills.ts';
 import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';

@@ -1,6 +1,5 @@
+import { type Fields, fieldsOf, isFields, textOf } from '#shared/fields';
 import { FrameworkError } from '../errors.ts';
-
-export type Fields = Record<string, unknown>;
 
 /** What the core sends: one request of the agent. */
 export interface E2aRequestEnvelope {
@@ -118,33 +117,6 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
 /** Some requests are answered by a result that says whether the agent did as it was told. */
 export function requireSuccess({ success, error }: Fields): void {
   if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
-}
-
-export function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-export function fieldsOf(value: unknown): Fields {
-  return isFields(value) ? value : {};
-}
-
-/** The records of a list; nothing for anything else. */
-export function itemsOf(value: unknown): Fields[] {
-  return Array.isArray(value) ? value.filter(isFields) : [];
-}
-
-/** The trimmed text, or nothing when there is none. */
-export function textOf(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined;
-}
-
-/** A text that some writers give as a number. */
-export function idOf(value: unknown): string | undefined {
-  return textOf(typeof value === 'number' ? String(value) : value);
-}
-
-export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.flatMap((item) => idOf(item) ?? []) : [];
 }
 
 function numberOf(value: unknown): number | undefined {

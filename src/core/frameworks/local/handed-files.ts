@@ -4,6 +4,7 @@ import type { RiskControlService } from '#core/account';
 import { type Log, formatError } from '#core/app';
 import type { FileBlock } from '#shared/chat';
 import type { CloudUploadResult } from '#shared/files';
+import { isNetworkPath } from '#shared/preview-paths';
 import { REJECTED_FILE_TEXT } from '#shared/risk';
 
 export interface FileChecks {
@@ -105,7 +106,6 @@ function isWebAddress(url: string | undefined): url is string {
   return url !== undefined && /^https?:\/\//i.test(url);
 }
 
-/** A path into the network would have this computer sign in wherever it leads. */
 function isLocalPath(path: string): boolean {
-  return isAbsolute(path) && !/^[\\/]{2}/.test(path);
+  return isAbsolute(path) && !isNetworkPath(path);
 }

@@ -1,7 +1,7 @@
 import { CANCELLED_TOOL_RESULT } from '#shared/agent-record';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat';
+import { type Fields, fieldsOf, isFields, textOf } from '#shared/fields';
 import { parseExpertToolResult } from './expert-results.ts';
-import { fieldsOf, isFields, textOf, type Fields } from './frames.ts';
 import { extractBlocks, mapChatFileEntry, outputText, parseHistoryToolInput, toMillis } from './records.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
 import { toolOutputLooksFailed, toolPayloadLooksFailed } from './tool-failures.ts';

@@ -1,7 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { Fields } from '#shared/fields';
 import { TODO_TOOL, todosOfCall } from '#shared/todo-list';
 import { restoreVisibleUserBlocks } from '#shared/user-context';
-import type { Fields } from './frames.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
 import { extractBlocks, extractText } from './records.ts';

@@ -1,5 +1,5 @@
+import { type Fields, textOf } from '#shared/fields';
 import { runKeyFromMessageId } from '#shared/message-order';
-import { textOf, type Fields } from './frames.ts';
 import { toMillis } from './records.ts';
 
 /** When the turn of a run key began, in milliseconds. */

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { ChatMessage } from '#shared/chat';
+import type { Fields } from '#shared/fields';
 import { FrameworkError } from '../errors.ts';
 import { startAgentFixture, type AgentFixture } from './agent-fixture.ts';
-import type { E2aResponseFrame, Fields } from './frames.ts';
+import type { E2aResponseFrame } from './frames.ts';
 import { readHistoryPage, readMessages } from './history.ts';
 
 let agent: AgentFixture;

@@ -1,9 +1,9 @@
 import { measureSync } from '#core/app';
 import type { ChatMessage, HistoryPage } from '#shared/chat';
 import { errorCode, errorMessage } from '#shared/errors';
+import { type Fields, isFields, textOf } from '#shared/fields';
 import { FrameworkError } from '../errors.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { isFields, textOf, type Fields } from './frames.ts';
 import { historyMessages } from './history-messages.ts';
 import { recordTime } from './history-turns.ts';
 

@@ -1,4 +1,4 @@
-import type { Fields } from './frames.ts';
+import type { Fields } from '#shared/fields';
 
 /** What a turn needs to know of the model catalogue. */
 export interface OfferedModels {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { ZarnError } from '#shared/errors';
+import { type Fields, textOf } from '#shared/fields';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
 import type { ApprovalsFacet, AskUserFacet } from '../contract.ts';
-import { textOf, type E2aResponseFrame, type Fields } from './frames.ts';
+import type { E2aResponseFrame } from './frames.ts';
 import {
   approvalPresentation,
   approvalToolCallId,

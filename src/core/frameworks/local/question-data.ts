@@ -1,7 +1,8 @@
 import { extractCallGoal } from '#shared/approval-goal';
+import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/fields';
 import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/questions';
 import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from './expert-results.ts';
-import { fieldsOf, itemsOf, textOf, type E2aResponseFrame, type Fields } from './frames.ts';
+import type { E2aResponseFrame } from './frames.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from './redaction.ts';
 import { parseHistoryToolInput } from './records.ts';
 

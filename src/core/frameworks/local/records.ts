@@ -1,5 +1,5 @@
 import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat';
-import { fieldsOf, isFields, textOf, type Fields } from './frames.ts';
+import { type Fields, fieldsOf, isFields, textOf } from '#shared/fields';
 
 /** Turns what the agent wrote down into the blocks of a message. Nothing here fails: what is unknown is left out. */
 

@@ -1,4 +1,4 @@
-import { isFields } from './frames.ts';
+import { isFields } from '#shared/fields';
 
 const MARK = '***';
 

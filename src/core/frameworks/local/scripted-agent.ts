@@ -1,8 +1,9 @@
 import { EventEmitter, once } from 'node:events';
 import { PassThrough } from 'node:stream';
+import type { Fields } from '#shared/fields';
 import { encodeFrame, FrameDecoder } from '#shared/frame-codec';
 import type { SchedulingSurroundings } from './cron/scheduling.ts';
-import type { E2aRequestEnvelope, Fields } from './frames.ts';
+import type { E2aRequestEnvelope } from './frames.ts';
 import type { FileChecks } from './handed-files.ts';
 import type { AgentAttachment } from './transport.ts';
 

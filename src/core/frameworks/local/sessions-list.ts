@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { measureAsync, readTextFile } from '#core/app';
 import { SESSION_METADATA_FILE } from '#shared/agent-files';
 import { errorCode } from '#shared/errors';
+import { type Fields, fieldsOf, isFields } from '#shared/fields';
 import { FrameworkError } from '../errors.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { fieldsOf, isFields, type Fields } from './frames.ts';
 import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
 
 const SESSION_LIST_PAGE_SIZE = 500;

@@ -1,6 +1,6 @@
 import type { Conversation, DevuMode } from '#shared/chat';
+import { textOf } from '#shared/fields';
 import { restoreVisibleUserText } from '#shared/user-context';
-import { textOf } from './frames.ts';
 import { toMillis } from './records.ts';
 
 const STRING_FIELDS = [

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation } from '#shared/chat';
+import { textOf } from '#shared/fields';
 import { preferConversationTitle } from '#shared/message-order';
 import type { NewConversation } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { requireSuccess, textOf } from './frames.ts';
+import { requireSuccess } from './frames.ts';
 import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
 import {
   isInternalDovrinSessionId,

@@ -1,8 +1,8 @@
+import { type Fields, idOf, itemsOf, textOf, textsOf } from '#shared/fields';
 import type { SkillDetail, SkillRecord } from '#shared/skills';
 import type { SkillsFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { AgentRequest } from './client.ts';
-import { idOf, itemsOf, textOf, textsOf, type Fields } from './frames.ts';
 
 const INSTALL_TIMEOUT_MS = 120_000;
 

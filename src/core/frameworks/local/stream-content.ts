@@ -1,6 +1,7 @@
 import type { ChatBlock } from '#shared/chat';
 import type { ResourceCall } from '#shared/events';
-import { idOf, itemsOf, textOf, type AgentFailure, type E2aResponseFrame, type Fields } from './frames.ts';
+import { type Fields, idOf, itemsOf, textOf } from '#shared/fields';
+import type { AgentFailure, E2aResponseFrame } from './frames.ts';
 import { extractHistoryToolBlocks } from './history-blocks.ts';
 import { extractBlocks, extractText } from './records.ts';
 import type { TurnContent, TurnError } from './turn.ts';

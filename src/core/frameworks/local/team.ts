@@ -1,5 +1,5 @@
 import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/experts';
-import { idOf, itemsOf, type Fields } from './frames.ts';
+import { type Fields, idOf, itemsOf } from '#shared/fields';
 import { extractText } from './records.ts';
 
 /** The agent itself, when it leads a team; nobody sees it as a member. */

@@ -1,4 +1,4 @@
-import { isFields } from './frames.ts';
+import { isFields } from '#shared/fields';
 
 /** Whether a tool failed, read from what it answered: tools say so in several ways. */
 

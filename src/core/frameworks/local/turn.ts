@@ -1,5 +1,5 @@
 import type { ChatStreamEvent } from '#shared/events';
-import type { Fields } from './frames.ts';
+import type { Fields } from '#shared/fields';
 
 /** One request of the user, from its sending to its end, on however many streams the agent answers it. */
 export interface Turn {

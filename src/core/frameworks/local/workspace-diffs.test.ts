@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { WorkspaceDiffEvent } from '#shared/events';
-import type { Fields } from './frames.ts';
+import type { Fields } from '#shared/fields';
 import { WorkspaceDiffs } from './workspace-diffs.ts';
 
 let asked: [string, Fields][];

@@ -1,8 +1,8 @@
 import type { WorkspaceDiffEvent, WorkspaceDiffWatch } from '#shared/events';
+import { type Fields, fieldsOf, textOf } from '#shared/fields';
 import type { WorkspaceDiffRequest } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { RezuveVovizClient } from './client.ts';
-import { fieldsOf, textOf, type Fields } from './frames.ts';
 import type { GatewayCronJobRpc } from './gateway/cron-rpc.ts';
 import type { GatewayEvent } from './gateway/web-client.ts';
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/app';
 import { SerialQueue } from '#shared/async';
+import { isFields } from '#shared/fields';
 import {
   DEFAULT_MODEL_NAME,
   MAX_MODEL_NAME_LENGTH,
@@ -24,8 +25,8 @@ const BUILTIN_CATALOG: ModelCatalog = {
 };
 
 function parseCatalog(value: unknown): ModelCatalog | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { models: raw, defaultModel } = value as Record<string, unknown>;
+  if (!isFields(value)) return undefined;
+  const { models: raw, defaultModel } = value;
   const models = distinctEntries((Array.isArray(raw) ? raw : []).map(parseCatalogEntry));
   if (!models[0]) return BUILTIN_CATALOG;
   const known = models.find((entry) => entry.value === defaultModel);

@@ -1,4 +1,5 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
+import { isFields } from '#shared/fields';
 
 /** Set by the model proxy itself, or by the connection. */
 const PROTECTED_HEADERS = new Set([
@@ -26,7 +27,7 @@ function parseObject(text: string): object {
   } catch {
     throw new Error('自定义 Header 不是合法 JSON，示例：{"Accept":"text/event-stream"}');
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+  if (!isFields(value)) {
     throw new Error('自定义 Header 必须是 JSON 对象（{"key":"value"}），不能是数组/标量');
   }
   return value;

@@ -1,3 +1,5 @@
+import { isFields } from '#shared/fields';
+
 export interface ModelChoice {
   body: Buffer;
   /** The same request for the default model, when it asks for another one. */
@@ -7,7 +9,7 @@ export interface ModelChoice {
 function parseRequest(body: Buffer): { model?: unknown } | undefined {
   try {
     const value: unknown = JSON.parse(body.toString());
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : undefined;
+    return isFields(value) ? value : undefined;
   } catch {
     return undefined;
   }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/app';
 import { SerialQueue } from '#shared/async';
 import { errorMessage } from '#shared/errors';
+import { isFields, textOf } from '#shared/fields';
 import type { ModelConfigInput } from '#shared/runtime';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
@@ -39,9 +40,8 @@ function isApiBase(text: string): boolean {
 }
 
 function parseStored(value: unknown): ModelProxyConfig | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const record = value as Record<string, unknown>;
-  const text = (field: string) => (typeof record[field] === 'string' ? record[field].trim() : '');
+  if (!isFields(value)) return undefined;
+  const text = (field: string) => textOf(value[field]) ?? '';
   return {
     apiBase: isApiBase(text('apiBase')) ? text('apiBase') : '',
     modelName: text('modelName'),

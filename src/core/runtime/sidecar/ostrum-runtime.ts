@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Log } from '#core/app';
 import { MEMORY_BRIDGE, MEMORY_CORE, MEMORY_MCP_SERVER, MEMORY_SERVICE } from '#shared/agent-files';
 import { delay } from '#shared/async';
+import { type Fields, fieldsOf } from '#shared/fields';
 import type { Platform } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { requestOverPipe } from './pipe-request.ts';
@@ -96,7 +97,7 @@ export class OstrumRuntime {
 
   async healthCheck(timeoutMs = 3000): Promise<boolean> {
     const reply = await this.#controlRequest('health', timeoutMs);
-    return reply?.status === 0 && asRecord(reply.result).state === 'RUNNING';
+    return reply?.status === 0 && fieldsOf(reply.result).state === 'RUNNING';
   }
 
   async globalMemoryLoad(
@@ -105,7 +106,7 @@ export class OstrumRuntime {
   ): Promise<GlobalMemorySummary> {
     if (!userId || userId !== this.#options.userId) throw new Error('Ostrum 全局记忆请求与当前用户作用域不匹配');
     const result = await this.#businessRequest('global_summary_fetch', { userId, traceId }, timeoutMs, signal);
-    const summaryMarkdown = readSummary(asRecord(result), userId);
+    const summaryMarkdown = readSummary(fieldsOf(result), userId);
     return { userId, summaryMarkdown, sourceHash: memoryContentHash(summaryMarkdown), generatedAtMs: Date.now() };
   }
 
@@ -114,11 +115,11 @@ export class OstrumRuntime {
     if (!(await this.probe())) return true;
     const health = await this.#controlRequest('health', CONTROL_REQUEST_TIMEOUT_MS);
     if (!health) return true;
-    const { pid, state } = asRecord(health.result);
+    const { pid, state } = fieldsOf(health.result);
     if (state === 'RUNNING') {
       this.#options.log.info('[dovrin] 正常停止 Ostrum Sidecar…');
       const reply = await this.#controlRequest('shutdown', CONTROL_REQUEST_TIMEOUT_MS);
-      if (reply?.status !== 0 || asRecord(reply.result).shutdown !== true) {
+      if (reply?.status !== 0 || fieldsOf(reply.result).shutdown !== true) {
         this.#options.log.warn('ostrum: Sidecar 拒绝正常关闭请求');
         return false;
       }
@@ -149,7 +150,7 @@ export class OstrumRuntime {
   async #request(operation: string, request: object, timeoutMs: number, signal?: AbortSignal): Promise<ReplyFrame> {
     const { pipePath, serviceToken: token } = this.#options;
     const frame = { token, operation, request };
-    return asRecord(await requestOverPipe({ pipePath, title: `Ostrum ${operation}`, frame, timeoutMs, signal }));
+    return fieldsOf(await requestOverPipe({ pipePath, title: `Ostrum ${operation}`, frame, timeoutMs, signal }));
   }
 }
 
@@ -163,7 +164,7 @@ export function memoryContentHash(text: string): string {
 }
 
 /** Fails unless the answer is the summary of this user, or that there is none. */
-function readSummary({ table, uid, rows, rowCount, fieldCount, fields }: Record<string, unknown>, userId: string) {
+function readSummary({ table, uid, rows, rowCount, fieldCount, fields }: Fields, userId: string) {
   const isExpected =
     table === 'memory_global_summary' &&
     uid === userId &&
@@ -176,11 +177,7 @@ function readSummary({ table, uid, rows, rowCount, fieldCount, fields }: Record<
     SUMMARY_FIELDS.every((field) => fields.includes(field));
   if (!isExpected) throw new Error('Ostrum global_summary_fetch 返回的用户/表/结果结构不匹配');
   if (rows.length === 0) return '';
-  const { summary } = asRecord(rows[0]);
+  const { summary } = fieldsOf(rows[0]);
   if (typeof summary !== 'string') throw new Error('Ostrum global_summary_fetch 缺少有效 summary');
   return summary;
-}
-
-function asRecord(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
 }

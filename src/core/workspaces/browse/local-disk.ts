@@ -2,6 +2,7 @@ import { lstat, rename, stat } from 'node:fs/promises';
 import { errorCode } from '#shared/errors';
 import type { LocalListing, PageOptions } from '#shared/files';
 import type { Result } from '#shared/bridge/app';
+import { isNetworkPath } from '#shared/preview-paths';
 import { isValidEntryName } from '#shared/workspace-names';
 import type { Platform } from '#shell';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
@@ -70,7 +71,7 @@ export class LocalDisk {
   #normalizeLocalPath(path: unknown): string | undefined {
     if (typeof path !== 'string' || path.includes('\0')) return undefined;
     const trimmed = path.trim();
-    const isLocal = this.#platform.path.isAbsolute(trimmed) && !/^[\\/]{2}/.test(trimmed);
+    const isLocal = this.#platform.path.isAbsolute(trimmed) && !isNetworkPath(trimmed);
     return isLocal ? this.#platform.path.resolve(trimmed) : undefined;
   }
 }

@@ -2,8 +2,8 @@ import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsO
 import { delay } from '#shared/async';
 import type { CronRun } from '#shared/cron';
 import { errorCode } from '#shared/errors';
+import { type Fields, isFields, textOf } from '#shared/fields';
 import { FrameworkError } from '../../errors.ts';
-import { isFields, textOf, type Fields } from '../frames.ts';
 import { GatewayWebClient, type GatewayEvent, type GatewayWebEndpoint, type GatewayWebEvents } from './web-client.ts';
 
 const ATTEMPTS = 3;

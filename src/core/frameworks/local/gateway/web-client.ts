@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { type Fields, fieldsOf, textOf } from '#shared/fields';
 import { FrameworkError } from '../../errors.ts';
-import { fieldsOf, isConnectionAck, textOf, type Fields } from '../frames.ts';
+import { isConnectionAck } from '../frames.ts';
 import { Replies } from '../replies.ts';
 import { PipeTransport, WebSocketTransport, type GatewayTransport } from './transports.ts';
 
