@@ -3,6 +3,7 @@ import { runTool, toolOutput } from '../run-tool.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 
 const LIST_LIMIT_MS = 8000;
+const NOT_FOUND = 128;
 
 export function killTreeArgs(pid: number): string[] {
   return ['/pid', String(pid), '/t', '/f'];
@@ -10,8 +11,26 @@ export function killTreeArgs(pid: number): string[] {
 
 export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
-  // It also fails for a process that has already gone.
-  await runTool('taskkill', killTreeArgs(pid)).catch(() => undefined);
+  try {
+    const { code } = await runTool('taskkill', killTreeArgs(pid));
+    if (code !== NOT_FOUND) return;
+    const coreStartedAt = Math.floor(Date.now() - process.uptime() * 1000);
+    await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)));
+  } catch {
+    // Nobody could do more about it.
+  }
+}
+
+/**
+ * What a process has started still names it as its parent when it has gone. Its number may have belonged to another
+ * one before, whose children must go on: those are older.
+ */
+export function endOrphansScript(parentPid: number, since: number): string {
+  return (
+    `Get-CimInstance Win32_Process -Filter 'ParentProcessId=${parentPid}' | ` +
+    `Where-Object CreationDate -ge ([DateTimeOffset]::FromUnixTimeMilliseconds(${since}).LocalDateTime) | ` +
+    'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }'
+  );
 }
 
 export function isAlive(pid: number): boolean {

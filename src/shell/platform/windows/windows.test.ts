@@ -8,7 +8,7 @@ import { buildElevatedInstallerScript } from './installer.ts';
 import { buildLnkIdentityScript } from './notify-identity.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
-import { killTreeArgs, parseProcessList, processListScript } from './processes.ts';
+import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { tarProgram } from './runtimes.ts';
@@ -40,6 +40,11 @@ test('processes are asked for by name', () => {
       'Select-Object ProcessId,ParentProcessId,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
   );
   expect(killTreeArgs(42)).toEqual(['/pid', '42', '/t', '/f']);
+  expect(endOrphansScript(42, 1700000000000)).toBe(
+    "Get-CimInstance Win32_Process -Filter 'ParentProcessId=42' | " +
+      'Where-Object CreationDate -ge ([DateTimeOffset]::FromUnixTimeMilliseconds(1700000000000).LocalDateTime) | ' +
+      'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }',
+  );
 });
 
 test.each([
