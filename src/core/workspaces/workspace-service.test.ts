@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Platform } from '#shell';
 import { FolderRules, windowsToRuntimeHost } from './paths.ts';
 import { WorkspaceService } from './workspace-service.ts';
@@ -61,10 +61,22 @@ test('removing deletes only what the application made', async () => {
   expect(await readFile(join(found.hostPath, 'notes.txt'), 'utf8')).toBe('x');
 });
 
+test('a removal that the end of the application cut short is finished for the next user', async () => {
+  const left = join(root(), '旧项目.removed-0a1b2c3d');
+  const own = join(root(), '资料.removed');
+  for (const folder of [left, own]) await mkdir(join(folder, 'node_modules'), { recursive: true });
+  await workspaces.enter({ uid: '1', key: '1', root: join(home, 'data'), signal: new AbortController().signal });
+  await vi.waitFor(async () => expect(await exists(left)).toBe(false));
+  expect(await exists(own)).toBe(true);
+});
+
 test('a damaged list is told once and kept', async () => {
   await mkdir(join(home, 'data'));
   await writeFile(join(home, 'data', 'workspaces.json'), '[{"id": "ws-1", "na');
-  await expect(workspaces.list()).rejects.toThrow('工作空间列表已损坏');
+  const answers = await Promise.allSettled([workspaces.list(), workspaces.list(), workspaces.list()]);
+  expect(answers.flatMap((answer) => (answer.status === 'rejected' ? [String(answer.reason)] : []))).toEqual([
+    expect.stringContaining('工作空间列表已损坏'),
+  ]);
   await workspaces.create('新的');
   expect(await workspaces.list()).toHaveLength(1);
 });

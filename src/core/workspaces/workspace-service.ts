@@ -14,6 +14,8 @@ import type { FolderGuard } from './guard/folder-guard.ts';
 import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
 
 const REMOVE_ANSWER_MS = 3000;
+/** How a folder is called while it is being deleted. */
+const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
 const KINDS = ['cron', 'user', 'default'];
 const ORIGINS = ['app-created', 'user-registered'];
@@ -65,6 +67,7 @@ export class WorkspaceService implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     this.#setBaseDir(user.root);
+    void this.#finishRemovals();
   }
 
   async leave(): Promise<void> {
@@ -256,7 +259,11 @@ export class WorkspaceService implements UserArea {
       stored = JSON.parse(text);
     } catch {
       // Told once; from then on the list starts anew, with the old file at hand.
-      const kept = await setAside(file);
+      const kept = await setAside(file).catch((error: unknown) => {
+        if (isMissing(error)) return undefined;
+        throw error;
+      });
+      if (!kept) return [];
       throw new Error(`工作空间列表已损坏，原文件保留为 ${kept}，请重新添加工作空间`);
     }
     if (!Array.isArray(stored)) return [];
@@ -273,6 +280,14 @@ export class WorkspaceService implements UserArea {
     );
     await this.#save(baseDir, [workspace, ...others]);
     return workspace;
+  }
+
+  /** Large folders take their time to go, and the application may have ended meanwhile. */
+  async #finishRemovals(): Promise<void> {
+    const root = this.#defaultRoot.path;
+    for (const name of await readdir(root).catch(() => [])) {
+      if (REMOVED.test(name)) await rm(join(root, name), { recursive: true, force: true }).catch(() => undefined);
+    }
   }
 
   #isProtected(folder: string): boolean {
