@@ -78,6 +78,15 @@ test.each([
   expect([await readdir(dataDir), stored.size]).toEqual([[], 0]);
 });
 
+test('credentials in the file of an older installation move into the secure store, unless it has its own', async () => {
+  const older = { enabled: true, uid: '42', apiKey: 'key-1', localAuth: { ak: 'a', sk: 'secret-1', agentId: 'b' } };
+  for (const uid of ['42', '43']) {
+    await writeFile(join(dataDir, 'cloud-relay.json'), JSON.stringify({ ...older, uid }));
+    expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42', apiKey: 'key-1' });
+    expect(await readStored()).toEqual({ enabled: true });
+  }
+});
+
 test('changes at the same time all hold, and outlive the program', async () => {
   await Promise.all([
     channel.setDeviceName(` ${'名'.repeat(60)}`),

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/app';
 import { SerialQueue } from '#shared/async';
 import type { SecretStore } from '../contract.ts';
-import { type PhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
+import { type PhoneSecret, parsePhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
 import {
   HTTP,
   HTTP_AND_WS,
@@ -47,10 +47,20 @@ export class ChannelSettings {
 
   async load(): Promise<void> {
     const { store, defaultAddresses, log } = this.#deps;
-    this.#secret = await readPhoneSecret(store);
+    const stored = await readPhoneSecret(store);
+    this.#secret = stored ?? {};
+    let plain: PhoneSecret = {};
     try {
-      const parse = (value: unknown) => parseRelaySettings(value, defaultAddresses);
+      const parse = (value: unknown) => {
+        plain = parsePhoneSecret(value);
+        return parseRelaySettings(value, defaultAddresses);
+      };
       this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
+      // Older installations kept it in the plain file.
+      if (plain.uid || plain.apiKey) {
+        await this.#persistSecret(stored ?? plain);
+        await this.#write({});
+      }
     } catch (error) {
       log.warn(`读取 cloud-relay 配置失败: ${formatError(error)}`);
     }

@@ -1,3 +1,5 @@
+import { fieldsOf, isFields, textOf } from '#shared/fields';
+
 /** What "cloud-relay.json" holds: nothing in it is secret. */
 export interface RelaySettings {
   /** The phone channel is on. */
@@ -27,20 +29,19 @@ export function isRelayAddress(text: string, schemes: string[]): boolean {
 
 /** Takes of a stored record what is valid; a default address isn't kept, since it follows the access zone. */
 export function parseRelaySettings(value: unknown, defaultAddresses: string[]): RelaySettings | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const record = value as Record<string, unknown>;
-  const text = (field: unknown) => (typeof field === 'string' ? field.trim() : '');
+  if (!isFields(value)) return undefined;
+  const text = (field: unknown) => textOf(field) ?? '';
   const flag = (field: unknown) => (typeof field === 'boolean' ? field : undefined);
   const address = (field: unknown) => (defaultAddresses.includes(text(field)) ? '' : text(field));
-  const chat = text((record.cloudChat as { url?: unknown } | undefined)?.url);
+  const chat = text(fieldsOf(value.cloudChat).url);
   return tidy({
-    enabled: record.enabled === true,
-    wsUrl: address(record.wsUrl),
-    fileUploadUrl: address(record.fileUploadUrl),
-    channelDisabledByUser: record.channelDisabledByUser === true || undefined,
-    allowMobileConnect: flag(record.allowMobileConnect),
-    deviceName: text(record.deviceName).slice(0, MAX_DEVICE_NAME),
-    keepAwake: flag(record.keepAwake),
+    enabled: value.enabled === true,
+    wsUrl: address(value.wsUrl),
+    fileUploadUrl: address(value.fileUploadUrl),
+    channelDisabledByUser: value.channelDisabledByUser === true || undefined,
+    allowMobileConnect: flag(value.allowMobileConnect),
+    deviceName: text(value.deviceName).slice(0, MAX_DEVICE_NAME),
+    keepAwake: flag(value.keepAwake),
     cloudChat: chat ? { url: chat } : undefined,
   });
 }

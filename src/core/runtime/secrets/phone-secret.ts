@@ -1,3 +1,4 @@
+import { fieldsOf, textOf } from '#shared/fields';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 
@@ -10,21 +11,23 @@ export interface PhoneSecret {
   apiKey?: string;
 }
 
-export async function readPhoneSecret(store: SecretStore): Promise<PhoneSecret> {
+/** Undefined when none was ever stored. */
+export async function readPhoneSecret(store: SecretStore): Promise<PhoneSecret | undefined> {
   const stored = await store.get(SERVICE, ACCOUNT);
   try {
-    const { uid, apiKey } = JSON.parse(stored ?? '{}') as Record<string, unknown>;
-    return { ...(isText(uid) && { uid }), ...(isText(apiKey) && { apiKey }) };
+    return stored === null ? undefined : parsePhoneSecret(JSON.parse(stored));
   } catch {
-    return {};
+    return undefined;
   }
+}
+
+export function parsePhoneSecret(value: unknown): PhoneSecret {
+  const fields = fieldsOf(value);
+  const [uid, apiKey] = [textOf(fields.uid), textOf(fields.apiKey)];
+  return { ...(uid && { uid }), ...(apiKey && { apiKey }) };
 }
 
 export async function persistPhoneSecret(store: SecretStore, { uid, apiKey }: PhoneSecret): Promise<void> {
   if (!uid && !apiKey) return store.remove(SERVICE, ACCOUNT);
   await setVerifiedSecret(store, SERVICE, ACCOUNT, JSON.stringify({ uid, apiKey }));
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
