@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ModelForm, toCatalog, toForm, toServiceConfig } from './model-form.ts';
+import { type ModelForm, keepsKey, toCatalog, toForm, toServiceConfig } from './model-form.ts';
 
 const form: ModelForm = {
   service: 'custom',
@@ -35,11 +35,13 @@ test('going back to the service of the account leaves nothing of the own one', (
 });
 
 test.each([
-  ['stays for another path of its service', {}, undefined],
-  ['is replaced by the one typed', { apiKey: ' sk-1 ' }, 'sk-1'],
-  ['is removed when another service gets the address', { apiBase: 'https://other.example/v1' }, ''],
-])('a stored key %s', (_name, changes, apiKey) => {
-  expect(toServiceConfig({ ...form, ...changes }, stored)).toMatchObject({ customHeaders: '', apiKey });
+  ['stays for another path of its service', {}, undefined, true],
+  ['is replaced by the one typed', { apiKey: ' sk-1 ' }, 'sk-1', true],
+  ['serves no other service', { apiBase: 'https://other.example/v1' }, undefined, false],
+])('a stored key %s', (_name, changes, apiKey, isKept) => {
+  const changed = { ...form, ...changes };
+  expect(toServiceConfig(changed, stored)).toMatchObject({ customHeaders: '', apiKey });
+  expect(keepsKey(changed.apiBase, stored)).toBe(isKept);
 });
 
 test.each([

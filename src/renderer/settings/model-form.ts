@@ -41,11 +41,11 @@ export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<Mode
     apiBase,
     provider: stored.provider,
     customHeaders: checkHeaders(form.customHeaders.trim()),
-    apiKey: form.apiKey.trim() || (keepsKey(apiBase, stored) ? undefined : ''),
+    apiKey: form.apiKey.trim() || undefined,
   };
 }
 
-/** A key is meant for the service it was entered for, and no other gets to see it. */
+/** Whether the stored key serves there as well: the core keeps it for the service it was entered for. */
 export function keepsKey(apiBase: string, stored: ModelConfig): boolean {
   return stored.hasApiKey && URL.parse(apiBase)?.origin === URL.parse(stored.apiBase)?.origin;
 }

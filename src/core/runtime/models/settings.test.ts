@@ -61,7 +61,7 @@ test.each([
   expect((await open()).getModelProxyConfig()).toEqual(before);
 });
 
-test('keeps key and headers out of the file, and the key until it is emptied', async () => {
+test('keeps key and headers out of the file, and the key until it is emptied or another service is chosen', async () => {
   const settings = await open();
   await settings.setModelProxyConfig({ ...PUBLIC, customHeaders: '{" accept ":"a","Accept":"b","X-Key":1,"":2}' });
   const customHeaders = '{"Accept":"b","X-Key":"1"}';
@@ -69,9 +69,15 @@ test('keeps key and headers out of the file, and the key until it is emptied', a
   expect((await open()).getModelProxyConfig()).toEqual(saved);
   expect(await readFile(file, 'utf8')).not.toMatch(/sk-1|X-Key/);
 
-  expect((await settings.setModelProxyConfig(LOCAL)).apiKey).toBe('sk-1');
-  await settings.setModelProxyConfig({ ...LOCAL, apiKey: '' });
+  const { apiKey: _, ...withoutKey } = PUBLIC;
+  const otherPath = { ...withoutKey, apiBase: `${PUBLIC.apiBase}/other` };
+  expect((await settings.setModelProxyConfig(otherPath)).apiKey).toBe('sk-1');
+  const otherService = { ...withoutKey, apiBase: 'https://elsewhere.example/v1' };
+  await expect(settings.setModelProxyConfig(otherService)).rejects.toThrow('必须填写 API Key');
+  expect((await settings.setModelProxyConfig(LOCAL)).apiKey).toBe('');
   expect([...secrets]).toEqual([]);
+  await settings.setModelProxyConfig(PUBLIC);
+  await expect(settings.setModelProxyConfig({ ...PUBLIC, apiKey: '' })).rejects.toThrow('必须填写 API Key');
 });
 
 test('a file that cannot be written leaves the old key in place', async () => {

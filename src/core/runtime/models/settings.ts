@@ -121,7 +121,7 @@ export class ModelProxySettings {
   #check(input: ModelConfigInput): ModelProxyConfig {
     const apiBase = input.apiBase.trim();
     const modelName = input.modelName.trim();
-    const apiKey = input.apiKey?.trim() ?? this.#stored.apiKey;
+    const apiKey = input.apiKey?.trim() ?? (this.#isInForce(apiBase) ? this.#stored.apiKey : '');
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
@@ -135,6 +135,11 @@ export class ModelProxySettings {
       customHeaders: normalizeCustomHeaders(input.customHeaders),
       apiKey,
     };
+  }
+
+  /** A key is meant for the service it was entered for, and no other gets to see it. */
+  #isInForce(apiBase: string): boolean {
+    return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
   }
 
   async #save(next: ModelProxyConfig): Promise<void> {
