@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { createConnection, type Socket } from 'node:net';
+import { delay } from '#shared/async';
 import { encodeFrame } from '#shared/frame-codec';
 import { readFrames } from './frames.ts';
+
+/** An agent server that has died is soon back. */
+const PATIENCE_MS = 10_000;
+const PAUSE_MS = 100;
 
 interface AgentFrame {
   request_id: string;
@@ -20,13 +26,13 @@ export class AgentLink {
     this.#token = token;
   }
 
-  request(
+  async request(
     method: string,
     params: Record<string, unknown>,
     { requestId = randomUUID(), onEvent }: { requestId?: string; onEvent?(type: string, data: object): void } = {},
   ): Promise<Record<string, unknown>> {
+    const socket = await connect(this.#path);
     return new Promise((resolve, reject) => {
-      const socket: Socket = createConnection(this.#path);
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       socket.write(encodeFrame({ request_id: requestId, session_id: params.session_id, method, params }));
       socket.on('error', reject);
@@ -40,5 +46,17 @@ export class AgentLink {
         socket.end();
       });
     });
+  }
+}
+
+async function connect(path: string): Promise<Socket> {
+  for (const deadline = Date.now() + PATIENCE_MS; ; await delay(PAUSE_MS)) {
+    const socket = createConnection(path);
+    try {
+      await once(socket, 'connect');
+      return socket;
+    } catch (error) {
+      if (Date.now() > deadline) throw error;
+    }
   }
 }

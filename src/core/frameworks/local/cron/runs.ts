@@ -95,7 +95,9 @@ export class ScheduledRuns {
   async #take(push: GatewayCronPush, isEnd: boolean): Promise<void> {
     const { sessionId, content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
-    if (!sessionId || isInternalDovrinSessionId(sessionId) || signal.aborted) return;
+    if (signal.aborted) return;
+    // It failed before it had a conversation: only the list of runs tells of it.
+    if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
     const runId = this.#runIdOf(push);
     const turn = { conversationId: sessionId, runId };
     const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt: Date.now(), text: '' };
