@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { buffer } from 'node:stream/consumers';
@@ -80,6 +81,30 @@ test('a folder is looked through, a file read, saved and seen to change', async 
     isTheSame: true,
   });
   expect(await readFile(join(folder, '汇总.md.bak'), 'utf8')).toBe('# 汇总');
+});
+
+test('what is no file of the folder is refused with a reason, by every way in', async () => {
+  execFileSync('mkfifo', [join(folder, '管道.txt')]);
+  await symlink(computer.dir, join(folder, '出口'));
+  const told = await page.evaluate(async (id) => {
+    const answers: string[] = [];
+    const ways: Record<string, (path: string) => Promise<{ ok: boolean; error?: string }>> = {
+      preview: (path) => zarn.files.readPreview(id, path),
+      read: (path) => zarn.files.readEditorFile(id, path),
+      write: (path) => zarn.files.writeEditorFile(id, path, { base64: btoa('x') }),
+      list: (relativePath) => zarn.workspaces.listDirectory({ workspaceId: id, relativePath }),
+    };
+    for (const path of ['../私人.txt', '链接.txt', '管道.txt', '出口/私人.txt', '/dev/zero']) {
+      for (const [way, ask] of Object.entries(ways)) {
+        const answer = await ask(path);
+        answers.push(`${way} ${path}: ${answer.ok ? 'done' : answer.error}`);
+      }
+    }
+    return answers;
+  }, workspaceId);
+  expect(told).toHaveLength(20);
+  for (const answer of told) expect(answer).toMatch(/: (?:无法打开该文件|.*链接，无法打开|不是文件|路径越界或无效|路径无效|操作失败)$/);
+  expect(await readFile(outside, 'utf8')).toBe('与工作无关');
 });
 
 test('files leave the computer only from the folders of the user, or when he has chosen them', async () => {
