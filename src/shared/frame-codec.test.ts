@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { encodeFrame, FRAME_MAX_BYTES, FrameCodecError, FrameDecoder } from './frame-codec.ts';
+import { encodeFrame, FRAME_MAX_BYTES, FrameDecoder } from './frame-codec.ts';
 
 const VALUES = [{ text: '你好，世界' }, 42, null, 'end'];
 
@@ -9,23 +9,10 @@ function rawFrame(body: string): Buffer {
   return Buffer.concat([header, Buffer.from(body)]);
 }
 
-/** Reads as a transport does: after an error it asks for the frames behind the bad one. */
 function readAll(decoder: FrameDecoder, chunks: Buffer[]) {
   const values: unknown[] = [];
   const errors: string[] = [];
-  for (const chunk of chunks) {
-    for (let next: Buffer | undefined = chunk; next;) {
-      try {
-        values.push(...decoder.feed(next));
-        next = undefined;
-      } catch (error) {
-        if (!(error instanceof FrameCodecError)) throw error;
-        values.push(...error.values);
-        errors.push(error.message);
-        next = Buffer.alloc(0);
-      }
-    }
-  }
+  for (const chunk of chunks) decoder.read(chunk, (value) => values.push(value), ({ message }) => errors.push(message));
   return { values, errors, pending: decoder.pendingBytes() };
 }
 

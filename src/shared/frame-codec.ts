@@ -44,6 +44,16 @@ export class FrameDecoder {
     this.#maxBytes = maxBytes;
   }
 
+  /** Hands over each frame in order; a damaged one is reported and costs only itself. */
+  read(chunk: Buffer, onFrame: (value: unknown) => void, onDamage: (error: FrameCodecError) => void): void {
+    for (let rest = chunk; ; rest = Buffer.alloc(0)) {
+      const { values, damage } = this.#tryFeed(rest);
+      values.forEach(onFrame);
+      if (!damage) return;
+      onDamage(damage);
+    }
+  }
+
   feed(chunk: Buffer): unknown[] {
     this.#append(chunk);
     const values: unknown[] = [];
@@ -62,6 +72,15 @@ export class FrameDecoder {
   /** Received bytes that don't form a whole frame yet. */
   pendingBytes(): number {
     return this.#buffered + (this.#length === undefined ? 0 : HEADER_BYTES);
+  }
+
+  #tryFeed(chunk: Buffer): { values: unknown[]; damage?: FrameCodecError } {
+    try {
+      return { values: this.feed(chunk) };
+    } catch (error) {
+      if (!(error instanceof FrameCodecError)) throw error;
+      return { values: error.values, damage: error };
+    }
   }
 
   #acceptLength(length: number, values: unknown[]): number {

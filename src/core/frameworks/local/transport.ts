@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Log } from '#core/app';
 import { ZarnError } from '#shared/errors';
-import { encodeFrame, FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
+import { encodeFrame, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
 import { isConnectionAck } from './frames.ts';
 
 /** The process that is the agent server now, and the token that it expects. */
@@ -129,32 +129,22 @@ export class StdioTransport implements E2aTransport {
   }
 
   #read(link: Link, decoder: FrameDecoder, chunk: Buffer): void {
-    for (let rest = chunk; this.#link === link; rest = Buffer.alloc(0)) {
-      const { messages, error } = decode(decoder, rest);
-      for (const message of messages) this.#receive(link, message);
-      if (!error) return;
+    const receive = (message: unknown) => this.#receive(link, message);
+    decoder.read(chunk, receive, (error) => {
       this.#deps.log.warn(
         `[E2A][stdio] 入站帧解码失败，已跳过该帧：${error.message}` +
           `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
       );
       // Most likely a stray print of the agent: a new link finds its way back, this one would wait for ever.
       if (error instanceof FrameLengthError) this.#lose(link);
-    }
+    });
   }
 
   #receive(link: Link, message: unknown): void {
+    if (this.#link !== link) return;
     if (isConnectionAck(message)) link.acknowledged = true;
     if (!this.#connected) return;
     this.#deps.onFrame?.('in', message);
     this.#events.onMessage(message);
-  }
-}
-
-function decode(decoder: FrameDecoder, bytes: Buffer): { messages: unknown[]; error?: FrameCodecError } {
-  try {
-    return { messages: decoder.feed(bytes) };
-  } catch (error) {
-    if (!(error instanceof FrameCodecError)) throw error;
-    return { messages: error.values, error };
   }
 }

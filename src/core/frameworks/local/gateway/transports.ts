@@ -1,7 +1,7 @@
 import { createConnection } from 'node:net';
 import { WebSocket } from 'ws';
 import { delay } from '#shared/async';
-import { encodeFrame, FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
+import { encodeFrame, type FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
 import { TransportError } from '../transport.ts';
 
 const OPEN_TIMEOUT_MS = 8_000;
@@ -135,23 +135,16 @@ export class PipeTransport extends GatewayTransport {
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
     const socket = createConnection(this.#path);
     const decoder = new FrameDecoder();
-    const feed = (chunk: Buffer): void => {
-      try {
-        decoder.feed(chunk).forEach(onMessage);
-      } catch (error) {
-        if (!(error instanceof FrameCodecError)) throw error;
-        error.values.forEach(onMessage);
-        // Out of step: only a new stream finds its way back.
-        if (error instanceof FrameLengthError) socket.destroy(error);
-        else feed(Buffer.alloc(0));
-      }
+    const handleDamage = (error: FrameCodecError) => {
+      // Out of step: only a new stream finds its way back.
+      if (error instanceof FrameLengthError) socket.destroy(error);
     };
     let failure: Error | undefined;
     socket.once('connect', () => {
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       onOpen();
     });
-    socket.on('data', feed);
+    socket.on('data', (chunk) => decoder.read(chunk, onMessage, handleDamage));
     socket.once('error', (error) => (failure = error));
     socket.once('close', () => onClose(failure));
     return { send: (frame) => void socket.write(encodeFrame(frame)), close: () => socket.destroy() };
