@@ -138,7 +138,7 @@ export function inferDirectCommandGoal(toolName: string | undefined, text: strin
 }
 
 /** The arguments of a tool call that a text holds as JSON; empty when it holds none. */
-export function extractArgMap(text: string): Fields {
+function extractArgMap(text: string): Fields {
   for (const body of fencedBlocks(text)) {
     const args = parseRecord(body);
     if (args) return args;
@@ -147,7 +147,7 @@ export function extractArgMap(text: string): Fields {
 }
 
 /** The text under the first of the keys that a text holds, also when the JSON around it is cut off. */
-export function extractQuotedField(text: string, keys: string[]): string | undefined {
+function extractQuotedField(text: string, keys: string[]): string | undefined {
   const normalized = normalizeApprovalText(text);
   for (const key of keys) {
     const field = new RegExp(`["']${key}["']\\s*:\\s*"((?:\\\\.|[^"\\\\])*)"`, 'is').exec(normalized);

@@ -118,7 +118,7 @@ function readSkillNames(listed: unknown, prefix: string, single: unknown): strin
   return name ? [name] : [];
 }
 
-export function parseLegacyFiles(text: string): ComposerContextFile[] {
+function parseLegacyFiles(text: string): ComposerContextFile[] {
   const files: ComposerContextFile[] = [];
   for (const line of text.split(/\r?\n/)) {
     const match = /^-\s+("(?:[^"\\]|\\.)*"):\s+("(?:[^"\\]|\\.)*")\s*$/.exec(line);
@@ -130,7 +130,7 @@ export function parseLegacyFiles(text: string): ComposerContextFile[] {
 }
 
 /** Removes the notes about folder and time that earlier versions wrote around the user's words. */
-export function stripWorkspaceDirective(text: string): string {
+function stripWorkspaceDirective(text: string): string {
   let rest = text.trimEnd();
   if (rest.includes('<zarn_workspace>') || rest.includes('<zarn_time>')) {
     rest = rest
@@ -189,7 +189,7 @@ export interface AnchoredBlock {
   block: ChatBlock;
 }
 
-export function interleaveBlocks(text: string, anchors: AnchoredBlock[]): ChatBlock[] {
+function interleaveBlocks(text: string, anchors: AnchoredBlock[]): ChatBlock[] {
   const blocks: ChatBlock[] = [];
   const textBlock = (from: number, to?: number): BlockOf<'text'> => ({ type: 'text', text: text.slice(from, to) });
   let cursor = 0;

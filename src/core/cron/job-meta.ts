@@ -3,8 +3,8 @@ import type { CronScope, CronSource } from '#shared/cron';
 import { isFields, textOf } from '#shared/fields';
 import { KeyedFile } from './keyed-file.ts';
 
-export const CRON_TASK_NAME_MAX_CHARS = 60;
-export const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
+const CRON_TASK_NAME_MAX_CHARS = 60;
+const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
 
 /** What the desktop knows of a job beside the gateway's row; it outlives the job for as long as its runs are shown. */
 export interface CronJobMeta {

@@ -19,7 +19,7 @@ export interface Refusal {
 }
 
 export const READ_FAILED = '读取失败';
-export const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
+const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
 /** Opens the file where its path says, or else the one of the same name. */
 export async function readInScope<R extends { ok: true }>(

@@ -72,7 +72,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   };
 }
 
-export function extractCompactStats(record: Fields): CompactStats {
+function extractCompactStats(record: Fields): CompactStats {
   const metadata = fieldsOf(record.compact_metadata);
   const before = fieldsOf(metadata.before);
   const after = fieldsOf(metadata.after);

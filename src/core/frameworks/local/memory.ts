@@ -64,7 +64,7 @@ export class AgentMemory implements MemoryFacet {
 }
 
 /** Whether the agent says for certain that nothing is left. */
-export function isMemoryResetResult(value: unknown): value is MemoryResetResult {
+function isMemoryResetResult(value: unknown): value is MemoryResetResult {
   const { cleared, memoryRows, stateRows, indexRows, securityRows, failedRows } = fieldsOf(value);
   const counts = [memoryRows, stateRows, indexRows, securityRows];
   return cleared === true && failedRows === 0 && counts.every((rows) => Number.isSafeInteger(rows) && Number(rows) >= 0);

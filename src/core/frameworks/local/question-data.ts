@@ -20,7 +20,7 @@ export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
 
-export function defaultApprovalOptions(): ApprovalOption[] {
+function defaultApprovalOptions(): ApprovalOption[] {
   return [
     { label: '本次允许', description: '仅本次授权执行' },
     { label: '会话内记住', description: '本次会话内自动放行同类操作' },
@@ -29,7 +29,7 @@ export function defaultApprovalOptions(): ApprovalOption[] {
   ];
 }
 
-export function parseApprovalOptions(raw: unknown): ApprovalOption[] {
+function parseApprovalOptions(raw: unknown): ApprovalOption[] {
   return itemsOf(raw).flatMap((option) => {
     const label = textOf(option.label) ?? textOf(option.value);
     const description = textOf(option.description);

@@ -80,7 +80,7 @@ export function mapTeamSnapshot(team: Fields): TeamSnapshot {
   };
 }
 
-export function normalizeTeamMemberStatus(row: Fields): TeamMemberStatus {
+function normalizeTeamMemberStatus(row: Fields): TeamMemberStatus {
   const status = idOf(row.status ?? row.execution_status)?.toLowerCase() ?? '';
   return Object.hasOwn(STATUSES, status) ? STATUSES[status]! : 'idle';
 }

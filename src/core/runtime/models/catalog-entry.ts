@@ -22,7 +22,7 @@ export function validateModelValue(value: string): void {
   if (/[\s"'`]/.test(value)) throw new Error(`模型名不能包含空格或引号: ${value}`);
 }
 
-export function normalizeModelInput(raw: unknown): string[] | undefined {
+function normalizeModelInput(raw: unknown): string[] | undefined {
   const given: unknown[] = Array.isArray(raw) ? raw : [raw];
   const modes = given.filter((mode) => typeof mode === 'string').map((mode) => mode.trim().toLowerCase());
   const distinct = [...new Set(modes)].filter(Boolean);

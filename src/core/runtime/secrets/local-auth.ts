@@ -25,7 +25,7 @@ export async function ensureLocalAuth(store: SecretStore): Promise<LocalAuth> {
   return created;
 }
 
-export function parseLocalAuthSecret(raw: string | null): LocalAuth | undefined {
+function parseLocalAuthSecret(raw: string | null): LocalAuth | undefined {
   try {
     const { ak, sk, agentId } = JSON.parse(raw ?? '{}') as Record<string, unknown>;
     const isComplete = [ak, sk, agentId].every((value) => typeof value === 'string' && value.trim() !== '');

@@ -1,7 +1,7 @@
 import type { Platform } from '#shell';
 
 /** The private channels between the core, the agent and the gateway. */
-export const PIPE_CHANNELS = [
+const PIPE_CHANNELS = [
   'agentE2a',
   'model',
   'ostrum',

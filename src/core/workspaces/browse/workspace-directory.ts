@@ -21,7 +21,7 @@ export const SKIP_DIR_NAMES = new Set([
 const REFUSED = { ok: false, error: '路径无效' } as const;
 
 /** "" is the root; undefined is a path that leads elsewhere. */
-export function normalizeRelativePath(raw: unknown): string | undefined {
+function normalizeRelativePath(raw: unknown): string | undefined {
   if (typeof raw !== 'string' || raw.includes('\0')) return undefined;
   const path = raw.trim();
   if (['', '.', '/'].includes(path)) return '';

@@ -20,7 +20,7 @@ interface Holder {
 
 const UNLOCK_GRACE_MS = 2000;
 /** Ends with the core, whose end of the pipe closes even when it is killed. */
-export const HOLDER_SCRIPT = "/* pelvodevu-folder-guard */ process.stdin.on('end', () => process.exit()).resume()";
+const HOLDER_SCRIPT = "/* pelvodevu-folder-guard */ process.stdin.on('end', () => process.exit()).resume()";
 
 /**
  * Keeps folders in use from being deleted or renamed: Windows refuses both while a process has the folder
