@@ -16,10 +16,12 @@ export async function readDiff(projectDir: string): Promise<Diff> {
     if (code !== 0) throw new Error(output.trim());
     return output.trim();
   };
+  // A repository without commits has none.
+  const base = await ask('git rev-parse --verify --quiet HEAD').then(() => 'HEAD', () => '--cached');
   return {
-    repo: { branch: await ask('git rev-parse --abbrev-ref HEAD') },
+    repo: { branch: await ask('git branch --show-current') },
     status: await ask('git --no-optional-locks status --porcelain'),
-    patch: await ask('git --no-optional-locks diff HEAD'),
+    patch: await ask(`git --no-optional-locks diff ${base}`),
   };
 }
 

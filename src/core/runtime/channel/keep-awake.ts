@@ -23,6 +23,8 @@ export class KeepAwake {
     // It ends with its input, which closes even when the core is killed.
     const blocker = spawn(command, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
     this.#blocker = blocker;
+    // It may have ended by the time its input does.
+    blocker.stdin.on('error', () => undefined);
     const handleEnd = (reason: unknown) => {
       if (this.#blocker !== blocker) return;
       this.#blocker = undefined;

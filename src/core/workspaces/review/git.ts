@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { buildRuntimeEnv } from '#core/app';
 import { decodeOutput } from '#shared/decode-output';
 import { ZarnError } from '#shared/errors';
+import { resolveExistingDir } from '../existing-dir.ts';
 
 interface GitLimits {
   timeoutMs?: number;
@@ -31,10 +32,11 @@ const SETTINGS = [
 const FORMAT_ARGS = ['--no-pager', '--no-optional-locks', ...SETTINGS.flatMap((setting) => ['-c', setting])];
 
 export function createGit(getProgram: () => string): RunGit {
-  return (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS } = {}) =>
-    new Promise((resolve, reject) => {
+  return async (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS } = {}) => {
+    const cwd = await resolveExistingDir(folder);
+    return new Promise((resolve, reject) => {
       const options = {
-        cwd: folder,
+        cwd,
         // A question for a password would wait for ever.
         env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0' }),
         timeout: timeoutMs,
@@ -49,4 +51,5 @@ export function createGit(getProgram: () => string): RunGit {
         reject(new ZarnError(reason || error.message, 'GIT_FAILED', { cause: error }));
       });
     });
+  };
 }

@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 import { decodeOutput } from '#shared/decode-output';
 import { ZarnError, errorCode } from '#shared/errors';
 import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/review';
+import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
 import { parseGitDiffPatch } from './patch.ts';
@@ -116,6 +117,7 @@ export class ReviewGitService {
   }
 
   async watch(root: string, onChanged: (watchId: string) => void): Promise<ReviewWatch> {
+    await resolveExistingDir(root);
     const watchId = `rw-${randomUUID()}`;
     const watch = new WorktreeWatch({
       watchId,

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
 import { ZarnError } from '#shared/errors';
 import type { OpenTerminal } from '#shared/bridge/workspace-tools';
 import type { Platform } from '#shell';
+import { resolveExistingDir } from '../existing-dir.ts';
 import { buildTerminalEnv } from './terminal-env.ts';
 import { type WorkspaceShell, loadShellStarter } from './workspace-shell.ts';
 
@@ -79,14 +78,6 @@ export class WorkspaceTerminal {
     this.#opening = new AbortController();
     await Promise.all([...this.#shells.keys()].map((id) => this.close(id)));
   }
-}
-
-async function resolveExistingDir(folder: string): Promise<string> {
-  if (!folder.trim()) throw new ZarnError('工作空间路径无效', 'INVALID_FOLDER');
-  const path = resolve(folder.trim());
-  const isFolder = await stat(path).then((found) => found.isDirectory(), () => false);
-  if (!isFolder) throw new ZarnError('工作空间目录不存在', 'FOLDER_NOT_FOUND');
-  return path;
 }
 
 function closed(): ZarnError {

@@ -1,0 +1,12 @@
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { ZarnError } from '#shared/errors';
+
+/** The absolute path. Fails with a message for the user unless a folder is there. */
+export async function resolveExistingDir(folder: string): Promise<string> {
+  if (!folder.trim()) throw new ZarnError('工作空间路径无效', 'INVALID_FOLDER');
+  const path = resolve(folder.trim());
+  const isFolder = await stat(path).then((found) => found.isDirectory(), () => false);
+  if (!isFolder) throw new ZarnError('工作空间目录不存在', 'FOLDER_NOT_FOUND');
+  return path;
+}
