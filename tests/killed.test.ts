@@ -64,6 +64,10 @@ test('an application that is killed amid its work leaves no process, and every t
   await page.getByText('本次允许').click();
   await fire('日报', '迟答 60 日报');
   for (const sleeper of ['sleep 4321', 'sleep 4322']) await expect.poll(() => running(sleeper)).not.toEqual([]);
+  // Builds the index of all files soon after.
+  const listArtifacts = () => page.evaluate(() => zarn.files.listConversationArtifacts());
+  expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
+  await page.waitForTimeout(500);
 
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
@@ -73,6 +77,8 @@ test('an application that is killed amid its work leaves no process, and every t
     await headline(page).filter({ hasText: '失败' }).waitFor();
   }
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
+  expect(await computer.log()).not.toContain('产物索引重建');
   await startTask(page, '还在吗');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
