@@ -43,8 +43,9 @@ export class RezuveVovizClient {
   readonly #acknowledgement = new Replies<void>();
   readonly #replies = new Replies<E2aResponseFrame>();
   readonly #streams = new Map<string, StreamOptions['onFrame']>();
-  /** Messages behind an answer that somebody has just been given. */
-  #held: unknown[] | undefined;
+  /** What streams have told since somebody was given an answer that he has yet to make use of. */
+  readonly #held: E2aResponseFrame[] = [];
+  #holds = 0;
   #connected = false;
   #connecting: Promise<void> | undefined;
 
@@ -108,6 +109,15 @@ export class RezuveVovizClient {
     if (frame.failure || frame.isFinal) throw refusal(frame);
   }
 
+  /** From now on what streams tell waits, until the function that this answers is called. */
+  holdStreams(): () => void {
+    this.#holds += 1;
+    return () => {
+      this.#holds -= 1;
+      if (this.#holds === 0) this.#release();
+    };
+  }
+
   async #handshake(): Promise<void> {
     const resumed = this.#transport.isAcknowledged();
     await this.#transport.connect();
@@ -165,29 +175,33 @@ export class RezuveVovizClient {
 
   /** Frames that nobody waits for are dropped, such as the late answer of a request that timed out. */
   #receive(message: unknown): void {
-    if (this.#held) return void this.#held.push(message);
     if (isConnectionAck(message)) return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
     const frame = readResponseFrame(message);
     if (!frame) return;
-    const { requestId } = frame;
-    const isLast = frame.isFinal || frame.failure !== undefined;
-    const onFrame = this.#streams.get(requestId);
-    if (isLast) this.#streams.delete(requestId);
-    if (isLast || frame.eventType === 'chat.accepted') this.#replies.resolve(requestId, frame);
-    if (onFrame) return onFrame(frame);
+    if (this.#streams.has(frame.requestId)) {
+      if (this.#holds > 0) this.#held.push(frame);
+      else this.#takeStreamFrame(frame);
+      return;
+    }
+    if (isLast(frame)) this.#replies.resolve(frame.requestId, frame);
     // Whoever asked goes on first: a history, say, holds nothing of what is told after it.
-    this.#held = [];
-    setImmediate(() => this.#release());
+    setImmediate(this.holdStreams());
+  }
+
+  #takeStreamFrame(frame: E2aResponseFrame): void {
+    const { requestId } = frame;
+    const onFrame = this.#streams.get(requestId);
+    if (isLast(frame)) this.#streams.delete(requestId);
+    if (isLast(frame) || frame.eventType === 'chat.accepted') this.#replies.resolve(requestId, frame);
+    onFrame?.(frame);
   }
 
   #release(): void {
-    const messages = this.#held ?? [];
-    this.#held = undefined;
-    for (const message of messages) this.#receive(message);
+    for (const frame of this.#held.splice(0)) this.#takeStreamFrame(frame);
   }
 
   #drop(message: string, handshakeMessage = message): void {
-    while (this.#held) this.#release();
+    this.#release();
     this.#acknowledgement.rejectAll(() => new FrameworkError(handshakeMessage, 'DISCONNECTED'));
     this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
     this.#streams.clear();
@@ -195,6 +209,10 @@ export class RezuveVovizClient {
     this.#connected = false;
     this.#deps.onDisconnect();
   }
+}
+
+function isLast({ isFinal, failure }: E2aResponseFrame): boolean {
+  return isFinal || failure !== undefined;
 }
 
 function refusal({ failure }: E2aResponseFrame): FrameworkError {

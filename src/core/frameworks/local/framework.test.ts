@@ -319,6 +319,23 @@ describe('stopping', () => {
   });
 });
 
+test('what a turn says while its long history is read comes after that history', async () => {
+  const turn = await start();
+  const reading = framework.chat.getHistoryPage('c1', { cursor: null, limit: 1 }).then(({ messages }) => {
+    expect(messages).toHaveLength(2);
+    expect(turnEvents()).toEqual([]);
+  });
+  const record = (role: string, at: number) => ({ id: `r1:${role}`, role, content: role, timestamp: at });
+  const newest = await agent.next('history.get');
+  agent.finish(newest, { messages: [record('assistant', 2)], next_cursor: 'older', has_more: true });
+  const rest = await agent.next('history.get');
+  agent.event(turn, 'chat.delta', { text: '接着' });
+  await arrived();
+  agent.finish(rest, { messages: [record('user', 1)], has_more: false });
+  await reading;
+  await vi.waitFor(() => expect(turnEvents()).toMatchObject([{ type: 'delta', text: '接着' }]));
+});
+
 describe('a question of the agent', () => {
   test('holds the turn until the answer, which goes on with it', async () => {
     const request = await start();

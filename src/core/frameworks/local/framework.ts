@@ -132,10 +132,17 @@ export class RezuveVovizFramework implements AgentFramework {
       },
       async getHistoryPage(id, page) {
         if (page.cursor !== null) return readHistoryPage(client, id, page);
-        // Read beforehand: what the agent tells after its answer must not reach the window before that.
         const runs = await scheduling.transcripts(id);
-        const read = await readHistoryPage(client, id, page);
-        return { ...read, messages: withMissingRuns(id, read.messages, runs, !read.hasMore) };
+        let release = () => {};
+        try {
+          const read = await readHistoryPage(client, id, page, () => {
+            release = client.holdStreams();
+          });
+          return { ...read, messages: withMissingRuns(id, read.messages, runs, !read.hasMore) };
+        } finally {
+          // Whoever shows the page takes what a running turn tells from now on for its continuation.
+          setImmediate(release);
+        }
       },
       async createConversation(conversation) {
         await awaitAgent();

@@ -38,15 +38,20 @@ export async function readMessages(
   );
 }
 
-/** One page for scrolling back. It always begins with a question: no turn is cut in two. */
+/**
+ * One page for scrolling back. It always begins with a question: no turn is cut in two. `onNewest` is called just when
+ * its newest records were read; more may follow to find that question.
+ */
 export async function readHistoryPage(
   client: Client,
   conversationId: string,
   { cursor, limit }: { cursor: string | null; limit: number },
+  onNewest = () => {},
 ): Promise<HistoryPage> {
   let page: RecordPage;
   try {
     page = await readRecordPage(client, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
+    onNewest();
   } catch (error) {
     if (cursor !== null || !isCursorProtocolUnavailable(error)) throw error;
     return { messages: await readMessages(client, conversationId, Infinity), nextCursor: null, hasMore: false };
