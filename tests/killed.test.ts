@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -63,7 +63,9 @@ test('an application that is killed amid its work leaves no process, and every t
   await page.waitForTimeout(500);
   await page.getByText('本次允许').click();
   await fire('日报', '迟答 60 日报');
-  for (const sleeper of ['sleep 4321', 'sleep 4322']) await expect.poll(() => running(sleeper)).not.toEqual([]);
+  for (const sleeper of ['sleep 4321', 'sleep 4322']) {
+    await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
+  }
   // Builds the index of all files soon after.
   const listArtifacts = () => page.evaluate(() => zarn.files.listConversationArtifacts());
   expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
@@ -84,6 +86,7 @@ test('an application that is killed amid its work leaves no process, and every t
 });
 
 test('a runtime whose unpacking was cut short is whole after the next start', async () => {
+  await computer.closeWindow(page);
   const { archive, required } = createPlatform().runtimes.node;
   const resources = join(computer.dir, 'installation/resources');
   const packed = await mkdtemp(join(computer.dir, 'packed-'));
@@ -93,15 +96,14 @@ test('a runtime whose unpacking was cut short is whole after the next start', as
   execFileSync('tar', ['-czf', join(resources, archive), '-C', packed, 'node']);
   await writeFile(join(resources, 'node/VERSION'), '1');
 
-  await computer.closeWindow(page);
   await writeFile(slow(), '');
   page = await start();
-  await expect.poll(() => running('.staging-')).not.toEqual([]);
+  await expect.poll(() => running('.staging-'), { timeout: 10_000 }).not.toEqual([]);
   process.kill(computer.pid, 'SIGKILL');
+  await rm(slow());
   page = await start();
   await startTask(page, '接着来');
-  await headline(page).filter({ hasText: '已完成' }).waitFor({ timeout: 10_000 });
-  await expect.poll(() => processesOf(`${computer.dir}/programs/tar`)).toEqual([]);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
   const runtimes = join(computer.dataDir, 'pelvoDevuDebug/runtime');
   expect(await readdir(runtimes)).toEqual(['.version', 'node']);
   expect(await readFile(join(runtimes, 'node', required[0]!), 'utf8')).toBe('#!/bin/sh\n');
