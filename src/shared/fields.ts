@@ -19,6 +19,11 @@ export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
 }
 
+/** The first of the values that is a text with content. */
+export function firstText(...values: unknown[]): string | undefined {
+  return values.find((value): value is string => typeof value === 'string' && value !== '');
+}
+
 /** A text that some writers give as a number. */
 export function idOf(value: unknown): string | undefined {
   return textOf(typeof value === 'number' ? String(value) : value);

@@ -1,3 +1,4 @@
+import { isFields } from '#shared/fields';
 import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName } from './turn-tools.ts';
 
@@ -129,7 +130,7 @@ export function getToolPresentation({
   const presentation: ToolPresentation = { ...toolClass, label: displayName?.trim() || toolClass.label };
   const argument = PRIMARY_ARGUMENT[toolClass.kind];
 
-  const fields = isRecord(input) ? input : undefined;
+  const fields = isFields(input) ? input : undefined;
   const key = argument.keys.find((candidate) => isPresent(fields?.[candidate]));
   const spoken = typeof input === 'string' && toolClass.kind !== 'general' ? input : undefined;
   const value = key ? fields![key] : spoken;
@@ -146,17 +147,13 @@ export function getToolPresentation({
   return presentation;
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 function isPresent(value: unknown): boolean {
   return value !== undefined && value !== null && value !== '';
 }
 
 /** Arguments as a person reads them: texts have their own line breaks and not those of JSON. */
 export function readableInput(input: unknown): string {
-  if (!isRecord(input)) return previewText(input);
+  if (!isFields(input)) return previewText(input);
   const fields = Object.entries(input).map(([name, value]) => ({ name, text: previewText(value) }));
   if (fields.length === 1) return fields[0]!.text;
   return fields.map(({ name, text }) => `${name}:${text.includes('\n') ? '\n' : ' '}${text}`).join('\n');

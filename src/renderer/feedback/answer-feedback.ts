@@ -1,4 +1,5 @@
 import type { FeedbackVote } from '#shared/bridge/feedback';
+import { fieldsOf } from '#shared/fields';
 import type { PageStorage } from '../store/page-storage.ts';
 
 export type AnswerVote = FeedbackVote['likeOrDislike'];
@@ -33,6 +34,5 @@ function changeVotes(storage: PageStorage, change: (votes: Votes) => Votes): voi
 }
 
 function readVotes(storage: PageStorage): Votes {
-  const votes: unknown = JSON.parse(storage.getItem(ANSWER_FEEDBACK_STORAGE_KEY) ?? '{}');
-  return typeof votes === 'object' && votes !== null && !Array.isArray(votes) ? (votes as Votes) : {};
+  return fieldsOf(JSON.parse(storage.getItem(ANSWER_FEEDBACK_STORAGE_KEY) ?? '{}')) as Votes;
 }

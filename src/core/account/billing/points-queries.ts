@@ -2,6 +2,7 @@ import type { Agent } from 'node:http';
 import { maskCredentialInJson } from '#core/app';
 import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/skills';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/fields';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/membership';
 import { postBilling } from './billing-request.ts';
 
@@ -23,8 +24,6 @@ export interface SkuInfoResult {
   hasAvailableResource?: boolean;
   occupyResource?: boolean;
 }
-
-type Fields = Record<string, unknown>;
 
 /** The account's packages of points and its premium membership. */
 export async function queryAgentSkuInfo(
@@ -118,17 +117,17 @@ export function buildOrderOperateBody(deviceId: string, query: OrderQuery & { pr
 }
 
 export function parseSkuInfoResponse(reply: Fields): SkuInfoResult {
-  const record = { ...reply, ...(asObject(reply.data) ?? asObject(reply.result)) } as Fields;
+  const record = { ...reply, ...[reply.data, reply.result].find(isFields) } as Fields;
   const { errorCode, code, errorMessage: text, desc, message } = record;
   failOnBusinessError('errorCode', [errorCode, code], [text, desc, message, '积分查询失败']);
 
   const packages = record.privilegeList === undefined ? record.privileges : record.privilegeList;
-  const premium = asObject(record.tamselPremiumPrivilege);
+  const premium = record.tamselPremiumPrivilege;
   const { hasAvailableResource, occupyResource } = record;
   return {
     points: sumPrivilegeDetailPoints(packages),
-    privilegeList: objectsIn(packages) as PrivilegePackage[],
-    ...(premium && { tamselPremium: parseTamselPremiumPrivilege(premium) }),
+    privilegeList: itemsOf(packages) as PrivilegePackage[],
+    ...(isFields(premium) && { tamselPremium: parseTamselPremiumPrivilege(premium) }),
     ...(typeof hasAvailableResource === 'boolean' && { hasAvailableResource }),
     ...(typeof occupyResource === 'boolean' && { occupyResource }),
   };
@@ -137,13 +136,13 @@ export function parseSkuInfoResponse(reply: Fields): SkuInfoResult {
 function parseTamselPremiumPrivilege(premium: Fields): TamselPremiumInfo {
   const { membership, aiPoints, subscription } = premium as Record<string, Fields | undefined>;
   const info: TamselPremiumInfo = {
-    hasEverPaidTamselMember: booleanIn(asObject(membership)?.hasEverPaidTamselMember),
-    membershipSkuGroupId: textIn(asObject(membership)?.skuGroupId),
-    membershipName: textIn(asObject(membership)?.skuGroupName),
-    totalPoints: numberIn(asObject(aiPoints)?.totalPoints),
-    subscriptionSkuGroupName: textIn(asObject(subscription)?.skuGroupName),
-    subscriptionSkuName: textIn(asObject(subscription)?.skuName),
-    subscriptionExpireTime: textIn(asObject(subscription)?.expireTime),
+    hasEverPaidTamselMember: booleanIn(fieldsOf(membership).hasEverPaidTamselMember),
+    membershipSkuGroupId: textOf(fieldsOf(membership).skuGroupId),
+    membershipName: textOf(fieldsOf(membership).skuGroupName),
+    totalPoints: numberIn(fieldsOf(aiPoints).totalPoints),
+    subscriptionSkuGroupName: textOf(fieldsOf(subscription).skuGroupName),
+    subscriptionSkuName: textOf(fieldsOf(subscription).skuName),
+    subscriptionExpireTime: textOf(fieldsOf(subscription).expireTime),
   };
   return withoutUndefined(info);
 }
@@ -152,8 +151,8 @@ export function parseOrderOperateResponse(reply: Fields): OrderRecordsPage {
   const { errorCode, code, errorMessage: text, desc, message } = reply;
   failOnBusinessError('errorCode', [errorCode, code], [text, desc, message, '查询明细失败']);
 
-  const page = asObject(reply.detail) ?? asObject(reply.data) ?? asObject(reply.result) ?? {};
-  const records = objectsIn(page.records).map(parseOrderRecord);
+  const page = [reply.detail, reply.data, reply.result].find(isFields) ?? {};
+  const records = itemsOf(page.records).map(parseOrderRecord);
   return {
     records,
     total: numberIn(page.total) ?? records.length,
@@ -181,15 +180,15 @@ export function parseMembershipControlResponse(reply: Fields): boolean {
   const { errorCode, code, errorMessage: text, desc, message } = reply;
   failOnBusinessError('code', [code, errorCode], [desc, message, text, '会员控制页查询失败']);
 
-  const [page] = objectsIn(reply.pages);
-  const [column] = objectsIn(page?.columns);
-  const [content] = objectsIn(column?.contents);
+  const [page] = itemsOf(reply.pages);
+  const [column] = itemsOf(page?.columns);
+  const [content] = itemsOf(column?.contents);
   return String(content?.itemValue).trim().toLowerCase() === 'true';
 }
 
 /** The points that all packages speak of. */
 export function sumPrivilegeDetailPoints(packages: unknown): number {
-  return objectsIn(packages)
+  return itemsOf(packages)
     .flatMap((entry) => {
       const { privilegeDetail: detail, remainingPoints, remainPoint, remainPoints, point } = entry;
       const lines = Array.isArray(detail) ? detail : [detail ?? []].flat();
@@ -211,20 +210,8 @@ function failOnBusinessError(label: string, codes: unknown[], texts: unknown[]):
   throw new Error(`${text}（${label}=${code}）`);
 }
 
-function asObject(value: unknown): Fields | undefined {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
-}
-
-function objectsIn(value: unknown): Fields[] {
-  return Array.isArray(value) ? value.filter((entry) => asObject(entry)) : [];
-}
-
 function booleanIn(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
-}
-
-function textIn(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined;
 }
 
 function numberIn(value: unknown): number | undefined {

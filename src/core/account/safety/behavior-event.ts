@@ -1,3 +1,5 @@
+import { isFields } from '#shared/fields';
+
 /** Something the agent does or is about to do, as its runtime reports it. */
 export interface BehaviorEvent {
   version: 1;
@@ -48,10 +50,6 @@ function isBehaviorEvent(value: unknown): value is BehaviorEvent {
     (dialogueContext === undefined ||
       (Array.isArray(dialogueContext) && dialogueContext.every((entry) => hasTexts(entry, 'text', 'response'))))
   );
-}
-
-function isFields(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function isText(value: unknown): value is string {

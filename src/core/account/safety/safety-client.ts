@@ -1,5 +1,6 @@
 import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/app';
 import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/skills';
+import { type Fields, isFields, textOf } from '#shared/fields';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
 import {
@@ -45,7 +46,6 @@ interface SafetyAnswer {
   data?: unknown;
 }
 
-type VerdictFields = Record<string, unknown>;
 
 /** The service answered with an HTTP status that means failure. */
 class RiskControlHttpError extends Error {
@@ -80,9 +80,9 @@ export class SafetyClient {
       riskLogContext(call),
     );
     return {
-      securityResult: textOrNothing(data.securityResult),
-      remind: textOrNothing(data.remind),
-      lastingRemind: textOrNothing(data.lastingRemind),
+      securityResult: textOf(data.securityResult),
+      remind: textOf(data.remind),
+      lastingRemind: textOf(data.lastingRemind),
       clearDialogContext: data.clearDialogContext,
     };
   }
@@ -118,7 +118,7 @@ export class SafetyClient {
       const securityResult = data.securityResult === 'REJECT' ? 'REJECT' : 'ACCEPT';
       const raw = behaviorLogValue(data.securityResult);
       log.info(`${tag} rawResult=${raw} result=${securityResult} duration_ms=${Date.now() - startedAt}`, context);
-      return { securityResult, remind: textOrNothing(data.remind) };
+      return { securityResult, remind: textOf(data.remind) };
     } catch (error) {
       const reason = call.signal?.aborted
         ? 'cancelled'
@@ -168,13 +168,13 @@ export function riskLogContext({ sessionId, interactionId }: Pick<SafetyCall, 's
 }
 
 /** One part of a file's answer may reject it all. */
-function extractFileSecurityResult(kind: RiskFileKind, data: VerdictFields): string | undefined {
-  const own = textOrNothing(data.securityResult);
+function extractFileSecurityResult(kind: RiskFileKind, data: Fields): string | undefined {
+  const own = textOf(data.securityResult);
   if (kind === 'audio' || kind === 'file') return own;
   const isUnfinished = kind === 'video' && data.resultCode !== undefined && String(data.resultCode) !== '0';
   if (isUnfinished) return undefined;
   const results = Array.isArray(data.result)
-    ? data.result.flatMap((entry) => (isFields(entry) ? (textOrNothing(entry.securityResult) ?? []) : []))
+    ? data.result.flatMap((entry) => (isFields(entry) ? (textOf(entry.securityResult) ?? []) : []))
     : [];
   return results.find((result) => result === 'REJECT') ?? results[0] ?? own;
 }
@@ -190,19 +190,11 @@ function parseAnswer(text: string): SafetyAnswer {
 }
 
 /** Some services send the code as a number. */
-function dataOfSuccess({ retCode, retMsg, data }: SafetyAnswer): VerdictFields {
+function dataOfSuccess({ retCode, retMsg, data }: SafetyAnswer): Fields {
   if (String(retCode ?? '0') !== '0') throw new Error(`风控接口返回 retCode=${retCode} retMsg=${retMsg ?? ''}`);
   return isFields(data) ? data : {};
 }
 
 function resultOf(securityResult: unknown): string {
   return securityResult ? `result=${securityResult} via=api` : 'result=ACCEPT via=api raw=empty';
-}
-
-function textOrNothing(value: unknown): string | undefined {
-  return typeof value === 'string' && value.trim() ? value.trim() : undefined;
-}
-
-function isFields(value: unknown): value is VerdictFields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -11,7 +11,7 @@ import type {
   FeedbackUploadTarget,
   FeedbackVote,
 } from '#shared/bridge/feedback';
-import { type Fields, isRecord, recordsIn } from '../updates/fields.ts';
+import { type Fields, isFields, itemsOf } from '#shared/fields';
 import { type FeedbackLogPack, packFeedbackLogs } from './log-pack.ts';
 import { type FeedbackRoute, postFeedback, putObject } from './requests.ts';
 import {
@@ -191,7 +191,7 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
     const { limit = 20, start, type = 'BOTH' } = query;
     const paginationReq = { limit: Math.min(100, Math.max(1, Math.trunc(limit))), start };
     const { paginationRsp, feedbackList } = await this.#call('/query-list', { paginationReq, type });
-    const { total, next } = isRecord(paginationRsp) ? paginationRsp : {};
+    const { total, next } = isFields(paginationRsp) ? paginationRsp : {};
     const list: unknown[] = Array.isArray(feedbackList) ? feedbackList : [];
     return {
       total: typeof total === 'number' ? total : list.length,
@@ -203,7 +203,7 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
   async detail(feedbackId: string): Promise<unknown> {
     const payload = await this.#call('/query-by-id', feedbackNumber(feedbackId));
     const { feedbackList: record } = payload;
-    return isRecord(record) && record.feedbackId ? record : payload;
+    return isFields(record) && record.feedbackId ? record : payload;
   }
 
   async receipt(feedbackId: string): Promise<void> {
@@ -242,7 +242,7 @@ function parseSubmitResult(answer: Fields): FeedbackSubmitResult {
     ...parseUploadTarget(answer),
     ...(Array.isArray(attachmentUploadList) && {
       // A target that is none keeps its place: each belongs to one attachment.
-      attachmentUploadList: attachmentUploadList.map((target) => (isRecord(target) ? parseUploadTarget(target) : {})),
+      attachmentUploadList: attachmentUploadList.map((target) => (isFields(target) ? parseUploadTarget(target) : {})),
     }),
     ...(typeof toast === 'string' && { toast }),
   };
@@ -252,7 +252,7 @@ function parseUploadTarget({ uploadUrl, uploadHeaders }: Fields): FeedbackUpload
   return {
     ...(typeof uploadUrl === 'string' && { uploadUrl }),
     ...(Array.isArray(uploadHeaders) && {
-      uploadHeaders: recordsIn(uploadHeaders).map(({ name, value }) => ({ name: String(name), value: String(value) })),
+      uploadHeaders: itemsOf(uploadHeaders).map(({ name, value }) => ({ name: String(name), value: String(value) })),
     }),
   };
 }

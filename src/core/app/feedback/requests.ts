@@ -9,7 +9,7 @@ import {
 import { delay } from '#shared/async';
 import type { FeedbackUploadTarget } from '#shared/bridge/feedback';
 import { errorCode, errorMessage } from '#shared/errors';
-import { type Fields, firstText, isRecord } from '../updates/fields.ts';
+import { type Fields, firstText, isFields } from '#shared/fields';
 
 export interface FeedbackRoute {
   routes: NetworkRoutes;
@@ -54,7 +54,7 @@ export async function postFeedback(
       const answer = parseJson(text);
       trace(`响应 status=${status} body=${describeReply(text, answer).slice(0, 4000)}`);
       requireSuccess(status);
-      if (!isRecord(answer)) throw new Error('反馈接口返回了非法 JSON');
+      if (!isFields(answer)) throw new Error('反馈接口返回了非法 JSON');
       return answer;
     }),
   );
@@ -120,7 +120,7 @@ function forUser(error: unknown): unknown {
 
 /** Answers what the reply carries. */
 function assertBusinessSuccess(reply: Fields): Fields {
-  const [data, result] = [reply.data, reply.result].map((part) => (isRecord(part) ? part : undefined));
+  const [data, result] = [reply.data, reply.result].map((part) => (isFields(part) ? part : undefined));
   const code = String(reply.code ?? data?.code ?? result?.code ?? 0);
   if (['', '0', 'SUCCESS'].includes(code.toUpperCase())) return data ?? result ?? reply;
   const text = firstText(reply.desc, reply.message, data?.desc, result?.desc) ?? '反馈接口调用失败';

@@ -1,5 +1,5 @@
 import type { ChangelogItem, ChangelogRelease } from '#shared/updates';
-import { type Fields, firstText, isRecord, recordsIn } from './fields.ts';
+import { type Fields, firstText, isFields, itemsOf } from '#shared/fields';
 import { compareVersion, isVersion } from './versions.ts';
 
 /** What the feed says when it has nothing to say about a release. */
@@ -11,7 +11,7 @@ const MAX_TITLE = 24;
 /** The releases of the feed's own log, newest first; rows of one version make one release. */
 export function parseUpdateLog(rows: unknown, feedVersion: string): ChangelogRelease[] {
   const releases = new Map<string, ChangelogRelease>();
-  for (const row of recordsIn(rows)) {
+  for (const row of itemsOf(rows)) {
     const version = firstText(row.version) ?? feedVersion;
     const time = firstText(row.publishedAt, row.date);
     const items = itemsFromUpdateLogEntry(row);
@@ -27,7 +27,7 @@ export function parseUpdateLog(rows: unknown, feedVersion: string): ChangelogRel
 /** The releases of a feed without such a log: from an older kind of list, or made of its notes. */
 export function parseOlderChangelog(feed: Fields, version: string, publishedAt?: string): ChangelogRelease[] {
   const rows = [feed.changelog, feed.releases, feed.logs].find(Array.isArray);
-  const releases = recordsIn(rows).flatMap(parseRelease);
+  const releases = itemsOf(rows).flatMap(parseRelease);
   return releases.length > 0
     ? sortChangelogDesc(releases)
     : [changelogFromNotes(version, firstText(feed.notes), publishedAt)];
@@ -64,7 +64,7 @@ function parseRelease(row: Fields): ChangelogRelease[] {
 
 function parseChangelogItem(entry: unknown): ChangelogItem[] {
   if (typeof entry === 'string') return entry.trim() ? [{ title: entry.trim() }] : [];
-  if (!isRecord(entry)) return [];
+  if (!isFields(entry)) return [];
   return describeChange(
     firstText(entry.title, entry.name, entry.heading),
     firstText(entry.description, entry.detail, entry.body),

@@ -1,6 +1,6 @@
 import type { ChangelogRelease, InstallKind } from '#shared/updates';
+import { type Fields, firstText, isFields, itemsOf } from '#shared/fields';
 import { parseOlderChangelog, parseUpdateLog, UNNAMED_CHANGE } from './changelog.ts';
-import { type Fields, firstText, isRecord, recordsIn } from './fields.ts';
 import { compareVersion, isVersion } from './versions.ts';
 
 /** What the update service offers, as read from its feed. */
@@ -33,26 +33,26 @@ export interface UpdateArtifact extends Installer {
 
 /** Never answers an installer without a digest to verify it against. */
 export function parseUpdateFeed(value: unknown): UpdateFeed {
-  if (!isRecord(value)) throw new Error('更新清单不是 JSON 对象');
+  if (!isFields(value)) throw new Error('更新清单不是 JSON 对象');
   const version = firstText(value.version);
   if (!version || !isVersion(version)) throw new Error('更新清单缺少有效 version');
 
   const log = parseUpdateLog(value.updateLog, version);
   const newest = log[0]?.items[0];
   const notes = firstText(value.notes, newest?.description, newest?.title);
-  const publishedAt = firstText(value.publishedAt, recordsIn(value.updateLog)[0]?.publishedAt);
+  const publishedAt = firstText(value.publishedAt, itemsOf(value.updateLog)[0]?.publishedAt);
   return {
     version,
     minVersion: firstText(value.minVersion),
     notes: notes === UNNAMED_CHANGE ? undefined : notes,
     changelog: log.length > 0 ? log : parseOlderChangelog(value, version, publishedAt),
     full: parseFullInstaller(value),
-    delta: recordsIn(value.delta).flatMap(parseDelta),
+    delta: itemsOf(value.delta).flatMap(parseDelta),
   };
 }
 
 function parseFullInstaller(feed: Fields): Installer | undefined {
-  const win = isRecord(feed.win) ? feed.win : {};
+  const win = isFields(feed.win) ? feed.win : {};
   const url = firstText(win.url, feed.url, feed.downloadUrl);
   if (!url) return undefined;
   const sha256 = parseDigest(win.sha256) ?? parseDigest(feed.sha256);

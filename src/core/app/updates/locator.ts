@@ -1,7 +1,7 @@
 import type { Agent } from 'node:http';
 import { httpRequest } from '#core/app';
 import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/skills';
-import { type Fields, firstText, isRecord, recordsIn } from './fields.ts';
+import { type Fields, firstText, isFields, itemsOf } from '#shared/fields';
 
 export interface LocatorQuery {
   /** Of the market's page query. */
@@ -83,13 +83,13 @@ function buildUpdatePagesQueryBody(version: string) {
 /** The value of the first content of the first column of the first page. */
 function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
   if (!hasSucceeded(answer)) return undefined;
-  const [page] = recordsIn(answer.pages);
-  const [column] = recordsIn(page?.columns);
-  const [content] = recordsIn(column?.contents);
+  const [page] = itemsOf(answer.pages);
+  const [column] = itemsOf(page?.columns);
+  const [content] = itemsOf(column?.contents);
   const address = firstText(content?.itemValue)?.trim();
   return address && /^https?:\/\/./i.test(address) ? address : undefined;
 }
 
 function hasSucceeded(answer: unknown): answer is Fields {
-  return isRecord(answer) && String(answer.code) === '0';
+  return isFields(answer) && String(answer.code) === '0';
 }
