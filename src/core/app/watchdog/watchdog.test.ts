@@ -119,13 +119,13 @@ test('two stalls are profiled one after the other, by the real profiler', async 
   const profiler = new LoopProfiler({ logger });
   await profiler.start();
   function burnTime() {
-    const end = performance.now() + 600;
+    const end = performance.now() + 1600;
     while (performance.now() < end) JSON.parse(JSON.stringify(PROFILE));
   }
   burnTime();
-  await Promise.all([profiler.capture(500), profiler.capture(500)]);
+  await Promise.all([profiler.capture(1500), profiler.capture(1500)]);
   expect(lines).toHaveLength(2);
-  expect(lines[0]).toMatch(/^WARN \[loop-profile\] blocked=500ms profileMs=\d+ windowSamples=\d+ top=\[burnTime \(watchdog/);
+  expect(lines[0]).toMatch(/^WARN \[loop-profile\] blocked=1500ms profileMs=\d+ windowSamples=\d+ top=\[burnTime \(watchdog/);
   profiler.stop();
   await profiler.capture(500);
   expect(lines).toHaveLength(2);
