@@ -125,6 +125,7 @@ test('every operation of the core answers the window', async () => {
       listDirectory: [{ ...owner, relativePath: '' }],
       searchFiles: [{ ...owner, query: 'new' }],
       resolveConversationDirectory: [conversationId],
+      getDefaultRoot: [],
       setDefaultRoot: [join(computer.dir, 'tasks')],
       remove: [workspaceId],
     },

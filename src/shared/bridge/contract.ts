@@ -267,6 +267,7 @@ export const IPC = {
     remove: 'workspaces.remove',
     pathExists: 'workspaces.pathExists',
     ensureHostDir: 'workspaces.ensureHostDir',
+    getDefaultRoot: 'workspaces.getDefaultRoot',
     setDefaultRoot: 'workspaces.setDefaultRoot',
     listDirectory: 'workspaces.listDirectory',
     searchFiles: 'workspaces.searchFiles',

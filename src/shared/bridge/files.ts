@@ -26,7 +26,9 @@ export interface WorkspacesOperations {
   remove(workspaceId: string): Promise<void>;
   pathExists(workspaceId: string): Promise<boolean>;
   ensureHostDir(workspaceId: string): Promise<boolean>;
-  /** Where folders of tasks are made from now on; an empty path means the built-in place. */
+  /** Where folders of tasks are made. */
+  getDefaultRoot(): Promise<string>;
+  /** Where they are made from now on; an empty path means the built-in place. */
   setDefaultRoot(path: string): Promise<void>;
   listDirectory(request: FolderOwner & PageOptions & { relativePath: string }): Promise<DirectoryListing>;
   /** Without a query the latest files. */

@@ -45,6 +45,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
     remove: (id) => removeWorkspace(deps, id),
     pathExists: (id) => workspaces.pathExists(id),
     ensureHostDir: (id) => workspaces.ensureHostDir(id),
+    getDefaultRoot: async () => workspaces.getDefaultRoot(),
     setDefaultRoot: (path) => workspaces.setDefaultTaskRoot(path),
     listDirectory: (request) =>
       inFolder(request, isText(request?.relativePath), (root) =>
