@@ -3,6 +3,7 @@ import type { Conversation } from '#shared/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
+import { groupOf } from '../store/sidebar-groups.ts';
 import { ModelSelect } from './model-select.tsx';
 import { PermissionSelect } from './permission-select.tsx';
 import { WorkspaceSelector } from './workspace-selector.tsx';
@@ -50,11 +51,10 @@ function WorkspaceOfConversation({ conversation }: { conversation: Conversation 
     const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;
     return workspaces.find(({ id }) => id === workspaceId);
   });
-  const isOwn = workspace && workspace.kind !== 'default';
   return (
     <span className={styles.folder} title={workspace?.hostPath} data-testid="composer-folder">
       <Folder />
-      <span className={styles.folderName}>{isOwn ? workspace.name : '默认工作空间'}</span>
+      <span className={styles.folderName}>{groupOf(workspace).label}</span>
     </span>
   );
 }

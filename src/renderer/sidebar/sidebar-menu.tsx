@@ -2,7 +2,7 @@ import { FolderOpen, Pencil, Trash2 } from 'lucide-react';
 import type { Conversation } from '#shared/chat';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { useAppStore } from '../store/index.ts';
-import { DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
+import { CRON_GROUP_KEY, DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
 import type { SidebarDialog } from './sidebar-dialogs.tsx';
 import { isWaitingForAnswer } from './task-mark.ts';
@@ -31,6 +31,8 @@ export function SidebarMenu({ target, onClose, onDialog }: SidebarMenuProps) {
 type DialogOpener = Pick<SidebarMenuProps, 'onDialog'>;
 
 function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
+  const openTaskFolder = useAppStore((state) => state.openTaskFolder);
+
   function confirmDeletion() {
     const { runs, showToast } = useAppStore.getState();
     if (isWaitingForAnswer(runs[task.id])) showToast('待确认的任务暂不支持删除');
@@ -42,7 +44,7 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
       <MenuItem icon={<Pencil />} onSelect={() => onDialog({ kind: 'rename', task })}>
         重命名
       </MenuItem>
-      {task.workspaceId && <OpenFolderItem workspaceId={task.workspaceId} onDialog={onDialog} />}
+      <OpenFolderItem open={() => openTaskFolder(task)} onDialog={onDialog} />
       <MenuSeparator />
       <MenuItem icon={<Trash2 />} danger onSelect={confirmDeletion}>
         删除
@@ -52,16 +54,23 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
 }
 
 function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener) {
-  if (group.key === DEFAULT_WORKSPACE_GROUP_KEY) {
+  const openDefaultFolder = useAppStore((state) => state.openDefaultFolder);
+  const openWorkspaceFolder = useAppStore((state) => state.openWorkspaceFolder);
+
+  if (group.key === DEFAULT_WORKSPACE_GROUP_KEY || group.key === CRON_GROUP_KEY) {
     return (
-      <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'delete', tasks: group.items })}>
-        删除全部任务
-      </MenuItem>
+      <>
+        <OpenFolderItem open={openDefaultFolder} onDialog={onDialog} />
+        <MenuSeparator />
+        <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'delete', tasks: group.items })}>
+          删除全部任务
+        </MenuItem>
+      </>
     );
   }
   return (
     <>
-      <OpenFolderItem workspaceId={group.key} onDialog={onDialog} />
+      <OpenFolderItem open={() => openWorkspaceFolder(group.key)} onDialog={onDialog} />
       <MenuSeparator />
       <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'remove-workspace', workspaceId: group.key })}>
         从列表移除
@@ -70,19 +79,17 @@ function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener)
   );
 }
 
-function OpenFolderItem({ workspaceId, onDialog }: { workspaceId: string } & DialogOpener) {
-  const openWorkspaceFolder = useAppStore((state) => state.openWorkspaceFolder);
-
-  async function open() {
+function OpenFolderItem({ open, onDialog }: { open(): Promise<unknown> } & DialogOpener) {
+  async function select() {
     try {
-      await openWorkspaceFolder(workspaceId);
+      await open();
     } catch (error) {
       onDialog({ kind: 'notice', text: friendlyIpcErrorMessage(error, '打开文件夹失败') });
     }
   }
 
   return (
-    <MenuItem icon={<FolderOpen />} onSelect={() => void open()}>
+    <MenuItem icon={<FolderOpen />} onSelect={() => void select()}>
       打开文件夹
     </MenuItem>
   );

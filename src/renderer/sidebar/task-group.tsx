@@ -1,6 +1,6 @@
-import { ChevronRight, Folder } from 'lucide-react';
+import { ChevronRight, Clock, Folder } from 'lucide-react';
 import { useState } from 'react';
-import type { SidebarGroup } from '../store/sidebar-groups.ts';
+import { CRON_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
 import { MenuButton } from './menu-button.tsx';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskRow } from './task-row.tsx';
@@ -21,6 +21,7 @@ export function TaskGroup({ group, openTaskId, menuOwner, onMenu }: TaskGroupPro
   const { label, items } = group;
   const [isCollapsed, setCollapsed] = useState(false);
   const [showsAll, setShowsAll] = useState(false);
+  const GroupIcon = group.key === CRON_GROUP_KEY ? Clock : Folder;
   const hidden = items.length - TASK_LIST_PREVIEW_LIMIT;
   const tasks = showsAll ? items : items.slice(0, TASK_LIST_PREVIEW_LIMIT);
   return (
@@ -44,7 +45,7 @@ export function TaskGroup({ group, openTaskId, menuOwner, onMenu }: TaskGroupPro
             setShowsAll(false);
           }}
         >
-          {isCollapsed ? <ChevronRight /> : <Folder />}
+          {isCollapsed ? <ChevronRight /> : <GroupIcon />}
           <span>{label}</span>
         </button>
         <MenuButton label="工作空间菜单" onOpen={(at) => onMenu({ group, at })} />

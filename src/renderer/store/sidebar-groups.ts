@@ -2,10 +2,11 @@ import type { Conversation } from '#shared/chat';
 import type { Workspace } from '#shared/workspace';
 
 export const DEFAULT_WORKSPACE_GROUP_KEY = 'default-workspace';
+export const CRON_GROUP_KEY = 'cron';
 const DEFAULT_WORKSPACE_LABEL = '默认工作空间';
 
 export interface SidebarGroup {
-  /** The id of the workspace, or that of the group for tasks without one of their own. */
+  /** The id of the workspace, or that of a group for tasks that each have a folder made for them. */
   key: string;
   label: string;
   items: Conversation[];
@@ -16,9 +17,8 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
   const byId = new Map(workspaces.map((workspace) => [workspace.id, workspace]));
   const groups = new Map<string, SidebarGroup>();
   for (const conversation of conversations.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
-    const workspace = ownWorkspace(conversation, byId);
-    const key = workspace?.id ?? DEFAULT_WORKSPACE_GROUP_KEY;
-    const group = groups.get(key) ?? { key, label: workspace?.name.trim() || DEFAULT_WORKSPACE_LABEL, items: [] };
+    const { key, label } = groupOf(byId.get(conversation.workspaceId ?? ''));
+    const group = groups.get(key) ?? { key, label, items: [] };
     groups.set(key, group);
     group.items.push(conversation);
   }
@@ -26,7 +26,11 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
   return [...groups.values()].sort((a, b) => latest(b) - latest(a) || a.label.localeCompare(b.label, 'zh-CN'));
 }
 
-function ownWorkspace({ workspaceId = '' }: Conversation, byId: ReadonlyMap<string, Workspace>): Workspace | undefined {
-  const workspace = byId.get(workspaceId);
-  return workspace?.kind === 'default' ? undefined : workspace;
+/** The group of a workspace's tasks. */
+export function groupOf(workspace: Workspace | undefined): Pick<SidebarGroup, 'key' | 'label'> {
+  if (workspace?.kind === 'cron') return { key: CRON_GROUP_KEY, label: '定时任务' };
+  if (!workspace || workspace.kind === 'default') {
+    return { key: DEFAULT_WORKSPACE_GROUP_KEY, label: DEFAULT_WORKSPACE_LABEL };
+  }
+  return { key: workspace.id, label: workspace.name.trim() || DEFAULT_WORKSPACE_LABEL };
 }

@@ -1,4 +1,5 @@
 import { delay } from '#shared/async';
+import type { Conversation } from '#shared/chat';
 import type { StoreContext } from './context.ts';
 
 /** A folder on a network drive may not answer for long. */
@@ -10,6 +11,10 @@ export interface WorkspaceFoldersSlice {
   forgetMissingFolder(workspaceId: string): void;
   /** Answers false when the folder is gone. */
   openWorkspaceFolder(workspaceId: string): Promise<boolean>;
+  /** The folder in which a task works. */
+  openTaskFolder(task: Conversation): Promise<void>;
+  /** The folder in which those of tasks without a workspace lie. */
+  openDefaultFolder(): Promise<void>;
   recreateWorkspaceFolder(workspaceId: string): Promise<boolean>;
 }
 
@@ -20,17 +25,40 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
     if (get().workspaceFolderMissing?.workspaceId === workspaceId) set({ workspaceFolderMissing: undefined });
   }
 
+  async function openWorkspaceFolder(workspaceId: string): Promise<boolean> {
+    const workspace = get().workspaces.find(({ id }) => id === workspaceId);
+    if (!workspace) throw new Error('工作空间不存在');
+    if (await isFolderMissing(context, workspaceId)) {
+      set({ workspaceFolderMissing: { name: workspace.name.trim() || '该工作空间', workspaceId } });
+      return false;
+    }
+    await openFolder(workspace.hostPath);
+    return true;
+  }
+
+  async function openDefaultFolder(): Promise<void> {
+    await openFolder(await zarn.workspaces.getDefaultRoot(), '默认工作空间目录暂不可用');
+  }
+
+  /** What the system says of a failure tells the user nothing. */
+  async function openFolder(path: string, failure = '打开文件夹失败'): Promise<void> {
+    await zarn.files.openPath(path).catch(() => {
+      throw new Error(failure);
+    });
+  }
+
   return {
     forgetMissingFolder,
-    async openWorkspaceFolder(workspaceId) {
-      const workspace = get().workspaces.find(({ id }) => id === workspaceId);
-      if (!workspace) throw new Error('工作空间不存在');
-      if (await isFolderMissing(context, workspaceId)) {
-        set({ workspaceFolderMissing: { name: workspace.name.trim() || '该工作空间', workspaceId } });
-        return false;
+    openWorkspaceFolder,
+    openDefaultFolder,
+    async openTaskFolder({ id, workspaceId = '' }) {
+      if (get().workspaces.some((workspace) => workspace.id === workspaceId)) {
+        await openWorkspaceFolder(workspaceId);
+        return;
       }
-      await zarn.files.openPath(workspace.hostPath);
-      return true;
+      const folder = await zarn.workspaces.resolveConversationDirectory(id).catch(() => undefined);
+      const hostPath = folder?.ok && folder.hostPath?.trim();
+      await (hostPath ? openFolder(hostPath) : openDefaultFolder());
     },
     async recreateWorkspaceFolder(workspaceId) {
       const isThere = await zarn.workspaces.ensureHostDir(workspaceId).catch(() => false);

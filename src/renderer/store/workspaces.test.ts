@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { buildSidebarGroups } from './sidebar-groups.ts';
 import { openWindow } from './testing/open-window.ts';
 import { allocateUniqueWorkspaceName } from './workspace-choice.ts';
 
@@ -67,4 +68,41 @@ it('makes a free name of one that is taken', () => {
   expect(allocateUniqueWorkspaceName(long, [long])).toMatch(/^长{37}\d{3}$/);
   const all = Array.from({ length: 1000 }, (_, number) => `a${number}`);
   expect(() => allocateUniqueWorkspaceName('a', ['a', ...all])).toThrow('无法生成唯一的工作空间名称，请重试');
+});
+
+it('opens the folder of any task', async () => {
+  const { core, state, first, id } = await openWorkspaces();
+  const task = { ...state().conversations[0]!, id };
+  await state().openTaskFolder({ ...task, workspaceId: first.id });
+  core.conversationFolders[id] = '/elsewhere';
+  await state().openTaskFolder({ ...task, workspaceId: 'ws-gone' });
+  await state().openTaskFolder({ ...task, id: 'another', workspaceId: undefined });
+  expect(core.openedPaths).toEqual([first.hostPath, '/elsewhere', '/work']);
+
+  core.missingFolders.add('/work').add('/elsewhere');
+  await expect(state().openDefaultFolder()).rejects.toThrow('默认工作空间目录暂不可用');
+  await expect(state().openTaskFolder({ ...task, workspaceId: 'ws-gone' })).rejects.toThrow('打开文件夹失败');
+});
+
+it('gathers the tasks that each have a folder made for them', () => {
+  const workspaces = (['user', 'cron', 'cron', 'default', 'default'] as const).map((kind, index) => ({
+    id: `ws-${index}`,
+    name: `名称 ${index}`,
+    hostPath: '',
+    runtimePath: '',
+    kind,
+  }));
+  const tasks = [...workspaces.map(({ id }) => id), 'ws-gone'].map((workspaceId, index) => ({
+    id: String(index),
+    title: '',
+    createdAt: 0,
+    updatedAt: index,
+    workspaceId,
+  }));
+  const groups = buildSidebarGroups(tasks, workspaces).map(({ label, items }) => [label, items.map(({ id }) => id)]);
+  expect(groups).toEqual([
+    ['默认工作空间', ['5', '4', '3']],
+    ['定时任务', ['2', '1']],
+    ['名称 0', ['0']],
+  ]);
 });

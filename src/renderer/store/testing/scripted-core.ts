@@ -74,6 +74,9 @@ export class ScriptedCore {
   readonly approvals: ApprovalRequest[] = [];
   readonly prompts: AskUserPrompt[] = [];
   readonly missingFolders = new Set<string>();
+  /** Of conversations whose workspace isn't listed. */
+  readonly conversationFolders: Record<string, string> = {};
+  readonly openedPaths: string[] = [];
   models: ModelOption[] = [{ id: 'Auto-Model', label: 'Auto' }];
   defaultModel = 'Auto-Model';
   pageLength = 100;
@@ -139,6 +142,12 @@ export class ScriptedCore {
         return { deletedIds: items.map(({ id }) => id), failed: [] };
       },
     },
+    files: {
+      openPath: (path) => {
+        if (this.missingFolders.has(path)) throw new Error('xdg-open ended with code 2');
+        this.openedPaths.push(path);
+      },
+    },
     log: { write: () => {} },
     models: { list: () => this.models, getDefault: () => this.defaultModel },
     rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
@@ -159,6 +168,8 @@ export class ScriptedCore {
         return !this.missingFolders.has(id);
       },
       ensureHostDir: (id) => this.missingFolders.delete(id),
+      getDefaultRoot: () => '/work',
+      resolveConversationDirectory: (id) => ({ ok: true, hostPath: this.conversationFolders[id] }),
     },
   });
 
