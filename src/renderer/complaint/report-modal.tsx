@@ -1,4 +1,3 @@
-import { X } from 'lucide-react';
 import { useEffect, useReducer } from 'react';
 import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/complaint';
 import type { EmbeddedEvent } from '#shared/embedded';
@@ -6,6 +5,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { EmbeddedPage } from '../embedded/embedded-page.tsx';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
+import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { parseComplainReasonType, readField } from './page-messages.ts';
@@ -40,12 +40,8 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
 
   return (
     <ModalShell width={520} label="举报" onClose={onClose}>
-      <header className={styles.header}>
-        <h2>举报</h2>
-        <button type="button" className={styles.close} aria-label="关闭" onClick={onClose}>
-          <X />
-        </button>
-      </header>
+      <h2 className={styles.title}>举报</h2>
+      <CloseButton onClose={onClose} />
       <div className={styles.body}>
         <EmbeddedPage
           key={attempt}

@@ -1,12 +1,11 @@
-import { X } from 'lucide-react';
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { BillingSnapshot, PrivilegePackage } from '#shared/billing';
 import { isActivePackage } from '#shared/membership';
-import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
+import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import {
@@ -57,9 +56,7 @@ function Membership() {
   return (
     <div className={styles.membership} data-testid="membership">
       <h2 className={styles.title}>会员与点数</h2>
-      <button type="button" className={styles.close} aria-label="关闭" onClick={close}>
-        <X />
-      </button>
+      <CloseButton onClose={close} />
       {snapshot.loading && !isMembershipKnown(snapshot) ? (
         <p className={styles.state} role="status">
           <Spinner /> 正在加载
@@ -82,8 +79,8 @@ function Balance({ snapshot }: { snapshot: BillingSnapshot }) {
   async function buy(): Promise<void> {
     try {
       await zarn.billing.openCheckout();
-    } catch (failure) {
-      useAppStore.getState().showToast(friendlyIpcErrorMessage(failure, '无法打开购买页面'), 3000);
+    } catch {
+      useAppStore.getState().showToast('无法打开购买页面', 3000);
     }
   }
 

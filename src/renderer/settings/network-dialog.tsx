@@ -1,5 +1,5 @@
-import { X } from 'lucide-react';
 import { useT } from '../preferences/translate.ts';
+import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { NetworkSettings } from './network-settings.tsx';
 import styles from './settings-page.module.css';
@@ -14,9 +14,7 @@ export function NetworkDialog({ onClose }: { onClose(): void }) {
           <h2 className={styles.title}>{t('settings.network')}</h2>
           <NetworkSettings />
         </section>
-        <button type="button" className={styles.close} aria-label={t('settings.close')} onClick={onClose}>
-          <X />
-        </button>
+        <CloseButton label={t('settings.close')} onClose={onClose} />
       </div>
     </ModalShell>
   );

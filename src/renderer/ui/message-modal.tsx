@@ -8,18 +8,18 @@ interface MessageModalProps {
   label?: string;
   width?: number;
   children: ReactNode;
-  buttons: ReactNode;
+  buttons?: ReactNode;
   /** Why the dialog's last action failed. */
   error?: string;
   /** While its action runs, the dialog can't be left. */
   busy?: boolean;
-  onClose(): void;
+  onClose?(): void;
 }
 
 /** A title, what there is to say or to enter, and the buttons. */
 export function MessageModal({ title, label = title, width = 412, children, buttons, error, busy, onClose }: MessageModalProps) {
   return (
-    <ModalShell width={width} label={label} onClose={busy ? () => {} : onClose}>
+    <ModalShell width={width} label={label} onClose={() => !busy && onClose?.()}>
       <div className={styles.message}>
         <h2 className={styles.title}>{title}</h2>
         <div className={styles.description}>{children}</div>
@@ -28,7 +28,7 @@ export function MessageModal({ title, label = title, width = 412, children, butt
             {error}
           </p>
         )}
-        <div className={styles.footer}>{buttons}</div>
+        {buttons && <div className={styles.footer}>{buttons}</div>}
       </div>
     </ModalShell>
   );

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { ModalShell } from '../ui/modal-shell.tsx';
+import { MessageModal } from '../ui/message-modal.tsx';
 import styles from './installing-progress-modal.module.css';
 import { installProgress } from './update-progress.ts';
 
@@ -14,15 +14,12 @@ export function InstallingProgressModal({ version }: { version?: string }) {
   }, []);
 
   return (
-    <ModalShell width={412} label="正在安装更新" onClose={() => {}}>
-      <div className={styles.installing}>
-        <h2 className={styles.title}>正在安装更新 {version}</h2>
-        <p>请勿关闭窗口，完成后会自动重新打开</p>
-        <div className={styles.progress}>
-          <progress max={100} value={percent} aria-label="安装进度" />
-          {percent}%
-        </div>
+    <MessageModal title={['正在安装更新', version].filter(Boolean).join(' ')}>
+      请勿关闭窗口，完成后会自动重新打开
+      <div className={styles.progress}>
+        <progress max={100} value={percent} aria-label="安装进度" />
+        {percent}%
       </div>
-    </ModalShell>
+    </MessageModal>
   );
 }
