@@ -59,6 +59,7 @@ test('the agent works with what the installation brings and within what the user
   await mkdir(secret);
   await writeFile(join(secret, 'a.txt'), '工资表');
   await page.getByRole('button', { name: '设置' }).click();
+  await page.getByRole('button', { name: '本机' }).click();
   await page.getByLabel('设备名称').fill('  书房的电脑 ');
   await page.getByLabel('设备名称').press('Enter');
   await page.getByRole('switch', { name: '保持唤醒' }).click();

@@ -13,7 +13,11 @@ afterAll(() => computer.dispose());
 test('the application starts with the computer, and sends no statistics, when the user says so', async () => {
   let page = await computer.start();
   await signIn(page);
-  await page.getByRole('button', { name: '设置' }).click();
+  const openSettings = async () => {
+    await page.getByRole('button', { name: '设置' }).click();
+    await page.getByRole('button', { name: '本机' }).click();
+  };
+  await openSettings();
   const autoLaunch = () => page.getByRole('switch', { name: '开机启动' });
   const telemetry = () => page.getByRole('switch', { name: '使用情况统计' });
   await page.getByText(join(computer.dataDir, 'pelvoDevuDebug'), { exact: true }).waitFor();
@@ -28,7 +32,7 @@ test('the application starts with the computer, and sends no statistics, when th
 
   await computer.closeWindow(page);
   page = await computer.start();
-  await page.getByRole('button', { name: '设置' }).click();
+  await openSettings();
   await expect.poll(() => telemetry().getAttribute('aria-checked')).toBe('false');
   expect(await autoLaunch().getAttribute('aria-checked')).toBe('true');
   await autoLaunch().click();

@@ -3,6 +3,7 @@ export const dict = {
   'settings.title': { 'zh-CN': '设置', 'en-US': 'Settings' },
   'settings.close': { 'zh-CN': '关闭', 'en-US': 'Close' },
   'settings.preferences': { 'zh-CN': '偏好', 'en-US': 'Preferences' },
+  'settings.computer': { 'zh-CN': '本机', 'en-US': 'This computer' },
   'settings.models': { 'zh-CN': '模型服务', 'en-US': 'Model service' },
   'settings.security': { 'zh-CN': '安全中心', 'en-US': 'Security' },
   'settings.network': { 'zh-CN': '网络', 'en-US': 'Network' },
@@ -45,7 +46,7 @@ export const dict = {
   'local.autoLaunch.hint': { 'zh-CN': '登录系统后自动打开 PelvoDevu', 'en-US': 'PelvoDevu opens when you sign in to the system' },
   'local.telemetry': { 'zh-CN': '使用情况统计', 'en-US': 'Usage statistics' },
   'local.telemetry.hint': { 'zh-CN': '允许发送使用情况，帮助改进产品', 'en-US': 'Lets the app send how it is used, to improve it' },
-  'local.dataDir': { 'zh-CN': '数据目录', 'en-US': 'Data folder' },
+  'local.dataDir': { 'zh-CN': '数据文件夹', 'en-US': 'Data folder' },
   'local.dataDir.used': { 'zh-CN': '已用', 'en-US': 'Used' },
   'local.dataDir.free': { 'zh-CN': '磁盘可用', 'en-US': 'free on disk' },
 

@@ -18,7 +18,7 @@ export function ModelSettings() {
   const refreshModels = useAppStore((state) => state.refreshModels);
   const [stored, setStored] = useState<StoredModels>();
   const [form, setForm] = useState<ModelForm>();
-  const [isSaved, setSaved] = useState(false);
+  const [state, setState] = useState<'changed' | 'saved'>();
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useRestartConsent();
 
@@ -35,17 +35,16 @@ export function ModelSettings() {
 
   function save(event: FormEvent) {
     event.preventDefault();
-    setSaved(false);
     void run(async () => {
       if (!(await saveModels(form!, stored!.config, askConsent))) return;
       await read();
-      setSaved(true);
+      setState('saved');
       void refreshModels();
     }, '保存失败');
   }
 
   function change(changes: Partial<ModelForm>) {
-    setSaved(false);
+    setState('changed');
     setForm({ ...form!, ...changes });
   }
 
@@ -92,7 +91,13 @@ export function ModelSettings() {
           </SettingRow>
         </>
       )}
-      <SaveBar busy={busy} error={error} status={isSaved && t('settings.saved')} isDone />
+      <SaveBar
+        busy={busy}
+        disabled={state !== 'changed'}
+        error={error}
+        status={state === 'saved' && t('settings.saved')}
+        isDone
+      />
       {consentModal}
     </form>
   );

@@ -1,8 +1,6 @@
 import { type FontSize, type Language, type Theme, usePreferencesStore } from '../preferences/preferences.ts';
 import { useT } from '../preferences/translate.ts';
 import { Choice } from '../ui/choice.tsx';
-import { ApplicationSettings } from './application-settings.tsx';
-import { LocalPreferencesSettings } from './local-preferences.tsx';
 import { SettingRow } from './setting-row.tsx';
 
 const THEMES = ['light', 'dark'] as const satisfies Theme[];
@@ -36,8 +34,6 @@ export function PreferenceSettings() {
       <SettingRow label={t('preferences.language')} hint={t('preferences.language.hint')}>
         <Choice label={t('preferences.language')} options={LANGUAGES} value={language} onChange={setLanguage} />
       </SettingRow>
-      <LocalPreferencesSettings />
-      <ApplicationSettings />
     </>
   );
 }

@@ -1,10 +1,12 @@
-import { Globe, Info, type LucideIcon, Palette, Shield, Sparkles, X } from 'lucide-react';
+import { Globe, Info, type LucideIcon, Monitor, Palette, Shield, Sparkles } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { MessageKey } from '../preferences/dict.ts';
 import { useT } from '../preferences/translate.ts';
+import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { UpdateBadge } from '../updates/update-badge.tsx';
 import { AboutSettings } from './about-settings.tsx';
+import { ComputerSettings } from './computer-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
 import { NetworkSettings } from './network-settings.tsx';
@@ -23,9 +25,10 @@ interface Section {
 const PREFERENCES: Section = { title: 'settings.preferences', icon: Palette, page: PreferenceSettings };
 const SECTIONS: Section[] = [
   PREFERENCES,
+  { title: 'settings.computer', icon: Monitor, page: ComputerSettings },
   { title: 'settings.models', icon: Sparkles, page: ModelSettings },
-  { title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },
   { title: 'settings.network', icon: Globe, page: NetworkSettings },
+  { title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },
   { title: 'settings.about', icon: Info, page: AboutSettings, badge: UpdateBadge },
 ];
 
@@ -57,9 +60,7 @@ export function SettingsPage({ onClose }: { onClose(): void }) {
           <h2 className={styles.title}>{t(section.title)}</h2>
           <section.page />
         </section>
-        <button type="button" className={styles.close} aria-label={t('settings.close')} onClick={onClose}>
-          <X />
-        </button>
+        <CloseButton label={t('settings.close')} onClose={onClose} />
       </div>
     </ModalShell>
   );
