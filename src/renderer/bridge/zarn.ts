@@ -1,7 +1,7 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createBridgeClient } from './client.ts';
 
-const NO_CORE = '界面没有连接到应用内核，请完全退出 PelvoDevu 后重新打开';
+const NO_CORE = 'PelvoDevu 没有完全启动，请退出后重新打开';
 
 /** The core, as every part of the interface reaches it. */
 export const zarn = createBridgeClient(exposedApi());

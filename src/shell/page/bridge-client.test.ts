@@ -33,7 +33,7 @@ test('a lost connection fails the calls under way, and later ones wait for the n
   expect(await client.call('early', [])).toBe('early');
 
   await expect(client.call('cut', [])).rejects.toThrow(
-    'ZARN_ERR::{"message":"与应用内核的连接已中断，请重试","code":"BRIDGE_DISCONNECTED"}',
+    'ZARN_ERR::{"message":"与后台服务的连接已中断，请重试","code":"BRIDGE_DISCONNECTED"}',
   );
   expect(await client.call('late', [])).toBe('late');
 });

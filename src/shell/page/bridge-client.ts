@@ -80,7 +80,7 @@ export class BridgeClient {
     for (const [id, call] of this.#pending) {
       if (this.#unsent.has(id)) continue;
       this.#pending.delete(id);
-      call.reject(toError({ message: '与应用内核的连接已中断，请重试', code: 'BRIDGE_DISCONNECTED' }));
+      call.reject(toError({ message: '与后台服务的连接已中断，请重试', code: 'BRIDGE_DISCONNECTED' }));
     }
   }
 }

@@ -10,6 +10,14 @@ import styles from './hitl-card.module.css';
 /** So long a card that has just come takes no answer: the click was meant for what stood there before. */
 const CLICK_GUARD_MS = 400;
 
+/** The agent tells how it works; the user wants to know when he will be asked again. */
+const CONSEQUENCES: Record<string, string> = {
+  仅本次授权执行: '',
+  本次会话内自动放行同类操作: '这个任务里，同类操作不再询问',
+  '写回磁盘，所有会话均自动放行': '以后所有任务里，同类操作都不再询问',
+  拒绝执行此工具: '',
+};
+
 /** Asks whether the agent may use a tool. The next approval takes the place of an answered one. */
 export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
   const { id, conversationId, presentation } = approval;
@@ -37,12 +45,12 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
       testId="approval-card"
     >
       {commandText && <ApprovalDetails toolName={toolName} commandText={commandText} />}
-      {options.map(({ label, description }, index) => (
+      {options.map(({ label, description = '' }, index) => (
         <HitlOption
           key={label}
           index={index + 1}
           label={label}
-          description={description}
+          description={CONSEQUENCES[description] ?? description}
           disabled={isBusy}
           onChoose={() => choose(label)}
         />

@@ -17,10 +17,15 @@ export function CodeBlock({ code, fenceInfo }: { code: string; fenceInfo: string
   return (
     <div className={styles.block}>
       <div className={styles.head}>
-        <span className={styles.language}>{fenceInfo.trim().split(/\s/, 1)}</span>
+        <span className={styles.language}>{languageName(fenceInfo)}</span>
         <CopyButton text={code} label="复制代码" />
       </div>
       <CodeViewer code={code} fenceInfo={fenceInfo} />
     </div>
   );
+}
+
+function languageName(fenceInfo: string): string {
+  const [name = ''] = fenceInfo.trim().split(/\s/, 1);
+  return /^(?:text|txt|plain|plaintext)$/i.test(name) ? '文本' : name;
 }
