@@ -33,7 +33,7 @@ const PAGE = `<!doctype html>
     --accent: #3566e8; --accent-ink: #fff; --danger: #cc3b35; }
   @media (prefers-color-scheme: dark) { :root { --bg: #1c1f26; --sunken: #232730; --border: #2c313b; --ink: #e8eaf0;
     --ink-2: #a5adbd; --accent: #7a9cff; --accent-ink: #10131a; --danger: #f0827c; } }
-  * { box-sizing: border-box; }
+  * { box-sizing: border-box; scrollbar-width: thin; }
   body { margin: 0; padding: 20px 24px 32px; background: var(--bg); color: var(--ink);
     font: 14px/1.6 "Noto Sans SC", "Noto Sans CJK SC", "Microsoft YaHei UI", system-ui, sans-serif; }
   h2 { margin: 20px 0 8px; font-size: 14px; } h2:first-child { margin-top: 0; }

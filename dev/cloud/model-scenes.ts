@@ -207,6 +207,7 @@ export const SCENES: Scene[] = [
     shows: '列出项目文件夹',
     play({ results: [listing] }) {
       if (listing === undefined) return { tools: [{ name: 'list_directory', args: {} }] };
+      if (listing === '（空文件夹）') return { text: '文件夹是空的。' };
       return { text: `文件夹里有 ${listing.split('\n').length} 项：${quote(listing)}` };
     },
   },
