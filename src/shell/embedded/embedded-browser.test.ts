@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
+import { delay } from '#shared/async';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/embedded';
 import { findBrowser } from '../browser/find-browser.ts';
 import { createPlatform } from '../platform/create.ts';
@@ -78,8 +79,9 @@ async function visit(path: string, name = 'test') {
   const events: EmbeddedEvent[] = [];
   const pictures: Buffer[] = [];
   function send(data: string | Buffer) {
-    if (typeof data === 'string') events.push(JSON.parse(data) as EmbeddedEvent);
-    else pictures.push(data);
+    if (typeof data === 'string') return void events.push(JSON.parse(data) as EmbeddedEvent);
+    pictures.push(data);
+    command({ type: 'drawn' });
   }
   const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
   const event = <T extends EmbeddedEvent['type']>(type: T) =>
@@ -121,9 +123,19 @@ test('a question of the page waits for its answer', async () => {
   page.close();
 });
 
-test('pictures have the pixels of the screen', async () => {
+test('pictures have the pixels of the screen, and follow the size of their place', async () => {
   const page = await visit('/text');
-  await vi.waitFor(() => expect(page.pictures.at(-1)?.readUInt32BE(16)).toBe(600), { timeout: 10_000 });
+  const isShown = (width: number, height: number) =>
+    vi.waitFor(
+      () => expect([16, 20].map((offset) => page.pictures.at(-1)?.readUInt32BE(offset))).toEqual([width, height]),
+      { timeout: 10_000 },
+    );
+  await isShown(600, 400);
+  await page.event('finish');
+  // By now nothing moves any more.
+  await delay(1000);
+  page.command({ type: 'view', width: 300, height: 150, colorScheme: 'light' });
+  await isShown(600, 300);
   page.close();
 });
 

@@ -29,12 +29,17 @@ interface PausedRequest {
 
 const HOST_BINDING = 'zarnSendToHost';
 const DOCUMENTS = { resourceType: 'Document' };
+/** While the user drags the window's edge, sizes come one after the other. */
+const SETTLED_MS = 80;
 
 /** One page of the hidden browser, steered by commands and seen in pictures. */
 export class EmbeddedPage {
   readonly #deps: EmbeddedPageDeps;
   #hasStarted = false;
   #screencastId = 0;
+  /** Pictures of the screencast that the browser has not yet been told were drawn. */
+  #undrawn = 0;
+  #settling: NodeJS.Timeout | undefined;
 
   constructor(deps: EmbeddedPageDeps) {
     this.#deps = deps;
@@ -48,6 +53,7 @@ export class EmbeddedPage {
     answerProxy(session, async () => this.#deps.proxy?.readManualProxyAuth());
     session.on<{ data: string; sessionId: number }>('Page.screencastFrame', ({ data, sessionId }) => {
       this.#screencastId = sessionId;
+      this.#undrawn += 1;
       if (this.#hasStarted) this.#deps.show(Buffer.from(data, 'base64'));
       else void this.obey({ type: 'drawn' }).catch(() => undefined);
     });
@@ -95,6 +101,8 @@ export class EmbeddedPage {
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: command.hasFocus });
         return;
       case 'drawn':
+        if (this.#undrawn === 0) return;
+        this.#undrawn -= 1;
         await session.send('Page.screencastFrameAck', { sessionId: this.#screencastId });
         return;
       case 'mouse': {
@@ -145,6 +153,19 @@ export class EmbeddedPage {
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
       session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: colorScheme }] }),
     ]);
+    this.#showSettled();
+  }
+
+  /** The screencast tells what moves: of a page that stands still it may miss the new size, or what came last. */
+  #showSettled(): void {
+    const { target, show } = this.#deps;
+    clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => {
+      target.session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' }).then(
+        ({ data }) => this.#hasStarted && show(Buffer.from(data, 'base64')),
+        () => undefined,
+      );
+    }, SETTLED_MS);
   }
 
   #reportLoading(): void {
@@ -160,7 +181,10 @@ export class EmbeddedPage {
     };
     session.on('Page.domContentEventFired', report({ type: 'dom-ready' }));
     session.on('Page.loadEventFired', report({ type: 'finish' }));
-    session.on('Page.loadEventFired', () => sites.saveSoon());
+    session.on('Page.loadEventFired', () => {
+      sites.saveSoon();
+      this.#showSettled();
+    });
     session.on('Inspector.targetCrashed', report({ type: 'gone', reason: 'crashed' }));
   }
 
