@@ -7,12 +7,15 @@ import { useAuthStore } from '../store/index.ts';
 import { UserAvatar } from '../ui/avatar.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
 import { UpdateBadge } from '../updates/update-badge.tsx';
+import { useUpdateState } from '../updates/use-update-state.ts';
 import { LogoutDialog } from './logout-dialog.tsx';
 import styles from './account-row.module.css';
 
 export function AccountRow({ onSettings }: { onSettings(): void }) {
   const user = useAuthStore(({ status }) => (status?.phase === 'authenticated' ? status.session.user : undefined));
   const billing = useBillingSnapshot();
+  // The notice above says it already.
+  const isUpdateTold = useUpdateState()?.notice === 'available';
   const [isLeaving, setLeaving] = useState(false);
   const name = (user?.displayName ?? user?.nickname)?.trim() || '我的账号';
   return (
@@ -44,7 +47,7 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
       </Menu>
       <button type="button" className={styles.settings} aria-label="设置" title="设置" onClick={onSettings}>
         <Settings />
-        <UpdateBadge />
+        {!isUpdateTold && <UpdateBadge />}
       </button>
       {isLeaving && <LogoutDialog onClose={() => setLeaving(false)} />}
     </div>

@@ -46,7 +46,7 @@ export function FileCard({ file }: { file: FileBlock }) {
           <span className={styles.error}>{file.errorMessage ?? '文件暂不可用'}</span>
         ) : (
           <span className={styles.path}>
-            <bdi>{target}</bdi>
+            <bdi>{target.replace(/[\\/][^\\/]*$/, '')}</bdi>
           </span>
         )}
       </span>
