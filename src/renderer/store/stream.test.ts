@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openTask } from './testing/open-window.ts';
+import { ScriptedTurn } from './testing/scripted-core.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -24,15 +25,31 @@ it('touches nothing but the run that an event belongs to', async () => {
   for (const [field, value] of Object.entries(rest)) expect(value).toBe(before[field as keyof typeof rest]);
 });
 
+/** A file whose turn is over. */
+async function handOverLate(turn: ScriptedTurn) {
+  const block = { type: 'file' as const, name: 'a.md', url: '/w/a.md' };
+  turn.answer.blocks.push(block);
+  turn.tell({ type: 'file', block });
+  await vi.advanceTimersByTimeAsync(20);
+  return { id: turn.answer.id, blocks: expect.arrayContaining([block]) };
+}
+
 it('finds the place of a file that comes when the user has gone on', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
   const turn = core.lastTurn(id).tell({ type: 'delta', text: '写好了' }).tell({ type: 'done' });
   await state().sendMessage('二');
-  const block = { type: 'file' as const, name: 'a.md', url: '/w/a.md' };
-  turn.answer.blocks.push(block);
-  turn.tell({ type: 'file', block });
-  await vi.advanceTimersByTimeAsync(20);
-  expect(state().messages[id]!.find((message) => message.id === turn.answer.id)?.blocks).toContainEqual(block);
+  const answer = await handOverLate(turn);
+  expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
   expect(state().runs[id]).toMatchObject({ runId: core.lastTurn(id).runId, files: [] });
+});
+
+it('shows a file that comes when a scheduled run has ended', async () => {
+  const { core, state, id } = await openTask();
+  const turn = new ScriptedTurn(core, 'scheduled', id, '写简报', { permissionProfile: 'full_access' });
+  turn.tell({ type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+  turn.store({ type: 'delta', text: '写好了' }).tell({ type: 'done' });
+  await vi.advanceTimersByTimeAsync(20);
+  const answer = await handOverLate(turn);
+  expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
 });

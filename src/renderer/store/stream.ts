@@ -1,5 +1,6 @@
 import type { ChatStreamEvent } from '#shared/events';
 import { applyRunEvent } from '../chat-model/run-events.ts';
+import { isRunActive } from '../chat-model/run.ts';
 import { createStreamEventBatcher } from '../chat-model/stream-batcher.ts';
 import type { StoreContext } from './context.ts';
 import { attachQuestion, endQuestion } from './questions.ts';
@@ -25,10 +26,11 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
   function applyToRun(event: ChatStreamEvent): void {
     const { conversationId, runId } = event;
     const run = get().runs[conversationId];
-    // A file is judged before it is shown, and the user may have gone on meanwhile: history knows its place.
-    const isLateFile = event.type === 'file' && runId !== undefined && runId !== run?.runId;
+    const isOwn = runId === undefined || runId === run?.runId;
+    if (event.type !== 'file' || isOwn) runs.change(conversationId, applyRunEvent(run, event));
+    // A file is judged before it is shown, and its turn may be over meanwhile: history knows its place.
+    const isLateFile = event.type === 'file' && !(isOwn && isRunActive(run));
     if (isLateFile) void get().refreshConversationMessages(conversationId);
-    else runs.change(conversationId, applyRunEvent(run, event));
   }
 
   return {
