@@ -2,6 +2,7 @@ import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { REJECTED_FILE } from '../dev/cloud/safety.ts';
 import type { ZarnApi } from '../src/shared/bridge/contract.ts';
 import type { TaskSchedule } from '../src/shared/cron.ts';
 import { TestComputer } from './support/application.ts';
@@ -91,4 +92,18 @@ test('a removed task leaves nothing behind, even when the gateway dies meanwhile
   }
   const folders = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
   expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(1);
+});
+
+test('a file that a task hands over is checked first, and a rejected one stays closed', async () => {
+  await createTask('荐书', `写文件：${REJECTED_FILE}.md`);
+  const expectRejected = async () => {
+    await taskRow('荐书').click();
+    const card = page.getByRole('button', { name: `打开 ${REJECTED_FILE}.md`, disabled: true });
+    await card.filter({ hasText: '文件非法，暂不支持加载' }).waitFor();
+  };
+  await expectRejected();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await computer.closeWindow(page);
+  page = await computer.start();
+  await expectRejected();
 });

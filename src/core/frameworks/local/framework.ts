@@ -105,7 +105,7 @@ export class RezuveVovizFramework implements AgentFramework {
       gateway: () => scheduling.gateway(),
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
-    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, diffs, sink, log });
+    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, files, diffs, sink, log });
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
@@ -128,7 +128,7 @@ export class RezuveVovizFramework implements AgentFramework {
       listConversations: (signal) => sessions.list(signal),
       async getMessages(id, limit = INTERACTIVE_MESSAGES) {
         const runs = await scheduling.transcripts(id);
-        return withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0);
+        return files.withoutUnjudged(withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0));
       },
       async getHistoryPage(id, page) {
         if (page.cursor !== null) return readHistoryPage(client, id, page);
@@ -138,7 +138,8 @@ export class RezuveVovizFramework implements AgentFramework {
           const read = await readHistoryPage(client, id, page, () => {
             release = client.holdStreams();
           });
-          return { ...read, messages: withMissingRuns(id, read.messages, runs, !read.hasMore) };
+          const messages = withMissingRuns(id, read.messages, runs, !read.hasMore);
+          return { ...read, messages: files.withoutUnjudged(messages) };
         } finally {
           // Whoever shows the page takes what a running turn tells from now on for its continuation.
           setImmediate(release);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FileDescription } from '#core/account';
-import type { FileBlock } from '#shared/chat';
+import type { ChatMessage, FileBlock } from '#shared/chat';
 import { HandedFiles } from './handed-files.ts';
 
 const TURN = { conversationId: 'c1', runId: 'r1' };
@@ -78,6 +78,17 @@ test('a file that can not be judged is shown, and tried again the next time', as
   canUpload = true;
   await hand(path);
   expect([uploaded, checked.length]).toEqual([[path, path], 1]);
+});
+
+test('the stored conversation holds a file back until it is judged', async () => {
+  const file: FileBlock = { type: 'file', name: '报告.md', url: path };
+  const text = { type: 'text' as const, text: '写好了' };
+  const message = { id: 'r1:assistant', conversationId: 'c1', role: 'assistant' as const, createdAt: 1 };
+  const stored: ChatMessage = { ...message, blocks: [text, file] };
+  const judged = hand(path);
+  expect(files.withoutUnjudged([stored])).toEqual([{ ...stored, blocks: [text] }]);
+  await judged;
+  expect(files.withoutUnjudged([stored])).toEqual([stored]);
 });
 
 test.each([

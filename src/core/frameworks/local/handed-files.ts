@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { RiskControlService } from '#core/account';
 import { type Log, formatError } from '#core/app';
-import type { FileBlock } from '#shared/chat';
+import type { ChatMessage, FileBlock } from '#shared/chat';
 import type { CloudUploadResult } from '#shared/files';
 import { isNetworkPath } from '#shared/preview-paths';
 import { REJECTED_FILE_TEXT } from '#shared/risk';
@@ -31,6 +31,8 @@ export class HandedFiles {
   readonly #deps: HandedFilesDeps;
   /** By conversation and version of a file. */
   readonly #verdicts = new Map<string, Map<string, Promise<Verdict | undefined>>>();
+  /** Those without a verdict yet. */
+  readonly #unjudged = new Set<FileBlock>();
 
   constructor(deps: HandedFilesDeps) {
     this.#deps = deps;
@@ -43,7 +45,9 @@ export class HandedFiles {
     this.#verdicts.set(conversationId, known);
     const isWanted = () => this.#verdicts.get(conversationId) === known && !this.#deps.signal.aborted;
 
+    for (const file of files) this.#unjudged.add(file);
     const verdicts = await Promise.all(files.map((file) => this.#verdictOf(file, turn, known)));
+    for (const file of files) this.#unjudged.delete(file);
     if (!isWanted()) return [];
     return files.map((file, index) => {
       if (verdicts[index] !== 'reject') return file;
@@ -51,6 +55,16 @@ export class HandedFiles {
       if (file.url) this.#deps.safety.recordFileReject({ path: file.url, name: file.name });
       return { ...file, isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT };
     });
+  }
+
+  /** Stored messages hold a file as soon as it is handed over: it is left out until it is judged. */
+  withoutUnjudged(messages: ChatMessage[]): ChatMessage[] {
+    if (this.#unjudged.size === 0) return messages;
+    const urls = new Set([...this.#unjudged].map(({ url }) => url));
+    return messages.map((message) => ({
+      ...message,
+      blocks: message.blocks.filter((block) => block.type !== 'file' || !urls.has(block.url)),
+    }));
   }
 
   forget(conversationId: string): void {

@@ -11,12 +11,13 @@ import {
   compactMeta,
 } from '#core/cron';
 import { SerialQueue } from '#shared/async';
-import type { ChatMessage, OpenTurn } from '#shared/chat';
+import type { ChatMessage, FileBlock, OpenTurn } from '#shared/chat';
 import type { CronRun } from '#shared/cron';
 import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/message-order';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
+import type { HandedFiles } from '../handed-files.ts';
 import type { AgentPermissions } from '../permissions.ts';
 import { isInternalDovrinSessionId } from '../sessions-rows.ts';
 import type { LocalSessions } from '../sessions.ts';
@@ -33,6 +34,7 @@ export interface ScheduledRunsDeps {
   enrichment: CronRunEnrichmentStore;
   sessions: Pick<LocalSessions, 'isDeleted' | 'nameUntitled'>;
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
+  files: Pick<HandedFiles, 'judge'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Aborted when the user leaves. */
   signal: AbortSignal;
@@ -112,6 +114,7 @@ export class ScheduledRuns {
     if (sessions.isDeleted(sessionId)) return onChange();
     // First of all: a conversation that the list shows already must not look as if it had ended.
     if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
+    if (push.files.length > 0) void this.#handOver(push.files, turn);
 
     try {
       run.text = await this.#record(push, run, isEnd);
@@ -121,6 +124,12 @@ export class ScheduledRuns {
     if (isEnd) sink.onEvent(hasFailed(push) ? { type: 'error', ...turn, error: content } : { type: 'done', ...turn });
     sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true, markUnread: isEnd });
     onChange();
+  }
+
+  /** The files may take longer to be judged than the run takes to end. */
+  async #handOver(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
+    const blocks = await this.#deps.files.judge(files, turn);
+    for (const block of blocks) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
   }
 
   /** Answers what the run asks of the agent. */

@@ -78,6 +78,7 @@ beforeEach(async () => {
       begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
       end: async (runId: string) => void permissions.push(`${runId} ended`),
     } as unknown as AgentPermissions,
+    files: { judge: async (files) => [...files] },
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   });

@@ -8,6 +8,7 @@ import {
 } from '#core/cron';
 import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import type { HandedFiles } from '../handed-files.ts';
 import type { AgentPermissions } from '../permissions.ts';
 import type { LocalSessions } from '../sessions.ts';
 import type { WorkspaceDiffs } from '../workspace-diffs.ts';
@@ -38,6 +39,7 @@ export interface SchedulingDeps extends SchedulingSurroundings {
   bindings: CronSessionBindingStore;
   sessions: LocalSessions;
   permissions: AgentPermissions;
+  files: Pick<HandedFiles, 'judge'>;
   /** Hears of the gateway over the same connection. */
   diffs: Pick<WorkspaceDiffs, 'receive' | 'loseAll'>;
   sink: FrameworkEventSink;

@@ -1,9 +1,11 @@
 import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
 import { delay } from '#shared/async';
+import type { FileBlock } from '#shared/chat';
 import type { CronRun } from '#shared/cron';
 import { errorCode } from '#shared/errors';
-import { type Fields, isFields, textOf } from '#shared/fields';
+import { type Fields, isFields, itemsOf, textOf } from '#shared/fields';
 import { FrameworkError } from '../../errors.ts';
+import { mapChatFileEntry } from '../records.ts';
 import { GatewayWebClient, type GatewayEvent, type GatewayWebEndpoint, type GatewayWebEvents } from './web-client.ts';
 
 const ATTEMPTS = 3;
@@ -131,6 +133,8 @@ export interface GatewayCronPush {
   isPlaceholder: boolean;
   status?: string;
   consumedPoints?: number;
+  /** What the run hands over. */
+  files: FileBlock[];
 }
 
 export function parseGatewayCronPush({ event, payload }: GatewayEvent): GatewayCronPush | undefined {
@@ -147,5 +151,6 @@ export function parseGatewayCronPush({ event, payload }: GatewayEvent): GatewayC
     isPlaceholder: cron.is_placeholder === true,
     status: textOf(cron.status),
     consumedPoints: pointsOf(cron.consumed_points),
+    files: itemsOf(payload.files).flatMap((entry) => mapChatFileEntry(entry) ?? []),
   };
 }
