@@ -117,7 +117,11 @@ test('the computer is kept awake by one process, for as long as it is wanted', a
   });
   awake.set(true);
   awake.set(true);
-  const pids = await vi.waitFor(async () => (await readFile(file, 'utf8')).trim().split('\n').map(Number));
+  const pids = await vi.waitFor(async () => {
+    const text = await readFile(file, 'utf8');
+    expect(text).toMatch(/\n$/);
+    return text.trim().split('\n').map(Number);
+  });
   expect(pids.map(platform.isAlive)).toEqual([true]);
   awake.set(false);
   await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false));
