@@ -4,6 +4,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
 
+/** Made for one system, or seldom needed: read from their own folders when they are. */
+const LATE_PACKAGES = ['@lydell/node-pty', 'better-sqlite3', 'mediabunny'];
+/** With it the bundled CommonJS packages ask for Node's modules. */
+const REQUIRE_FOR_PACKAGES = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
+
 export async function build({ flavor = 'debug' } = {}) {
   const esbuild = await import('esbuild');
   const { build: buildPage } = await import('vite');
@@ -25,9 +30,14 @@ export async function build({ flavor = 'debug' } = {}) {
     esbuild.build({
       ...node,
       entryPoints: ['src/core/app/main.ts'],
-      outfile: 'build/core/main.js',
+      outdir: 'build/core',
       format: 'esm',
-      packages: 'external',
+      // What `import()` names becomes a file of its own, and the start doesn't wait for it.
+      splitting: true,
+      external: LATE_PACKAGES,
+      banner: { js: REQUIRE_FOR_PACKAGES },
+      // Node reads the maps at the start too.
+      sourcesContent: false,
     }),
     esbuild.build({
       ...node,
