@@ -1,6 +1,6 @@
 import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands';
 import { EditorView, keymap, placeholder as shownWhenEmpty } from '@codemirror/view';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import styles from './editing-surface.module.css';
 
 /** Puts the keyboard where the user writes. */
@@ -54,7 +54,8 @@ export function EditingSurface({ text, label, placeholder, onChange, onSubmit }:
       }),
   );
 
-  useEffect(() => {
+  // The first frame shows it already, and the user can write.
+  useLayoutEffect(() => {
     const view = createEditor(host.current!);
     editor.current = view;
     view.dispatch({ selection: { anchor: view.state.doc.length } });
