@@ -33,8 +33,8 @@ async function shipNode(version: string): Promise<void> {
   await writeFile(join(shipped, 'VERSION'), version);
 }
 
-const memoryPrograms = async () =>
-  (await processesOf(computer.dir)).filter(({ command }) => command.includes('ostrum_memory_service'));
+const memoryPrograms = () =>
+  processesOf(computer.dir).filter(({ command }) => command.includes('ostrum_memory_service'));
 
 /** It has that of the agent, which started it. */
 async function memoryEnvironment(): Promise<Record<string, string>> {
@@ -78,7 +78,7 @@ test('the agent works with what the installation brings and within what the user
 
   // The rules and the rest outlive the program, whose processes all end with it.
   await computer.closeWindow(page);
-  expect(await processesOf(computer.dir)).toEqual([]);
+  expect(processesOf(computer.dir)).toEqual([]);
   expect(await computer.log()).not.toContain('未确认正常退出');
   await shipNode('2');
   page = await computer.start();

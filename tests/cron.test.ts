@@ -38,7 +38,7 @@ async function tracesOf(text: string): Promise<string[]> {
 }
 
 async function killGateway(): Promise<void> {
-  const gateway = (await processesOf(computer.dir)).find(({ command }) => command.includes('--desktop-run-gateway'));
+  const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
   process.kill(gateway!.pid, 'SIGKILL');
 }
 

@@ -55,13 +55,13 @@ test('the next day everything is there, and in between nothing runs and no secre
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByText('已保存').waitFor();
 
-  const running = await processesOf(computer.dir);
+  const running = processesOf(computer.dir);
   expect(running.length).toBeGreaterThan(3);
   for (const { command, environment } of running) {
     for (const secret of [API_KEY, TICKET]) expect(`${command} ${environment}`).not.toContain(secret);
   }
   await computer.closeWindow(page);
-  expect(await processesOf(computer.dir)).toEqual([]);
+  expect(processesOf(computer.dir)).toEqual([]);
   expect(await filesWith(join(computer.dataDir, 'pelvoDevuDebug'), [API_KEY, TICKET])).toEqual([]);
 
   page = await computer.start();

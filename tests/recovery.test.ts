@@ -15,8 +15,8 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-const programOf = async (role: 'agent' | 'gateway') =>
-  (await processesOf(computer.dir)).find(({ command }) => command.includes(`--desktop-run-${role}`));
+const programOf = (role: 'agent' | 'gateway') =>
+  processesOf(computer.dir).find(({ command }) => command.includes(`--desktop-run-${role}`));
 
 test('an agent that dies in mid-turn ends the turn and is back for the next one', async () => {
   await startTask(page, '请 崩溃 一次');

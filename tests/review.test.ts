@@ -112,7 +112,7 @@ test('the agent tells what changed for a conversation, and its gateway when more
   await expect.poll(kinds).toBe('project.git.diff_changed');
   expect(await watch.evaluate(({ read }) => read())).toMatchObject({ patch: expect.stringContaining('+请进') });
 
-  const gateway = (await processesOf(computer.dir)).find(({ command }) => command.includes('--desktop-run-gateway'));
+  const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
   process.kill(gateway!.pid, 'SIGKILL');
   await expect.poll(kinds).toBe('project.git.diff_changed,lost');
   expect(await watch.evaluate(({ start }) => start())).toMatchObject({ branch: '上线' });
@@ -150,7 +150,7 @@ test('a terminal works in the folder; it ends with what it has started', async (
   await see('新页.md');
 
   const SLEEPER = 'sleep 4321';
-  const sleepers = async () => (await processesOf(folder)).filter(({ command }) => command === SLEEPER);
+  const sleepers = () => processesOf(folder).filter(({ command }) => command === SLEEPER);
   await type(`echo go$((2+2)); ${SLEEPER}; echo back$((3+3))\n`);
   await see('go4');
   await expect.poll(sleepers).toHaveLength(1);
@@ -170,5 +170,5 @@ test('a terminal works in the folder; it ends with what it has started', async (
   }, owner);
   await expect.poll(sleepers).toHaveLength(1);
   await computer.closeWindow(page);
-  expect(await processesOf(computer.dir)).toEqual([]);
+  expect(processesOf(computer.dir)).toEqual([]);
 });

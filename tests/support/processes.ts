@@ -1,4 +1,4 @@
-import { readFile, readdir } from 'node:fs/promises';
+import { readFileSync, readdirSync } from 'node:fs';
 
 export interface RunningProcess {
   pid: number;
@@ -7,15 +7,21 @@ export interface RunningProcess {
 }
 
 /** Every process whose command line or environment names the folder. */
-export async function processesOf(folder: string): Promise<RunningProcess[]> {
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid);
-  const found = await Promise.all(
-    pids.map(async (pid) => {
-      const [command = '', environment = ''] = await Promise.all(
-        ['cmdline', 'environ'].map((file) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')),
-      );
-      return { pid: Number(pid), command: command.replaceAll('\0', ' ').trim(), environment };
-    }),
-  );
-  return found.filter(({ command, environment }) => command.includes(folder) || environment.includes(folder));
+export function processesOf(folder: string): RunningProcess[] {
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid);
+  const processes = pids.map((pid) => ({
+    pid: Number(pid),
+    command: read(`/proc/${pid}/cmdline`).replaceAll('\0', ' ').trim(),
+    environment: read(`/proc/${pid}/environ`),
+  }));
+  return processes.filter(({ command, environment }) => command.includes(folder) || environment.includes(folder));
+}
+
+/** Nothing of a process that has just ended. */
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
 }
