@@ -94,7 +94,7 @@ test('what the page has stored outlives the application, and ends with the sign-
 
 test('the browser behind the page ends with a killed application', async () => {
   await complain();
-  const isRunning = async () => (await processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser'))).length > 0;
+  const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
   expect(await isRunning()).toBe(true);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);

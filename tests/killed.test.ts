@@ -29,7 +29,7 @@ beforeAll(async () => {
 afterAll(() => computer.dispose());
 
 const start = () => computer.start({ PATH: `${programs}:${process.env.PATH}` });
-const running = async (text: string) => (await processesOf(computer.dir)).filter(({ command }) => command.includes(text));
+const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
 const taskRow = (name: string) => page.getByRole('link', { name }).first();
 
 async function fire(name: string, prompt: string): Promise<void> {

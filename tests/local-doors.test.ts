@@ -31,7 +31,7 @@ interface Door {
 /** Everything that the application and the agent's programs listen on. */
 async function findDoors(): Promise<Door[]> {
   const owners = new Map<string, string>();
-  for (const { pid, command } of await processesOf(computer.dir)) {
+  for (const { pid, command } of processesOf(computer.dir)) {
     // The browser has a debugging port in tests only.
     if (/--type=|--user-data-dir/.test(command)) continue;
     for (const file of await readdir(`/proc/${pid}/fd`).catch(() => [])) {

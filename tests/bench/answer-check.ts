@@ -5,19 +5,14 @@ import { askForLongAnswer } from './long-answer.ts';
 import type { Row } from './measure.ts';
 import { openApplication } from './windows.ts';
 
-const RUNS = 3;
 const LOOK_MS = 200;
 /** In which Linux counts the time of a process. */
 const TICK_MS = 10;
 
 /** What the core works for an answer of 200 KB, with the content-safety service and without. */
 export async function measureAnswerCheck(computer: TestComputer): Promise<Row[]> {
-  const figures: number[] = [];
-  const floors: number[] = [];
-  for (let run = 0; run < RUNS; run += 1) {
-    floors.push(await workOfAnswer(computer, 'off'));
-    figures.push(await workOfAnswer(computer, 'on'));
-  }
+  const floors = [await workOfAnswer(computer, 'off')];
+  const figures = [await workOfAnswer(computer, 'on')];
   const what = 'Long answer: work of the core';
   return [{ what, unit: 'ms', figures, floor: 'without the answer check', floors, aim: { timesFloor: 1.25 } }];
 }

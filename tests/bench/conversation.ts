@@ -1,11 +1,8 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { delay } from '#shared/async';
-import { markdownAnswer } from '../../dev/cloud/model-texts.ts';
-import { SessionStore } from '../../dev/agent/sessions.ts';
 import type { TestComputer } from '../support/application.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
+import { type LongTalk, endOf, openSessions, writeTalk } from './sessions.ts';
 import { openApplication } from './windows.ts';
 
 const RUNS = 5;
@@ -17,12 +14,11 @@ const PIXELS_PER_FRAME = 300;
 
 /** Conversations that the agent has, of many turns and of few. */
 export async function measureConversation(computer: TestComputer): Promise<Row[]> {
-  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  const store = new SessionStore(join(users, (await readdir(users))[0]!, 'rezuvevoviz'));
-  for (const conversation of [SHORT, LONG]) writeConversation(store, conversation);
+  const store = await openSessions(computer);
+  for (const talk of [SHORT, LONG]) writeTalk(store, talk);
 
   const { page, close } = await openApplication(computer);
-  const measure = async ({ id, turns }: typeof LONG) => {
+  const measure = async ({ id, turns }: LongTalk) => {
     // The window keeps what it has read of a conversation.
     await page.evaluate('window.isOld = true');
     await page.send('Page.reload');
@@ -60,18 +56,6 @@ export async function measureConversation(computer: TestComputer): Promise<Row[]
       aim: { figure: 50 },
     },
   ];
-}
-
-const endOf = (turn: number) => `到此是第 ${turn} 轮。`;
-
-function writeConversation(store: SessionStore, { id, turns }: typeof LONG): void {
-  const { log } = store.create(id, { title: `${turns} 轮` });
-  for (let turn = 1; turn <= turns; turn += 1) {
-    const question = `第 ${turn} 个问题`;
-    log.startTurn(`${id}-${turn}`, question);
-    log.appendToTurn(`${id}-${turn}`, 'chat.delta', { content: `${markdownAnswer(question, undefined)}\n${endOf(turn)}` });
-    log.appendToTurn(`${id}-${turn}`, 'chat.final', {});
-  }
 }
 
 /** From the click until the newest answer is drawn, in milliseconds. */

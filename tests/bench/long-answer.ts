@@ -5,9 +5,9 @@ import type { TestComputer } from '../support/application.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
 import type { PageTools } from './page-tools.ts';
-import { openApplication, openEmptyPage } from './windows.ts';
+import { AGENT_IS_READY, openApplication, openEmptyPage } from './windows.ts';
 
-const RUNS = 3;
+const RUNS = 2;
 /** As the small cloud's model plays it. */
 const PIECE_LENGTH = 10;
 const PIECES_PER_SECOND = 500;
@@ -62,7 +62,7 @@ async function streamIntoChat(computer: TestComputer): Promise<Stream> {
 
 /** The page then counts what it has `received`, and tells in `hasEnded` that this was all. */
 export async function askForLongAnswer(page: PageTools): Promise<void> {
-  await page.timeWhen(`!document.querySelector('[data-testid="health-banner"]')?.checkVisibility({ opacityProperty: true })`);
+  await page.timeWhen(AGENT_IS_READY);
   await page.evaluate(`{
     window.received = 0;
     zarn.chat.onStream((event) => {

@@ -1,8 +1,13 @@
+import { rmSync } from 'node:fs';
 import { TestComputer } from '../support/application.ts';
 import { signIn } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 import { measureAnswerCheck } from './answer-check.ts';
+import { measureArtifacts } from './artifacts.ts';
 import { measureBridge } from './bridge.ts';
 import { measureConversation } from './conversation.ts';
+import { measureFolders } from './folders.ts';
+import { measureHistory } from './history.ts';
 import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
 import type { Measure, Row } from './measure.ts';
@@ -16,6 +21,9 @@ const MEASURES: Record<string, Measure> = {
   'long-answer': measureLongAnswer,
   'answer-check': measureAnswerCheck,
   conversation: measureConversation,
+  history: measureHistory,
+  folders: measureFolders,
+  artifacts: measureArtifacts,
   log: measureLog,
 };
 
@@ -27,21 +35,31 @@ if (unknown) {
 }
 
 const computer = await TestComputer.create();
-for (const signal of ['SIGINT', 'SIGTERM']) {
-  process.once(signal, () => void computer.dispose().finally(() => process.exit(1)));
+// What the browsers keep there goes with the rest.
+process.env.TMPDIR = computer.dir;
+// However it ends, and at once: a measure that is broken off can't open anything more.
+process.on('exit', () => {
+  for (let left = processesOf(computer.dir); left.length > 0; left = processesOf(computer.dir)) left.forEach(kill);
+  rmSync(computer.dir, { recursive: true, force: true });
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
+
+const page = await computer.start();
+await signIn(page);
+await computer.closeWindow(page);
+
+const rows: Row[] = [];
+for (const name of names.length > 0 ? names : Object.keys(MEASURES)) {
+  console.log(`Measuring ${name}…`);
+  rows.push(...(await MEASURES[name]!(computer)));
 }
+console.log(`\n${formatTable(rows)}`);
+process.exit();
 
-try {
-  const page = await computer.start();
-  await signIn(page);
-  await computer.closeWindow(page);
-
-  const rows: Row[] = [];
-  for (const name of names.length > 0 ? names : Object.keys(MEASURES)) {
-    console.log(`Measuring ${name}…`);
-    rows.push(...(await MEASURES[name]!(computer)));
+function kill({ pid }: { pid: number }): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has just ended by itself.
   }
-  console.log(`\n${formatTable(rows)}`);
-} finally {
-  await computer.dispose();
 }

@@ -18,6 +18,9 @@ export interface OpenWindow {
   close(): Promise<void>;
 }
 
+/** Holds in the application's page. */
+export const AGENT_IS_READY = `!document.querySelector('[data-testid="health-banner"]')?.checkVisibility({ opacityProperty: true })`;
+
 export async function openApplication(computer: TestComputer, env?: NodeJS.ProcessEnv): Promise<OpenWindow> {
   await computer.launch(env);
   const page = await attachToPage(computer.profileDir);
