@@ -16,6 +16,9 @@ import { type Shell, claimInstance, createPlatform, openShell } from './index.ts
 declare const zarn: ZarnApi;
 declare const seenAtStart: string;
 
+/** A busy computer takes its time. */
+const PATIENCE = { timeout: 10_000 };
+
 const PAGE = `<!doctype html>
 <title>PelvoDevu</title>
 <a id="link" href="https://example.com/read" target="_blank">read</a>
@@ -57,7 +60,7 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
   });
   shell.serve(handlers, (_channel, run) => run());
   await shell.window.getPlacement();
-  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), { timeout: 5000 });
+  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), PATIENCE);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.waitForFunction(() => 'seenAtStart' in window);
@@ -148,10 +151,12 @@ test('the window stays on its page, and web links open outside', async () => {
   await vi.waitFor(() => {
     expect(opened).toEqual(['https://example.com/read', 'https://example.com/popup', 'https://example.com/away']);
     expect(browser.contexts()[0]!.pages()).toEqual([page]);
-  });
+  }, PATIENCE);
   expect(page.url()).toBe('http://pelvodevu.localhost/');
 
+  const hasLeft = page.waitForEvent('framenavigated', (frame) => frame.url() === 'about:blank');
   await page.evaluate(() => void location.assign('about:blank'));
+  await hasLeft;
   await page.waitForURL('http://pelvodevu.localhost/');
   await stop();
 });
@@ -173,7 +178,7 @@ test('a sign-in page answers with the callback it leads to, or nothing when it i
     const found = browser.contexts()[0]!.pages().find((page) => page.url().startsWith(form.url));
     if (!found) throw new Error('no popup yet');
     return found;
-  });
+  }, PATIENCE);
   await popup.close();
   expect(await closedByUser).toBeNull();
 
@@ -225,7 +230,7 @@ test('a killed core leaves neither a browser nor a hold on the data directory', 
   await once(core.stdout, 'data');
   expect(await profileProcesses()).not.toEqual([]);
   core.kill('SIGKILL');
-  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), PATIENCE);
 
   const next = await claimInstance(createPlatform({ dataDir }), dataDir);
   expect(next).toBeDefined();

@@ -19,7 +19,7 @@ const PAGES: Record<string, string> = {
   '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
   '/browser': 'tell(navigator.userAgent)',
   '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => tell('still here'), 300)",
-  '/window': "tell(String(window.open('/visited')))",
+  '/window': "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => tell('still here')); }",
   '/download': "location.href = '/file'; setTimeout(() => tell('still here'), 300)",
   '/confirm': "tell(confirm('删除？') ? '删除了' : '留下了')",
   '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; tell('written')",
@@ -103,7 +103,12 @@ test('a page leads nowhere else, opens no window and loads nothing down', async 
   expect(await (await visit('/leave')).told()).toBe('still here');
   expect(openExternal).toHaveBeenCalledWith('https://elsewhere.example/page?a=1');
 
-  await (await visit('/window')).told();
+  const opener = await visit('/window');
+  await opener.event('finish');
+  const click = { x: 20, y: 30, button: 'left', buttons: 1, clickCount: 1, modifiers: 0, deltaX: 0, deltaY: 0 } as const;
+  opener.command({ type: 'mouse', action: 'mousePressed', ...click });
+  opener.command({ type: 'mouse', action: 'mouseReleased', ...click });
+  expect(await opener.told()).toBe('still here');
   expect(await (await visit('/download')).told()).toBe('still here');
   expect(visited).not.toContain('/visited');
   expect(await readdir(dir)).toEqual(['profile']);

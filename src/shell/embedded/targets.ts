@@ -1,5 +1,6 @@
 import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
+import { releaseOpener } from '../browser/release-opener.ts';
 
 export interface Target {
   targetId: string;
@@ -29,7 +30,7 @@ export class Targets {
       const { targetId, openerId } = targetInfo;
       if (!openerId) this.#sessionIds.set(targetId, sessionId);
       // A window that a page asked for, which nobody would see.
-      else void this.#close(targetId);
+      else void releaseOpener(this.#pipe.page(sessionId)).then(() => this.#close(targetId));
     });
     const filter = [{ type: 'page' }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
+import { releaseOpener } from '../browser/release-opener.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
 
 export interface Page {
@@ -80,7 +81,7 @@ export class Pages {
         this.#watchLinks(page);
         if (!main) resolve((main = page));
         else if (this.#isPopup(targetInfo, main)) this.#takePopup?.(page);
-        else this.#refuse(page, targetInfo.url);
+        else void this.#refuse(page, targetInfo.url);
       });
       browser.closed.then(() => reject(new Error('the browser ended without a page')));
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(reject);
@@ -104,9 +105,10 @@ export class Pages {
     session.send('Page.enable').catch(() => undefined);
   }
 
-  #refuse(page: Page, url: string): void {
+  async #refuse(page: Page, url: string): Promise<void> {
     // The browser's own menu opens links too.
     if (/^https?:/i.test(url)) this.#openExternal(url);
+    await releaseOpener(page.session);
     this.close(page);
   }
 }
