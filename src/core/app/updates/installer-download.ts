@@ -37,7 +37,7 @@ const PROGRESS_MS = 250;
 export async function downloadInstallerFile(download: InstallerDownload): Promise<DownloadedInstaller> {
   const idle = watchIdle(download.idleMs ?? DOWNLOAD_IDLE_MS);
   try {
-    const { url, response } = await openDownload(download, idle.signal);
+    const { url, response } = await openDownload(download, idle);
     try {
       return await storeInstaller(download, url, response, idle);
     } finally {
@@ -52,11 +52,12 @@ export async function downloadInstallerFile(download: InstallerDownload): Promis
   }
 }
 
-async function openDownload({ url: address, route }: InstallerDownload, signal: AbortSignal) {
+async function openDownload({ url: address, route }: InstallerDownload, { signal, restart }: IdleWatch) {
   let target = updateTarget(address, route);
   for (let redirects = 0; ; redirects += 1) {
     const { url, agent } = target;
     const response = await openRequest(url, { headers: { Accept: '*/*', 'User-Agent': USER_AGENT }, agent, signal });
+    restart();
     const { statusCode: status = 0, headers } = response;
     if (status >= 200 && status <= 299) return { url, response };
     response.destroy();

@@ -153,12 +153,12 @@ test('a garbled answer of the market is asked for again, a refusal is not', asyn
 });
 
 test.each([
-  ['stalls', (_, response) => void response.write('half'), '更新下载已中断，请重新下载'],
+  ['stalls', (_, response) => void response.write('half'), '更新下载已中断，请重新下载', 1000],
   ['goes round in circles', redirect('/installer'), '安装包请求重定向过多'],
   ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
-] as [string, RequestListener, string][])('a download that %s leaves nothing behind', async (_, answer, message) => {
+] as [string, RequestListener, string, number?][])('a download that %s leaves nothing behind', async (_, answer, message, idleMs) => {
   answers['/installer'] = answer;
-  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs: 1000 };
+  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };
   const route = { allowsHttp: true };
   await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);
   expect(await readdir(dir)).toEqual([]);
