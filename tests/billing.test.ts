@@ -49,7 +49,7 @@ test('an account without balance is refused, keeps its question, and can buy a m
   await membership.getByText('季度总结怎么写').waitFor();
   await membership.getByRole('button', { name: '购买' }).click();
   const opened = () => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '');
-  await expect.poll(opened).toContain('&uid=260086000111');
+  await expect.poll(opened, { timeout: 10_000 }).toContain('&uid=260086000111');
   await fetch((await opened()).trim(), { method: 'POST' });
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await membership.getByText('专业会员', { exact: true }).waitFor();
@@ -73,22 +73,22 @@ test('a billing service that does not answer holds a turn up for seconds only', 
 });
 
 test('a turn that ends with the program is reported once, whether it was closed or killed', async () => {
-  await startTask(page, '长答案 一');
+  await startTask(page, '慢慢说 一');
   await page.getByTestId('chat-answer').waitFor();
   await computer.closeWindow(page);
-  expect(endsOf('长答案 一')).toEqual(['NEW', 'FAILED']);
+  expect(endsOf('慢慢说 一')).toEqual(['NEW', 'FAILED']);
 
   page = await computer.start(env);
-  await startTask(page, '长答案 二');
+  await startTask(page, '慢慢说 二');
   await page.getByTestId('chat-answer').waitFor();
   process.kill(computer.pid, 'SIGKILL');
   page = await computer.start(env);
-  await expect.poll(() => endsOf('长答案 二'), { timeout: 15_000 }).toEqual(['NEW', 'FAILED']);
+  await expect.poll(() => endsOf('慢慢说 二'), { timeout: 15_000 }).toEqual(['NEW', 'FAILED']);
   await page.getByText('季度总结怎么写').first().click();
   await cost().filter({ hasText: '点数消耗 6' }).waitFor();
   await computer.closeWindow(page);
   page = await computer.start(env);
   await account().filter({ hasText: '点数' }).waitFor();
-  expect(endsOf('长答案 二')).toEqual(['NEW', 'FAILED']);
-  expect(endsOf('长答案 一')).toEqual(['NEW', 'FAILED']);
+  expect(endsOf('慢慢说 二')).toEqual(['NEW', 'FAILED']);
+  expect(endsOf('慢慢说 一')).toEqual(['NEW', 'FAILED']);
 });

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { createConnection } from 'node:net';
+import { type Socket, createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -159,12 +159,24 @@ describe('the program', () => {
   });
 });
 
+/** The file is there a moment before anybody listens. */
+async function connectTo(pipe: string): Promise<Socket> {
+  for (;;) {
+    const socket = createConnection(pipe);
+    const isConnected = await once(socket, 'connect').then(
+      () => true,
+      () => false,
+    );
+    if (isConnected) return socket;
+    await sleep(10);
+  }
+}
+
 it('serves as gateway until its desktop is gone', async () => {
   const pipe = join(root, 'cron.sock');
   const gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: workspace });
   gateway.stdin.write(encodeFrame({ e2aToken: 'e2a_1', pipes: { cron: pipe } }));
-  while (!existsSync(pipe)) await sleep(10);
-  const channel = createConnection(pipe);
+  const channel = await connectTo(pipe);
   channel.write(encodeFrame({ type: 'auth', token: 'e2a_1' }));
   const [answer] = (await once(channel, 'data')) as [Buffer];
   expect(new FrameDecoder().feed(answer)).toEqual([{ type: 'event', event: 'connection.ack' }]);

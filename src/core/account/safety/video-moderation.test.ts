@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeTestVideo } from './test-video.ts';
 import { probeVideo } from './video-file.ts';
 import { moderateLocalVideo } from './video-moderation.ts';
@@ -14,9 +14,14 @@ let lines: string[];
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'video-'));
+  // Others may be at the same work.
+  vi.stubEnv('TMPDIR', dir);
   [uploads, judged, lines] = [[], [], []];
 });
-afterEach(() => rm(dir, { recursive: true, force: true }));
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(dir, { recursive: true, force: true });
+});
 
 const writeVideo = (seconds: number) => writeTestVideo(join(dir, 'clip.mp4'), seconds);
 
