@@ -85,7 +85,7 @@ test('a patch names each file, whatever its name and its change', () => {
 test('a folder that has gone says so', async () => {
   await rm(top, { recursive: true });
   const asked = [service.getDiff(top), service.listBranches(top), service.switchBranch(top, 'main'), service.watch(top, vi.fn())];
-  for (const answer of asked) await expect(answer).rejects.toThrow('工作空间目录不存在');
+  await Promise.all(asked.map((answer) => expect(answer).rejects.toThrow('工作空间目录不存在')));
 });
 
 test('a long change is cut in its hunk', () => {
