@@ -14,7 +14,7 @@ interface Fault {
   inTurn?(turn: Turn, seconds: number): Promise<void>;
 }
 
-export const SWITCHES: Record<string, Fault> = {
+const SWITCHES: Record<string, Fault> = {
   崩溃: {
     async inTurn(turn) {
       turn.say('正在处理，');

@@ -63,7 +63,7 @@ export function cronMatchesMinute(expression: string, instant: number, timeZone 
   return parsed !== undefined && matchesAt(parsed, instant, timeZone);
 }
 
-export function parseCronExpr(expression: string): ParsedCronExpr | undefined {
+function parseCronExpr(expression: string): ParsedCronExpr | undefined {
   const text = expression.trim();
   if (!expressions.has(text)) remember(expressions, text, readExpression(text), EXPR_CACHE_LIMIT);
   return expressions.get(text);

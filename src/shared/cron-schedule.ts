@@ -5,12 +5,12 @@ import { cronFields, parseField } from './cron-expression.ts';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
-export const ALL_WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
+const ALL_WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
 /** A cron step starts anew with each hour or day: a longer one would fire more often than it says. */
-export const INTERVAL_MINUTES_MAX = 59;
-export const INTERVAL_HOURS_MAX = 23;
+const INTERVAL_MINUTES_MAX = 59;
+const INTERVAL_HOURS_MAX = 23;
 
-export function normalizeFiveField(expression: string): [string, string, string, string, string] | undefined {
+function normalizeFiveField(expression: string): [string, string, string, string, string] | undefined {
   const fields = cronFields(expression);
   return fields.length === 5 ? (fields as [string, string, string, string, string]) : undefined;
 }
@@ -25,18 +25,18 @@ export function isAllWeekdays(weekdays: readonly number[]): boolean {
   return new Set(weekdays).size === ALL_WEEKDAYS.length;
 }
 
-export function weekdayListToCloudDow(weekdays: readonly number[] = ALL_WEEKDAYS): string {
+function weekdayListToCloudDow(weekdays: readonly number[] = ALL_WEEKDAYS): string {
   return weekdays.length === 0 || isAllWeekdays(weekdays) ? '*' : weekdays.join(',');
 }
 
-export function windowFromHourField(field: string): { start: string; end: string; step?: number } | undefined {
+function windowFromHourField(field: string): { start: string; end: string; step?: number } | undefined {
   const [, start, end, step] = /^(\d{1,2})-(\d{1,2})(?:\/(\d+))?$/.exec(field) ?? [];
   if (!start || !end) return undefined;
   return { start: clockText(start), end: clockText(end), ...(step && { step: Number(step) }) };
 }
 
 /** Nothing unless both are whole hours of one day, in their order. */
-export function hourRangeFromWindow(start: string | undefined, end: string | undefined): string | undefined {
+function hourRangeFromWindow(start: string | undefined, end: string | undefined): string | undefined {
   const [from, to] = [start, end].map((text) => Number(/^(\d{1,2}):00$/.exec(text ?? '')?.[1] ?? NaN));
   return from! <= to! && to! <= 23 ? `${from}-${to}` : undefined;
 }

@@ -91,5 +91,4 @@ export type FrameworkEvent =
       runId: string;
       consumedPoints: number;
       syncInteractionId?: string;
-    }
-  | { type: 'cron-changed' };
+    };

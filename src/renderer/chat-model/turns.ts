@@ -58,7 +58,7 @@ export function turnAnswer(turn: ChatTurn): string {
 }
 
 /** Whether the list holds the answer of a run, so that the run has no more to show. */
-export function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
+function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
   const runId = run.runId?.trim();
   if (!runId) return false;
   const answerIds = [baseMessageId(runId), baseMessageId(assistantMessageIdForRunId(runId))];

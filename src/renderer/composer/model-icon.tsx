@@ -15,7 +15,7 @@ export function ModelIcon({ model }: { model: ModelOption }) {
   );
 }
 
-export function modelFamilyOf({ id, label }: ModelOption): string | undefined {
+function modelFamilyOf({ id, label }: ModelOption): string | undefined {
   const name = `${id} ${label}`.toLowerCase();
   return MODEL_FAMILIES.find((family) => name.includes(family));
 }

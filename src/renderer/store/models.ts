@@ -54,7 +54,7 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
 }
 
 /** The entries of the model picker; before any are known, the automatic choice. */
-export function resolvePickerModels(listed: ModelOption[]): ModelOption[] {
+function resolvePickerModels(listed: ModelOption[]): ModelOption[] {
   if (listed.length === 0) return [AUTO_MODEL_OPTION];
   // A catalogue may have nothing but the id to call the automatic choice by.
   return listed.map((model) => (model.label === AUTO_MODEL_ID ? { ...model, label: AUTO_MODEL_OPTION.label } : model));

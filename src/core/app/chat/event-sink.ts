@@ -128,8 +128,6 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         broadcast(IPC.chat.workspaceDiff, { watchId, kind, payload });
         return;
       }
-      case 'cron-changed':
-        return;
     }
     const text = moderationText(event);
     if (text) moderation.observeStreamText(event, text);

@@ -59,7 +59,7 @@ const MAX_DEPTH = 6;
 const MAX_TEXT = 512;
 const MAX_ITEMS = 50;
 
-export function isSensitiveAuditKey(key: string): boolean {
+function isSensitiveAuditKey(key: string): boolean {
   const plain = key.replaceAll(/[_-]/g, '').toLowerCase();
   return AUDIT_SECRET_KEYS.has(plain) || plain.endsWith('token') || plain.endsWith('password');
 }

@@ -135,7 +135,7 @@ export class LoopProfiler {
 
 const NO_PROFILE = '取 profile 失败: 返回结构异常（无 profile 字段），本次阻塞窗口无采样';
 
-export function postInspector(session: ProfilerSession, command: ProfilerCommand, timeoutMs: number): Promise<object> {
+function postInspector(session: ProfilerSession, command: ProfilerCommand, timeoutMs: number): Promise<object> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error(`${command} 超时（${timeoutMs}ms 未回调）`)), timeoutMs).unref();
     session.post(command, (error, answer = {}) => {

@@ -52,7 +52,7 @@ function auditStall(log: Log, event: LoopDriftEvent): void {
 }
 
 /** Blocks the loop once when ZARN_LOOP_BLOCK_MS says so, to see whether that is reported. */
-export function scheduleLoopBlockInjection(delayMs = BLOCK_DELAY_MS): void {
+function scheduleLoopBlockInjection(delayMs = BLOCK_DELAY_MS): void {
   const blockMs = Number(process.env.ZARN_LOOP_BLOCK_MS);
   if (blockMs > 0) setTimeout(() => measureSync('loop.block', () => blockLoop(blockMs)), delayMs).unref();
 }

@@ -4,7 +4,7 @@ import { createAppStore } from '../app-store.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { ScriptedCore } from './scripted-core.ts';
 
-export function createMemoryStorage(): PageStorage {
+function createMemoryStorage(): PageStorage {
   const entries = new Map<string, string>();
   return {
     getItem: (key) => entries.get(key) ?? null,

@@ -22,7 +22,7 @@ export async function ensureBrandIco(pngPath: string, dataDir: string): Promise<
 }
 
 /** An icon file holds a PNG unchanged behind a header. */
-export function pngBufferToIco(png: Buffer): Buffer {
+function pngBufferToIco(png: Buffer): Buffer {
   // One byte each, in which 0 stands for 256 and more.
   const size = (offset: number) => (png.length < 24 || png.readUInt32BE(offset) >= 256 ? 0 : png.readUInt32BE(offset));
   const header = Buffer.alloc(HEADER_BYTES);
