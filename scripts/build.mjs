@@ -43,7 +43,7 @@ export async function build({ flavor = 'debug' } = {}) {
       ...node,
       platform: 'browser',
       target: 'chrome120',
-      entryPoints: { zarn: 'src/shell/page/main.ts', 'complain-bridge': 'src/core/app/complaint/page/main.ts' },
+      entryPoints: { zarn: 'src/shell/page/main.ts', 'complain-bridge': 'src/core/feedback/complaint/page/main.ts' },
       outdir: 'build/page',
       format: 'iife',
       sourcemap: false,

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createConnection, type Socket } from 'node:net';
-import { delay } from '#shared/async';
-import { encodeFrame } from '#shared/frame-codec';
+import { delay } from '#shared/lib/async';
+import { encodeFrame } from '#shared/lib/frame-codec';
 import { readFrames } from './frames.ts';
 
 /** An agent server that has died is soon back. */

@@ -8,10 +8,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent-files';
-import type { AgentRecord } from '#shared/agent-record';
-import { encodeFrame, type FrameCodecError, FrameDecoder } from '#shared/frame-codec';
-import { installTestAgent, startScriptedModel, type ScriptedModel } from './testing.ts';
+import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent/agent-files';
+import type { AgentRecord } from '#shared/agent/agent-record';
+import { encodeFrame, type FrameCodecError, FrameDecoder } from '#shared/lib/frame-codec';
+import { installTestAgent, startScriptedModel, type ScriptedModel } from './testing/programs.ts';
 
 interface Frame {
   type?: string;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { Session } from './sessions.ts';
 import { StateFile } from './state-file.ts';
 import { Team } from './team.ts';

@@ -1,5 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
-import { encodeFrame, FrameDecoder } from '#shared/frame-codec';
+import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';
 import { log } from './log.ts';
 
 /** Hands over each frame in order; a damaged one costs only itself. */

@@ -1,5 +1,5 @@
 import { WebSocketServer } from 'ws';
-import { errorCode, errorMessage } from '#shared/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { AgentLink } from './agent-link.ts';
 import { servePipe, type Welcome } from './channel.ts';
 import type { Send } from './frames.ts';

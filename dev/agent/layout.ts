@@ -10,7 +10,7 @@ import {
   MEMORY_CORE,
   MEMORY_MCP_SERVER,
   MEMORY_SERVICE,
-} from '#shared/agent-files';
+} from '#shared/agent/agent-files';
 import { BUILTIN_RULES, CONFIG_TEMPLATE } from './packaged-files.ts';
 
 export interface AgentLayout {

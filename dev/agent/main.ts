@@ -1,5 +1,5 @@
 import { dirname, join, relative } from 'node:path';
-import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM } from '#shared/agent-files';
+import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { AgentServer, type RequestEnvelope } from './agent-server.ts';
 import { servePipe } from './channel.ts';
 import { frameWriter, readFrames } from './frames.ts';

@@ -1,4 +1,4 @@
-import type { AgentRecord } from '#shared/agent-record';
+import type { AgentRecord } from '#shared/agent/agent-record';
 import type { ModelMessage } from './model.ts';
 
 /** The conversation so far as the model wants to read it. */

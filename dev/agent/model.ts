@@ -1,4 +1,4 @@
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { ModelSettings } from './settings.ts';
 
 export interface ModelToolCall {

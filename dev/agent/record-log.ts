@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
-import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent-record';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
 import { log } from './log.ts';
 
 /** A line that goes on with the text of the record before it: streamed text is kept piece by piece. */

@@ -1,4 +1,4 @@
-import { errorCode, errorMessage } from '#shared/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Send } from './frames.ts';
 
 /** The frames that answer one request, numbered in their order. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { CronRun } from '#shared/cron';
-import { ZarnError, errorMessage } from '#shared/errors';
+import type { CronRun } from '#shared/cron/cron';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { AgentLink } from './agent-link.ts';
 import { JobTable, type Job } from './job-table.ts';
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { AGENT_SESSIONS_DIR, SESSION_METADATA_FILE } from '#shared/agent-files';
-import { ZarnError } from '#shared/errors';
+import { AGENT_SESSIONS_DIR, SESSION_METADATA_FILE } from '#shared/agent/agent-files';
+import { ZarnError } from '#shared/lib/errors';
 import { log } from './log.ts';
 import { RecordLog } from './record-log.ts';
 

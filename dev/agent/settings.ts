@@ -8,7 +8,7 @@ import {
   CONFIG_TEMPLATE_FILE,
   TEMPLATE_STAMP_FILE,
   templateStamp,
-} from '#shared/agent-files';
+} from '#shared/agent/agent-files';
 
 function read(path: string): string {
   return existsSync(path) ? readFileSync(path, 'utf8') : '';

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import { StateFile } from './state-file.ts';
 
 const SKILL_FILE = 'SKILL.md';

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
-import type { AgentFile } from '#shared/agent-record';
-import type { AskUserAnswer } from '#shared/questions';
+import type { AgentFile } from '#shared/agent/agent-record';
+import type { AskUserAnswer } from '#shared/chat/questions';
 import { planExperts } from './plan-experts.ts';
 import { runCommand } from './run-command.ts';
 import type { Level, Permissions } from './settings.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent-record';
-import { ZarnError, errorMessage } from '#shared/errors';
-import type { AskUserAnswer } from '#shared/questions';
-import { restoreVisibleUserText } from '#shared/user-context';
+import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
+import type { AskUserAnswer } from '#shared/chat/questions';
+import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
 import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { restoreVisibleUserText } from '#shared/user-context';
+import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 import { type SceneAnswer, type SceneTurn, playScene } from './model-scenes.ts';
 

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { type Socket, connect, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { delay } from '#shared/async';
-import { errorCode } from '#shared/errors';
+import { delay } from '#shared/lib/async';
+import { errorCode } from '#shared/lib/errors';
 import type { Platform } from './platform.ts';
 
 /** The one process that works on a data directory. */

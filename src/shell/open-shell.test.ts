@@ -10,7 +10,7 @@ import { build } from 'esbuild';
 import { type Browser, type Page, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type BridgeHandlers, IPC, type ZarnApi } from '#shared/bridge/contract';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import { type Shell, claimInstance, createPlatform, openShell } from './index.ts';
 
 declare const zarn: ZarnApi;

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { BridgeHandlers, HeldFile, PushChannel, PushPayload } from '#shared/bridge/contract';
-import { ZarnError, errorMessage } from '#shared/errors';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { findBrowser } from './browser/find-browser.ts';
 import type { ProxySetting } from './browser/proxy.ts';
 import { type BrowserProxy, startBrowser } from './browser/start-browser.ts';

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
 import { askForLongAnswer } from './long-answer.ts';
 import type { Row } from './measure.ts';

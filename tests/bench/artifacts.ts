@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import type { SessionStore } from '../../dev/agent/sessions.ts';
 import type { TestComputer } from '../support/application.ts';
 import { openFileTree } from './file-tree.ts';

@@ -1,4 +1,4 @@
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';

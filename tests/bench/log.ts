@@ -1,6 +1,6 @@
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { createLogger } from '#core/app';
+import { createLogger } from '#core/base';
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
 

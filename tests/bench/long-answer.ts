@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import { longAnswer } from '../../dev/cloud/model-texts.ts';
 import type { TestComputer } from '../support/application.ts';
 import { RECORD_FRAMES } from './frames.ts';

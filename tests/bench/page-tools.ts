@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { WebSocket } from 'ws';
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 
 export interface PageTools {
   send<T>(method: string, params?: object): Promise<T>;

@@ -1,5 +1,5 @@
-import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/app';
-import { maskSecretsInText } from '#shared/secret-text';
+import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/base';
+import { maskSecretsInText } from '#shared/lib/secret-text';
 import { parseJson } from './parse-json.ts';
 import type { AccountServices } from './services.ts';
 

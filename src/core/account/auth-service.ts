@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, maskIdentifier } from '#core/app';
-import { type AuthStatus, LOGIN_CANCELLED_MESSAGE, type WebLoginState } from '#shared/account';
-import { errorMessage } from '#shared/errors';
+import { type Log, type NetworkRoutes, formatError, maskIdentifier } from '#core/base';
+import { type AuthStatus, LOGIN_CANCELLED_MESSAGE, type WebLoginState } from '#shared/account/account';
+import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccountClient } from './account-client.ts';
 import { takeLegacyFile } from './legacy-file.ts';

@@ -1,5 +1,5 @@
-import type { Logger, NetworkRoutes, ServiceAddresses } from '#core/app';
-import type { AccessZone } from '#shared/account';
+import type { Logger, NetworkRoutes, ServiceAddresses } from '#core/base';
+import type { AccessZone } from '#shared/account/account';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AuthService } from './auth-service.ts';

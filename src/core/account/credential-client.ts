@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/app';
-import { buildMarketHeaders } from '#core/skills';
-import { ZarnError } from '#shared/errors';
+import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
+import { buildMarketHeaders } from '#core/account';
+import { ZarnError } from '#shared/lib/errors';
 import { isSuccess, parseObject } from './account-client.ts';
 
 const SUCCESS_CODE = '0';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type TestAccount, passTime, setUpCloud, visitor } from './test-account.ts';
+import { type TestAccount, passTime, setUpCloud, visitor } from './testing/account.ts';
 
 const CREATE = '/credential/v1/create';
 const HOUR_MS = 3600_000;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/app';
+import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/base';
 import type { Platform } from '#shell';
 import type { AuthService } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';

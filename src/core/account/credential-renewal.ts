@@ -1,4 +1,4 @@
-import { type Log, formatError } from '#core/app';
+import { type Log, formatError } from '#core/base';
 import type { CredentialLocker } from './credential-locker.ts';
 import { watchResume } from './resume-watch.ts';
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readTextFile, writeFileAtomic } from '#core/app';
+import { readTextFile, writeFileAtomic } from '#core/base';
 import type { SecretBackend } from './secret-backend.ts';
 
 /** One file for each secret. */

@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { readTextFile } from '#core/app';
+import { readTextFile } from '#core/base';
 import type { Platform } from '#shell';
 import { parseJson } from './parse-json.ts';
 

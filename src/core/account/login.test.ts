@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createPlatform } from '#shell';
-import { type Click, readLogs, setUpCloud, visitor } from './test-account.ts';
+import { type Click, readLogs, setUpCloud, visitor } from './testing/account.ts';
 
 const UID = '260086000111';
 const OTHER_UID = '9007199254740993123';

@@ -1,5 +1,5 @@
-import type { Log } from '#core/app';
-import { LOGIN_CANCELLED_MESSAGE, type SessionUser } from '#shared/account';
+import type { Log } from '#core/base';
+import { LOGIN_CANCELLED_MESSAGE, type SessionUser } from '#shared/account/account';
 import type { AccountClient, IssuedTokens } from './account-client.ts';
 import { type AuthCallback, type LoginStage, createLoginStage, parseAuthCallbackUrl } from './authorization.ts';
 import type { AccountServices } from './services.ts';

@@ -1,4 +1,4 @@
-import { BUILD_FLAVOR } from '#core/app';
+import { BUILD_FLAVOR } from '#core/base';
 import type { Platform } from '#shell';
 import type { SecretBackend } from './secret-backend.ts';
 

@@ -1,4 +1,4 @@
-import { SerialQueue } from '#shared/async';
+import { SerialQueue } from '#shared/lib/async';
 import { parseJson } from './parse-json.ts';
 import type { SecureStore } from './secure-store.ts';
 

@@ -1,4 +1,4 @@
-import type { PublicSession, SessionUser } from '#shared/account';
+import type { PublicSession, SessionUser } from '#shared/account/account';
 import { parseJson } from './parse-json.ts';
 
 /** What one grant of an account gives. The tokens never leave the core. */

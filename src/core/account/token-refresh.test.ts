@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type TestAccount, passTime, readLogs, setUpCloud, visitor } from './test-account.ts';
+import { type TestAccount, passTime, readLogs, setUpCloud, visitor } from './testing/account.ts';
 import { parseRefreshTokenResponse } from './token-refresh.ts';
 
 const TOKEN = '/oauth2/v3/token';

@@ -1,5 +1,5 @@
-import { type Log, formatError } from '#core/app';
-import { singleFlight } from '#shared/async';
+import { type Log, formatError } from '#core/base';
+import { singleFlight } from '#shared/lib/async';
 import {
   type AccountClient,
   DEFAULT_LIFETIME_SECONDS,

@@ -9,40 +9,24 @@ import {
   createSafety,
   sessionUid,
 } from '#core/account';
-import {
-  APP_DISPLAY_NAME,
-  MultiUserMigration,
-  type Logger,
-  type Owner,
-  type ServiceAddresses,
-  formatError,
-  mergeSystemCAIntoDefaultTrust,
-  migrateBrandedDataDirectories,
-  setActiveDeviceUid,
-} from '#core/app';
+import { APP_DISPLAY_NAME, MultiUserMigration, type Logger, type Owner, type ServiceAddresses, formatError, mergeSystemCAIntoDefaultTrust, migrateBrandedDataDirectories, setActiveDeviceUid, DATA_DIR_NAME } from '#core/base';
 import { uploadFileToQuarn } from '#core/drive';
 import { PendingChatSends, createFrameworks } from '#core/frameworks';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { IPC } from '#shared/bridge/contract';
-import type { OpenTurn } from '#shared/chat';
-import { RISK_REJECTED } from '#shared/risk';
+import type { OpenTurn } from '#shared/chat/chat';
+import { RISK_REJECTED } from '#shared/chat/risk';
 import type { Platform } from '#shell';
-import { createAgentHandlers } from './agent-handlers.ts';
+import { createAgentHandlers, createEventSink, createChatHandlers, createTurnsArea } from '#core/chat';
 import type { Installation } from './bootstrap.ts';
-import type { IpcBreadcrumbs } from './bridge/breadcrumbs.ts';
-import { createEventSink } from './chat/event-sink.ts';
-import { createChatHandlers, createTurnsArea } from './chat/handlers.ts';
-import { createComplainPartition } from './complaint/complain-partition.ts';
-import { ComplainService } from './complaint/complain-service.ts';
-import { DATA_DIR_NAME } from './data-dir/resolve.ts';
-import { createEmbeddedHandlers } from './embedded/handlers.ts';
-import { FeedbackService } from './feedback/feedback-service.ts';
+import type { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
+import { createComplainPartition, ComplainService, FeedbackService } from '#core/feedback';
+import { createEmbeddedHandlers, type Desktop } from '#core/desktop';
 import { createAppHandlers, createFrameworkHandlers, createLogHandlers } from './handlers.ts';
 import { createLoginChain } from './session/login-chain.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
-import { AppUpdateService } from './updates/update-service.ts';
-import { createFolders } from './user-files/folders.ts';
-import type { Desktop } from './window/desktop.ts';
+import { AppUpdateService } from '#core/updates';
+import { createFolders } from '#core/files';
 
 export interface AreasDeps {
   installation: Installation;

@@ -1,15 +1,13 @@
 import { statfs } from 'node:fs/promises';
-import type { Logger } from '#core/app';
+import { type Logger, resultOf, directorySize } from '#core/base';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
-import type { AccessZone } from '#shared/account';
-import { SerialQueue } from '#shared/async';
+import type { AccessZone } from '#shared/account/account';
+import { SerialQueue } from '#shared/lib/async';
 import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { AutoLaunchEntry, Platform } from '#shell';
-import { resultOf } from './bridge/result-of.ts';
-import { directorySize } from './files/directory-size.ts';
-import type { AppUpdateService } from './updates/update-service.ts';
-import type { UiPrefs } from './window/ui-prefs.ts';
+import type { AppUpdateService } from '#core/updates';
+import type { UiPrefs } from '#core/desktop';
 
 export interface AppHandlersDeps {
   version: string;

@@ -1,6 +1,6 @@
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { BUILD_FLAVOR } from '#core/app';
+import { BUILD_FLAVOR } from '#core/base';
 import { bootstrapApp } from './bootstrap.ts';
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');

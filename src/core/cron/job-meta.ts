@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { CronScope, CronSource } from '#shared/cron';
-import { isFields, textOf } from '#shared/fields';
+import type { CronScope, CronSource } from '#shared/cron/cron';
+import { isFields, textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
 const CRON_TASK_NAME_MAX_CHARS = 60;

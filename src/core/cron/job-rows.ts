@@ -1,5 +1,5 @@
-import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
-import { isFields, textOf } from '#shared/fields';
+import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import { isFields, textOf } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 

@@ -2,11 +2,11 @@ import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import * as app from '#core/app';
+import * as app from '#core/base';
 import { openCronJobMeta } from './job-meta.ts';
 import { CronRunEnrichmentStore, CronSessionTranscriptStore } from './run-records.ts';
 
-vi.mock('#core/app', async (importOriginal) => {
+vi.mock('#core/base', async (importOriginal) => {
   const real = await importOriginal<typeof app>();
   return { ...real, readJsonFile: vi.fn(real.readJsonFile), writeFileAtomic: vi.fn(real.writeFileAtomic) };
 });

@@ -1,6 +1,6 @@
-import { readJsonFile, writeFileAtomic } from '#core/app';
-import { SerialQueue } from '#shared/async';
-import { isFields } from '#shared/fields';
+import { readJsonFile, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { isFields } from '#shared/lib/fields';
 
 export interface KeyedFileFormat<T> {
   /** Undefined for what is no record. */

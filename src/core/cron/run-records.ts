@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { CronRun } from '#shared/cron';
-import { DAY_MS } from '#shared/cron-expression';
-import { isFields, textOf } from '#shared/fields';
+import type { CronRun } from '#shared/cron/cron';
+import { DAY_MS } from '#shared/cron/cron-expression';
+import { isFields, textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
 /** Longer than the gateway remembers a run. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { TaskSchedule } from '#shared/cron';
-import { localTimeZone } from '#shared/cron-expression';
+import type { TaskSchedule } from '#shared/cron/cron';
+import { localTimeZone } from '#shared/cron/cron-expression';
 import { type StoredSchedule, cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
 const MINUTE = 60_000;

@@ -1,12 +1,12 @@
-import type { TaskSchedule } from '#shared/cron';
-import { DAY_MS, MINUTE_MS, cronFields, localTimeZone } from '#shared/cron-expression';
+import type { TaskSchedule } from '#shared/cron/cron';
+import { DAY_MS, MINUTE_MS, cronFields, localTimeZone } from '#shared/cron/cron-expression';
 import {
   cloudDowToWeekdays,
   intervalScheduleToCloudExpr,
   isAllWeekdays,
   parseCloudIntervalExpr,
   parseFixedDateFiveFieldCronRunAt,
-} from '#shared/cron-schedule';
+} from '#shared/cron/cron-schedule';
 
 const DEFAULT_EXPRESSION = '0 9 * * *';
 const HOUR_MS = 60 * MINUTE_MS;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { textOf } from '#shared/fields';
+import { textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
 /** The workspace of each conversation, by conversation. */

@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import { hashFile, resolveQuarnUrlExpireOptions, uploadFileToQuarn } from './quarn-upload.ts';
 import { jsonRequest } from './upload-requests.ts';
 

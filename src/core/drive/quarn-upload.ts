@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type Log, type NetworkRoutes, formatError } from '#core/app';
-import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/skills';
-import { errorCode, errorMessage } from '#shared/errors';
-import type { CloudUploadResult } from '#shared/files';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { errorCode, errorMessage } from '#shared/lib/errors';
+import type { CloudUploadResult } from '#shared/files/files';
 import { type AgentOptions, type UploadAnswer, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {

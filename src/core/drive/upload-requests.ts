@@ -3,7 +3,7 @@ import { type Agent, type ClientRequest, type IncomingMessage, request as httpRe
 import { request as httpsRequest } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { tlsOptions } from '#core/app';
+import { tlsOptions } from '#core/base';
 
 export interface AgentOptions {
   /** Of the route to take; straight when absent. */

@@ -1,9 +1,9 @@
 import type { ExpertsOperations, MemoryOperations, SkillsOperations } from '#shared/bridge/agent';
-import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat';
-import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
-import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/events';
-import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/questions';
-import type { FrameworkHealth, FrameworkId } from '#shared/runtime';
+import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat/chat';
+import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
+import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
 
 /** Where a framework reports what happens; it never learns who listens. */
 export interface FrameworkEventSink {

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import type { Logger } from '#core/app';
+import type { Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import type { WorkspaceService } from '#core/workspaces';
-import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent-files';
+import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
 import { RezuveVovizFramework, type RezuveVovizFrameworkDeps } from './local/framework.ts';
-import { createE2aFrameSink } from './local/frame-log.ts';
+import { createE2aFrameSink } from './local/link/frame-log.ts';
 import { connectGatewayCronJobRpc } from './local/gateway/cron-rpc.ts';
 import { FrameworkRegistry } from './registry.ts';
 

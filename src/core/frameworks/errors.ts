@@ -1,4 +1,4 @@
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 
 /** A failure of an agent framework. `code` is "FRAMEWORK_" and the short code. */
 export class FrameworkError extends ZarnError {

@@ -1,9 +1,9 @@
-import { type Log, type UserArea, type UserScope, formatError } from '#core/app';
-import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat';
-import { errorMessage } from '#shared/errors';
-import type { FrameworkEvent } from '#shared/events';
-import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/runtime';
-import type { CronScope } from '#shared/cron';
+import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
+import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat/chat';
+import { errorMessage } from '#shared/lib/errors';
+import type { FrameworkEvent } from '#shared/chat/events';
+import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
+import type { CronScope } from '#shared/cron/cron';
 import type { AgentFramework, ChatFacet, CronFacet, FrameworkEventSink } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';

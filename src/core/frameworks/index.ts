@@ -3,5 +3,4 @@ export { FrameworkError } from './errors.ts';
 export { createFrameworks } from './create-frameworks.ts';
 export type { FrameworkService } from './framework-service.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
-export type { GatewayWebEndpoint } from './local/gateway/web-client.ts';
 export type { FrameworkRegistry } from './registry.ts';

@@ -1,4 +1,4 @@
-import type { FrameworkId, FrameworkListItem } from '#shared/runtime';
+import type { FrameworkId, FrameworkListItem } from '#shared/agent/runtime';
 import type { AgentFramework } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 

@@ -1,6 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import type { FolderRules } from '#core/workspaces';
-import { findWorkspaceFileByBasename, resolveWorkspaceFilePath } from './resolve-path.ts';
+import { type FolderRules, findWorkspaceFileByBasename, resolveWorkspaceFilePath } from '#core/workspaces';
 
 /** Where a file may lie, and which ones may be touched at all. */
 export interface FileScope {

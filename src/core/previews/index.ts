@@ -1,4 +1,3 @@
 export { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
 export type { FileScope } from './file-scope.ts';
 export { readWorkspacePreview } from './read-preview.ts';
-export { resolveConversationFilePath, resolveDirectPreviewPath, resolveWorkspaceFilePath } from './resolve-path.ts';

@@ -2,11 +2,10 @@ import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { FolderRules } from '#core/workspaces';
+import { FolderRules, resolveWorkspaceFilePath } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
 import type { FileScope } from './file-scope.ts';
 import { readWorkspacePreview } from './read-preview.ts';
-import { resolveWorkspaceFilePath } from './resolve-path.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a0000', 'hex');
 const HEIC = Buffer.from('\0\0\0\x18ftypheic\0\0\0\0mif1heic', 'latin1');

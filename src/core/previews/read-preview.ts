@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { FilePreviewResult } from '#shared/files';
+import type { FilePreviewResult } from '#shared/files/files';
 import {
   MAX_BINARY_PREVIEW_BYTES,
   MAX_IMAGE_PREVIEW_BYTES,
@@ -7,7 +7,7 @@ import {
   MAX_TEXT_PREVIEW_BYTES,
   type PreviewKind,
   previewKindOf,
-} from '#shared/preview-kinds';
+} from '#shared/files/preview-kinds';
 import { type FileScope, readInScope, refuseUnreadable } from './file-scope.ts';
 import { sanitizeSvgXml, sniffImageFormat } from './images.ts';
 import { decodeTextPreview } from './text.ts';

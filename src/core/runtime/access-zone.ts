@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { type BuildFlavor, type Log, formatError, readJsonFile, writeFileAtomic } from '#core/app';
-import type { AccessZone } from '#shared/account';
+import { type BuildFlavor, type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import type { AccessZone } from '#shared/account/account';
 
 const ZONES: readonly string[] = ['prod', 'green', 'blue'] satisfies AccessZone[];
 const DEFAULT_ZONE: AccessZone = 'prod';

@@ -26,3 +26,8 @@ export interface SecretStore {
   set(service: string, account: string, secret: string): Promise<void>;
   remove(service: string, account: string): Promise<void>;
 }
+
+/** Where the gateway's channel is reached. */
+export type GatewayWebEndpoint =
+  | { kind: 'pipe'; path: string; token: string }
+  | { kind: 'ws'; url: string; token: string };

@@ -2,12 +2,12 @@ import { mkdtemp, readFile, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Logger, type UserScope, createLogger } from '#core/app';
+import { type Logger, type UserScope, createLogger } from '#core/base';
 import { createPlatform } from '#shell';
 import type { SecretStore } from './contract.ts';
 import { type Runtime, createRuntime } from './create-runtime.ts';
 import { AppProxy } from './network/app-proxy.ts';
-import { layOutTestAgent, readTestRuns } from './process/test-agent.ts';
+import { layOutTestAgent, readTestRuns } from './testing/agent.ts';
 
 const zone = { modelQuery: '', skillApi: '', billing: { taskStatus: '' }, fileUpload: '', pluginChannel: '' };
 const zones = {

@@ -1,5 +1,5 @@
-import type { Log } from '#core/app';
-import type { FrameworkHealth, HealthPhase, RuntimeHealth } from '#shared/runtime';
+import type { Log } from '#core/base';
+import type { FrameworkHealth, HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
 import type { DovrinProcessHealth } from './process/process-runtime.ts';
 
 const STARTUP_PHASES: readonly HealthPhase[] = ['probing', 'preparing', 'stopped', 'starting', 'connecting'];

@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
-import { type UserArea, type UserScope, formatError } from '#core/app';
-import { AGENT_PACKAGED_RESOURCES } from '#shared/agent-files';
-import { SerialQueue } from '#shared/async';
-import { failureText } from '#shared/errors';
-import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/runtime';
+import { type UserArea, type UserScope, formatError } from '#core/base';
+import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
+import { SerialQueue } from '#shared/lib/async';
+import { failureText } from '#shared/lib/errors';
+import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
 import { DovrinProcessRuntime, type ProcessRuntimeDeps, type StopOptions } from './process/process-runtime.ts';

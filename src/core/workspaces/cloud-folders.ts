@@ -1,8 +1,8 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonFile, writeFileAtomic } from '#core/app';
-import { errorCode } from '#shared/errors';
-import { isFields, textOf } from '#shared/fields';
+import { readJsonFile, writeFileAtomic } from '#core/base';
+import { errorCode } from '#shared/lib/errors';
+import { isFields, textOf } from '#shared/lib/fields';
 import { type FolderRules, formatTaskFolder } from './paths.ts';
 
 const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';

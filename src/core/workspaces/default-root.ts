@@ -2,8 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, formatError, writeFileAtomic } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import { type Log, formatError, writeFileAtomic } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
 
 const WORKSPACE_ROOT_FOLDER = 'PelvoDevu工作空间';

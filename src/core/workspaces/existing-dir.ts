@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 
 /** The absolute path. Fails with a message for the user unless a folder is there. */
 export async function resolveExistingDir(folder: string): Promise<string> {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { PlatformPath } from 'node:path';
-import { CRON_WORKSPACE_NAME_PREFIX, WORKSPACE_AGENT_ID_PREFIX } from '#shared/workspace';
+import { CRON_WORKSPACE_NAME_PREFIX, WORKSPACE_AGENT_ID_PREFIX } from '#shared/files/workspace';
 
 /** Folders compared as the system compares them. */
 export class FolderRules {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 
 /** The programs that a workspace's terminal and review run. */

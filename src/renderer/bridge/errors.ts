@@ -1,5 +1,5 @@
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
-import { errorCode, failureText } from '#shared/errors';
+import { errorCode, failureText } from '#shared/lib/errors';
 import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
 
 /** A failed call as the core reported it. */

@@ -1,4 +1,4 @@
-import type { HistoryPage } from '#shared/chat';
+import type { HistoryPage } from '#shared/chat/chat';
 
 /** How far back the window has read the history of a conversation. */
 export interface HistoryPagingState {

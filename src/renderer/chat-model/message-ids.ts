@@ -1,4 +1,4 @@
-import { runKeyFromMessageId } from '#shared/message-order';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
 import type { ChatRun } from './run.ts';
 
 export function userMessageIdForRunId(runId: string): string {

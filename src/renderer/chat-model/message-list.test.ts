@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from 'vitest';
-import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import {
   conversationMessagesUnchanged,
   mergeConversationMessages,

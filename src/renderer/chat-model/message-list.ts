@@ -1,5 +1,5 @@
-import type { ChatMessage } from '#shared/chat';
-import { sortMessagesKeepingRunPairs } from '#shared/message-order';
+import type { ChatMessage } from '#shared/chat/chat';
+import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import { assistantIdForRun, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
 import { mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
 import { assistantMessageFromRun, isRunActive, type ChatRun } from './run.ts';

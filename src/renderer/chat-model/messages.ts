@@ -1,4 +1,4 @@
-import type { BlockOf, ChatBlock, ChatMessage } from '#shared/chat';
+import type { BlockOf, ChatBlock, ChatMessage } from '#shared/chat/chat';
 
 export const WARNING_SIGN = '\u26A0\uFE0F';
 

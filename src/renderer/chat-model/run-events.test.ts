@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import type { ChatStreamEvent } from '#shared/events';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import {
   applyRunEvent,
   fallbackRun,

@@ -1,7 +1,7 @@
-import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat';
-import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/events';
-import { runKeyFromMessageId } from '#shared/message-order';
-import { RISK_REJECTED } from '#shared/risk';
+import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat/chat';
+import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/chat/events';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { RISK_REJECTED } from '#shared/chat/risk';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
 import { endedRun, isRunActive, newRun, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';

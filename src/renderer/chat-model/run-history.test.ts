@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat/chat';
 import { reconcileRunWithHistory, RUN_STREAM_FRESH_MS } from './run-history.ts';
 import type { ChatRun } from './run.ts';
 

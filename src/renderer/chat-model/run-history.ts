@@ -1,5 +1,5 @@
-import type { ChatBlock, ChatMessage } from '#shared/chat';
-import type { ChatStreamEvent } from '#shared/events';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import { assistantIdForRun, baseMessageId } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';

@@ -1,5 +1,5 @@
-import type { ChatBlock, ChatMessage, FileBlock, ReferenceItem, TurnTimelineEntry } from '#shared/chat';
-import type { ApprovalRequest, AskUserPrompt } from '#shared/questions';
+import type { ChatBlock, ChatMessage, FileBlock, ReferenceItem, TurnTimelineEntry } from '#shared/chat/chat';
+import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ChatStreamEvent } from '#shared/events';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import { createRafScheduler, createStreamEventBatcher } from './stream-batcher.ts';
 
 function setUp() {

@@ -1,4 +1,4 @@
-import type { ChatStreamEvent, EventOf } from '#shared/events';
+import type { ChatStreamEvent, EventOf } from '#shared/chat/events';
 
 /** Arranges one call and answers what cancels it. */
 export type Scheduler = (callback: () => void) => () => void;

@@ -1,4 +1,4 @@
-import type { TimelineSegment, TurnTimelineEntry } from '#shared/chat';
+import type { TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
 
 /** Lays streamed text into the timeline; answers a new one. */
 export function pushTimelineSegment(

@@ -1,4 +1,4 @@
-import { isFields } from '#shared/fields';
+import { isFields } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName } from './turn-tools.ts';
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { BlockOf, ChatMessage } from '#shared/chat';
+import type { BlockOf, ChatMessage } from '#shared/chat/chat';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import {

@@ -1,4 +1,4 @@
-import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock } from './messages.ts';
 import { friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatBlock } from '#shared/chat';
+import type { ChatBlock } from '#shared/chat/chat';
 import type { ChatRun } from './run.ts';
 import { buildTurnTimeline, presentTurnTools, turnTools, turnWork } from './turn-tools.ts';
 import type { ChatTurn } from './turns.ts';

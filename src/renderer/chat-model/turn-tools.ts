@@ -1,5 +1,5 @@
-import type { BlockOf, ChatBlock, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat';
-import { TODO_TOOL, todosOfCall } from '#shared/todo-list';
+import type { BlockOf, ChatBlock, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat/chat';
+import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';

@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import type { ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatRun } from './run.ts';
 import { assignPersistedTurnRuns, groupConversationTurns, liveRunForTurn } from './turns.ts';
 

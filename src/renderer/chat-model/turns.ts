@@ -1,4 +1,4 @@
-import type { ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat/chat';
 import { assistantMessageIdForRunId, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
 import { answerText, isNonBlank, messageHasVisibleBlocks, textFromMessage } from './messages.ts';
 import { assignTurnRunOutcomes } from './outcome-matching.ts';

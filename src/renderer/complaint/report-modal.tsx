@@ -1,6 +1,6 @@
 import { useEffect, useReducer } from 'react';
-import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/complaint';
-import type { EmbeddedEvent } from '#shared/embedded';
+import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/desktop/complaint';
+import type { EmbeddedEvent } from '#shared/desktop/embedded';
 import { zarn } from '../bridge/zarn.ts';
 import { EmbeddedPage } from '../embedded/embedded-page.tsx';
 import { useAppStore } from '../store/index.ts';

@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import type { Workspace } from '#shared/workspace';
+import type { Workspace } from '#shared/files/workspace';
 import { filterWorkspacesWithExistingHostDir, folderNameFromPath, sameHostPath } from './host-folders.ts';
 
 it.each([

@@ -1,4 +1,4 @@
-import type { Workspace } from '#shared/workspace';
+import type { Workspace } from '#shared/files/workspace';
 
 /** Paths of this computer come with its own separators, and in letters of any case where case says nothing. */
 export function sameHostPath(a: string, b: string): boolean {

@@ -1,5 +1,5 @@
 import { Box } from 'lucide-react';
-import type { ModelOption } from '#shared/runtime';
+import type { ModelOption } from '#shared/agent/runtime';
 import styles from './model-icon.module.css';
 
 const MODEL_FAMILIES = ['deepseek', 'minimax', 'kimi', 'sarlin', 'glm'];

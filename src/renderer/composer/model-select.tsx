@@ -1,4 +1,4 @@
-import type { ModelOption } from '#shared/runtime';
+import type { ModelOption } from '#shared/agent/runtime';
 import { AUTO_MODEL_ID } from '../store/models.ts';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { ModelIcon } from './model-icon.tsx';

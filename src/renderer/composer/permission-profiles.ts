@@ -1,4 +1,4 @@
-import type { PermissionProfile } from '#shared/permission';
+import type { PermissionProfile } from '#shared/chat/permission';
 
 export const FULL_ACCESS_PROFILE = 'full_access' satisfies PermissionProfile;
 

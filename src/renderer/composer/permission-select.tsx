@@ -1,6 +1,6 @@
 import { Shield } from 'lucide-react';
 import { useState } from 'react';
-import type { PermissionProfile } from '#shared/permission';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { FULL_ACCESS_PROFILE, PERMISSION_PROFILES } from './permission-profiles.ts';

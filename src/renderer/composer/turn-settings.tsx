@@ -1,6 +1,6 @@
 import { Folder } from 'lucide-react';
-import type { Conversation } from '#shared/chat';
-import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
+import type { Conversation } from '#shared/chat/chat';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
 import { groupOf } from '../store/sidebar-groups.ts';

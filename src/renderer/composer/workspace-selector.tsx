@@ -1,6 +1,6 @@
 import { Folder, FolderMinus, FolderPlus, FolderX } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/workspace';
+import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/files/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { WorkspaceRemoveDialog } from '../sidebar/workspace-remove-dialog.tsx';
 import { useAppStore } from '../store/index.ts';

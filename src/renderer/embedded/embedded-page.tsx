@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { EmbeddedEvent, MouseInput } from '#shared/embedded';
+import type { EmbeddedEvent, MouseInput } from '#shared/desktop/embedded';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { NoticeModal } from '../ui/notice-modal.tsx';

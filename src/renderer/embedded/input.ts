@@ -1,4 +1,4 @@
-import type { EmbeddedCommand, KeyInput, MouseInput } from '#shared/embedded';
+import type { EmbeddedCommand, KeyInput, MouseInput } from '#shared/desktop/embedded';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const LINE_PX = 40;

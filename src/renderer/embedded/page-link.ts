@@ -1,4 +1,4 @@
-import { EMBEDDED_PATH, type EmbeddedCommand, type EmbeddedEvent } from '#shared/embedded';
+import { EMBEDDED_PATH, type EmbeddedCommand, type EmbeddedEvent } from '#shared/desktop/embedded';
 import { zarn } from '../bridge/zarn.ts';
 
 export interface PageLink {

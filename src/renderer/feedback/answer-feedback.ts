@@ -1,5 +1,5 @@
 import type { FeedbackVote } from '#shared/bridge/feedback';
-import { fieldsOf } from '#shared/fields';
+import { fieldsOf } from '#shared/lib/fields';
 import type { PageStorage } from '../store/page-storage.ts';
 
 export type AnswerVote = FeedbackVote['likeOrDislike'];

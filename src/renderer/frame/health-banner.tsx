@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { RuntimeHealth } from '#shared/runtime';
+import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { failureText, isStartingUp, startupText } from './health-texts.ts';

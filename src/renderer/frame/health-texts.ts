@@ -1,4 +1,4 @@
-import type { HealthPhase, RuntimeHealth } from '#shared/runtime';
+import type { HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
 
 const AGENT = 'PelvoDevu';
 

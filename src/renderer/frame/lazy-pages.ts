@@ -1,4 +1,4 @@
-import { type ComponentType, createElement, lazy, useState } from 'react';
+import { lazyPage } from '../ui/lazy-page.ts';
 
 /** Code that the first view can do without. */
 export const [ChatPage, loadChatPage] = lazyPage(async () => (await import('../chat/chat-page.tsx')).ChatPage);
@@ -13,16 +13,4 @@ export function preloadPages(): void {
     void loadChatPage();
     void loadSettingsPage();
   });
-}
-
-/** A page whose code is there is drawn at once; `lazy` alone would leave a gap before its first time. */
-function lazyPage<P extends object>(load: () => Promise<ComponentType<P>>) {
-  let loaded: ComponentType<P> | undefined;
-  const fetchPage = async () => ({ default: (loaded ??= await load()) });
-  const LatePage: ComponentType<P> = lazy(fetchPage);
-  function Page(props: P) {
-    const [Drawn] = useState(() => loaded ?? LatePage);
-    return createElement(Drawn, props);
-  }
-  return [Page, fetchPage] as const;
 }

@@ -1,4 +1,4 @@
-import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/billing';
+import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';

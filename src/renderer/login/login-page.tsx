@@ -1,6 +1,6 @@
 import { startTransition, Suspense, useEffect, useState } from 'react';
-import type { AccessZone } from '#shared/account';
-import { BUILD_FLAVOR } from '#shared/build-flavor';
+import type { AccessZone } from '#shared/account/account';
+import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import { zarn } from '../bridge/zarn.ts';
 import { NetworkDialog } from '../frame/lazy-pages.ts';
 import { Button } from '../ui/button.tsx';

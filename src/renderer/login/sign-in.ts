@@ -1,5 +1,5 @@
-import { LOGIN_CANCELLED_MESSAGE } from '#shared/account';
-import { errorMessage } from '#shared/errors';
+import { LOGIN_CANCELLED_MESSAGE } from '#shared/account/account';
+import { errorMessage } from '#shared/lib/errors';
 import { useAuthStore } from '../store/index.ts';
 
 /** Whoever closes the sign-in page has changed his mind, which is no failure. */

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { create } from 'zustand';
-import type { BillingSnapshot, PrivilegePackage } from '#shared/billing';
-import { isActivePackage } from '#shared/membership';
+import type { BillingSnapshot, PrivilegePackage } from '#shared/account/billing';
+import { isActivePackage } from '#shared/account/membership';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';

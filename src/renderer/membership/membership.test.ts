@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { BillingSnapshot } from '#shared/billing';
-import { legacyRemainingPoints } from '#shared/membership';
+import type { BillingSnapshot } from '#shared/account/billing';
+import { legacyRemainingPoints } from '#shared/account/membership';
 import {
   activeMemberOf,
   formatTamselExpireDate,

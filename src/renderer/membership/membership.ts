@@ -1,4 +1,4 @@
-import type { BillingSnapshot, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
+import type { BillingSnapshot, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import {
   FREE_BENEFIT_SKU_GROUP_ID,
   TOTAL_POINTS,
@@ -8,7 +8,7 @@ import {
   parseDetailNumber,
   resolveMemberActive,
   statedRemainingPoints,
-} from '#shared/membership';
+} from '#shared/account/membership';
 
 /** Also for accounts without any membership. */
 const LEGACY_MEMBERSHIP_FALLBACK_LABEL = '标准版';
@@ -66,10 +66,6 @@ export function formatTamselExpireDate(text: string | undefined, now = new Date(
 
 export function utcMonthEndDate(now = new Date()): string {
   return new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 0)).toISOString().slice(0, 10);
-}
-
-export function isPointsNumber(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value) && value >= 0;
 }
 
 export function formatPoints(points: number): string {

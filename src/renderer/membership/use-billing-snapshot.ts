@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { BillingSnapshot } from '#shared/billing';
+import type { BillingSnapshot } from '#shared/account/billing';
 import { zarn } from '../bridge/zarn.ts';
 
 /** The account's points and membership, as the core has them now. */

@@ -1,4 +1,4 @@
-import type { ProxyTestResult } from '#shared/network';
+import type { ProxyTestResult } from '#shared/network/network';
 
 /** What came of a connection test, in the user's words. */
 export function describeTest({ ok, via, latencyMs, error = '', postError }: ProxyTestResult): string {

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import type { ProxyTestResult } from '#shared/network';
+import type { ProxyTestResult } from '#shared/network/network';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { Button } from '../ui/button.tsx';

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
-import { isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/sandbox';
+import { isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { Button } from '../ui/button.tsx';

@@ -1,4 +1,4 @@
-import type { ModelConfig, ModelConfigInput, ModelOption } from '#shared/runtime';
+import type { ModelConfig, ModelConfigInput, ModelOption } from '#shared/agent/runtime';
 
 /** The model service as the user edits it. */
 export interface ModelForm {

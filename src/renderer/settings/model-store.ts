@@ -1,5 +1,5 @@
 import type { Result } from '#shared/bridge/app';
-import type { ModelConfig } from '#shared/runtime';
+import type { ModelConfig } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
 import { type ModelForm, toCatalog, toForm, toServiceConfig } from './model-form.ts';
 

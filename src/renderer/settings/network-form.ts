@@ -1,5 +1,5 @@
-import type { AppProxyConfig, AppProxyInput, AppProxyMode } from '#shared/network';
-import { formatProxyAddress } from '#shared/proxy-address';
+import type { AppProxyConfig, AppProxyInput, AppProxyMode } from '#shared/network/network';
+import { formatProxyAddress } from '#shared/network/proxy-address';
 
 /** The way to the network as the user edits it. All but the mode describes the manual proxy. */
 export interface NetworkForm {

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
-import { errorMessage } from '#shared/errors';
-import { APP_PROXY_MODES, type AppProxyConfig } from '#shared/network';
-import { parseManualProxyAddress } from '#shared/proxy-address';
+import { errorMessage } from '#shared/lib/errors';
+import { APP_PROXY_MODES, type AppProxyConfig } from '#shared/network/network';
+import { parseManualProxyAddress } from '#shared/network/proxy-address';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { Choice } from '../ui/choice.tsx';

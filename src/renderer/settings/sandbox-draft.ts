@@ -1,4 +1,4 @@
-import type { SandboxSecurityConfig } from '#shared/sandbox';
+import type { SandboxSecurityConfig } from '#shared/agent/sandbox';
 
 const DRAFT_KEY = 'zarn:sandbox-security-draft';
 

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
-import { EMPTY_FS, EMPTY_NETWORK, type SandboxFilesystem, type SandboxSecurityConfig } from '#shared/sandbox';
+import { EMPTY_FS, EMPTY_NETWORK, type SandboxFilesystem, type SandboxSecurityConfig } from '#shared/agent/sandbox';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { useAppStore } from '../store/index.ts';

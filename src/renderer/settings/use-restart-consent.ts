@@ -1,4 +1,4 @@
-import { useConsent } from '../frame/use-consent.tsx';
+import { useConsent } from '../store/use-consent.tsx';
 import { useT } from '../preferences/translate.ts';
 
 /** For settings that the agent reads when it starts. */

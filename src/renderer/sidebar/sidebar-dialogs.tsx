@@ -1,4 +1,4 @@
-import type { Conversation } from '#shared/chat';
+import type { Conversation } from '#shared/chat/chat';
 import { NoticeModal } from '../ui/notice-modal.tsx';
 import { TaskRenameDialog } from './task-rename-dialog.tsx';
 import { TasksDeleteDialog } from './tasks-delete-dialog.tsx';

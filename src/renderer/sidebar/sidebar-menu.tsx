@@ -1,5 +1,5 @@
 import { FolderOpen, Pencil, Trash2 } from 'lucide-react';
-import type { Conversation } from '#shared/chat';
+import type { Conversation } from '#shared/chat/chat';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { useAppStore } from '../store/index.ts';
 import { CRON_GROUP_KEY, DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';

@@ -1,4 +1,4 @@
-import type { Conversation } from '#shared/chat';
+import type { Conversation } from '#shared/chat/chat';
 import { type ChatRun, isRunActive, pendingApprovals } from '../chat-model/run.ts';
 
 /** What a task wants the user to know; the most urgent comes first. */

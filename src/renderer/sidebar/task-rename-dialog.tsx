@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { Conversation } from '#shared/chat';
+import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';

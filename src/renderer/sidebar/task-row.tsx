@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { Link } from 'react-router-dom';
-import type { Conversation } from '#shared/chat';
+import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import { MenuButton } from './menu-button.tsx';
 import type { SidebarTarget } from './sidebar-menu.tsx';

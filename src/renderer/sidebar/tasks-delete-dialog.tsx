@@ -1,4 +1,4 @@
-import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import type { AuthStatus, PublicSession } from '#shared/account';
+import type { AuthStatus, PublicSession } from '#shared/account/account';
 import { IPC } from '#shared/bridge/contract';
 import { createAuthStore } from './auth-store.ts';
 import { createScriptedPage } from './testing/scripted-page.ts';

@@ -1,5 +1,5 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
-import type { AuthStatus, PublicSession } from '#shared/account';
+import type { AuthStatus, PublicSession } from '#shared/account/account';
 import type { ZarnApi } from '#shared/bridge/contract';
 
 export interface AuthState {

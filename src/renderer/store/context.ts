@@ -1,7 +1,7 @@
 import type { StoreApi } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
-import type { Conversation } from '#shared/chat';
-import type { ChatStreamEvent } from '#shared/events';
+import type { Conversation } from '#shared/chat/chat';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import type { AppState } from './app-store.ts';
 import { type ConversationBinding, ConversationBindings, withBinding } from './conversation-bindings.ts';

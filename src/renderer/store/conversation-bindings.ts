@@ -1,5 +1,5 @@
-import type { Conversation } from '#shared/chat';
-import { isPermissionProfile, type PermissionProfile } from '#shared/permission';
+import type { Conversation } from '#shared/chat/chat';
+import { isPermissionProfile, type PermissionProfile } from '#shared/chat/permission';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const CONVERSATION_BINDINGS_KEY = 'zarn.conversations';

@@ -1,4 +1,4 @@
-import type { Conversation, DeleteConversationsResult } from '#shared/chat';
+import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 import { isUserSelectableWorkspace } from './workspace-choice.ts';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import { openTask } from './testing/open-window.ts';
 import { ScriptedTurn, type ScriptedCore } from './testing/scripted-core.ts';
 

@@ -1,6 +1,6 @@
-import type { ChatMessage, HistoryPage } from '#shared/chat';
-import type { ChatStreamEvent } from '#shared/events';
-import { errorCode, errorMessage } from '#shared/errors';
+import type { ChatMessage, HistoryPage } from '#shared/chat/chat';
+import type { ChatStreamEvent } from '#shared/chat/events';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { applyHeadPage, type HistoryPagingState } from '../chat-model/history-paging.ts';
 import { baseMessageId } from '../chat-model/message-ids.ts';
 import {

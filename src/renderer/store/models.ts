@@ -1,4 +1,4 @@
-import type { ModelOption } from '#shared/runtime';
+import type { ModelOption } from '#shared/agent/runtime';
 import type { StoreContext } from './context.ts';
 import { readStored, writeStored } from './page-storage.ts';
 

@@ -1,5 +1,5 @@
-import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
-import type { Workspace } from '#shared/workspace';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
+import type { Workspace } from '#shared/files/workspace';
 import type { StoreContext } from './context.ts';
 import { TITLE_LENGTH } from './conversations.ts';
 import { isUserSelectableWorkspace } from './workspace-choice.ts';

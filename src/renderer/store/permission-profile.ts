@@ -1,4 +1,4 @@
-import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/permission';
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
 import type { StoreContext } from './context.ts';
 
 export interface PermissionProfileSlice {

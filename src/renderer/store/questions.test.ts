@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ApprovalRequest, AskUserPrompt } from '#shared/questions';
+import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import { openTask, openWindow } from './testing/open-window.ts';
 
 function approvalOf(conversationId: string, id: string): ApprovalRequest {

@@ -1,6 +1,6 @@
-import { errorMessage } from '#shared/errors';
-import type { EventOf } from '#shared/events';
-import type { ApprovalRequest, AskUserAnswer } from '#shared/questions';
+import { errorMessage } from '#shared/lib/errors';
+import type { EventOf } from '#shared/chat/events';
+import type { ApprovalRequest, AskUserAnswer } from '#shared/chat/questions';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import { fallbackRun } from '../chat-model/run-events.ts';

@@ -1,4 +1,4 @@
-import { isPointsNumber } from '../membership/membership.ts';
+import { isPointsNumber } from '#shared/account/membership';
 import type { StoreContext } from './context.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat/chat';
 import { textFromMessage } from '../chat-model/messages.ts';
 import type { ChatRun } from '../chat-model/run.ts';
 import { turnWork } from '../chat-model/turn-tools.ts';

@@ -1,8 +1,8 @@
-import type { ChatMessage, ChatSendOptions } from '#shared/chat';
-import { errorMessage } from '#shared/errors';
-import { runKeyFromMessageId } from '#shared/message-order';
-import { DEFAULT_SESSION_PERMISSION } from '#shared/permission';
-import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/user-context';
+import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
+import { errorMessage } from '#shared/lib/errors';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
+import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../chat-model/message-list.ts';

@@ -1,5 +1,5 @@
-import type { Conversation } from '#shared/chat';
-import type { Workspace } from '#shared/workspace';
+import type { Conversation } from '#shared/chat/chat';
+import type { Workspace } from '#shared/files/workspace';
 
 export const DEFAULT_WORKSPACE_GROUP_KEY = 'default-workspace';
 export const CRON_GROUP_KEY = 'cron';

@@ -1,4 +1,4 @@
-import type { ChatStreamEvent } from '#shared/events';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import { applyRunEvent } from '../chat-model/run-events.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { createStreamEventBatcher } from '../chat-model/stream-batcher.ts';

@@ -1,4 +1,4 @@
-import type { RuntimeHealth } from '#shared/runtime';
+import type { RuntimeHealth } from '#shared/agent/runtime';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { joinOpenTurns } from './open-turns.ts';

@@ -1,5 +1,5 @@
-import type { Workspace } from '#shared/workspace';
-import { normalizeWorkspaceName } from '#shared/workspace-names';
+import type { Workspace } from '#shared/files/workspace';
+import { normalizeWorkspaceName } from '#shared/files/workspace-names';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const WORKSPACE_CHOICE_KEY = 'zarn.workspace-choice';

@@ -1,4 +1,4 @@
-import type { ChangelogRelease } from '#shared/updates';
+import type { ChangelogRelease } from '#shared/desktop/updates';
 import styles from './release-changes.module.css';
 
 export function ReleaseChanges({ release }: { release: ChangelogRelease }) {

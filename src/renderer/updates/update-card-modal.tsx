@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { Result } from '#shared/bridge/app';
-import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/updates';
+import { UPDATE_ERROR_MESSAGES, type UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
-import { useConsent } from '../frame/use-consent.tsx';
+import { useConsent } from '../store/use-consent.tsx';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';

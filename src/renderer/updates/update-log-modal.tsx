@@ -1,4 +1,4 @@
-import type { ChangelogRelease } from '#shared/updates';
+import type { ChangelogRelease } from '#shared/desktop/updates';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { ReleaseChanges } from './release-changes.tsx';

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { UpdateState } from '#shared/updates';
+import type { UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
 import { InstallingProgressModal } from './installing-progress-modal.tsx';
 import { UpdateCardModal } from './update-card-modal.tsx';

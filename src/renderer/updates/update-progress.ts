@@ -1,4 +1,4 @@
-import type { UpdateState } from '#shared/updates';
+import type { UpdateState } from '#shared/desktop/updates';
 
 type Progress = Pick<UpdateState, 'status' | 'downloadBytes' | 'downloadTotal' | 'error' | 'installReady'>;
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { UpdateState } from '#shared/updates';
+import type { UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
 
 /** What the core knows of updates now; nothing until it has answered. */

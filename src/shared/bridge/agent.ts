@@ -5,9 +5,9 @@ import type {
   ExpertUnloadResult,
   TeamEvent,
   TeamSnapshot,
-} from '../experts.ts';
-import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '../memory.ts';
-import type { SkillDetail, SkillRecord } from '../skills.ts';
+} from '../skills/experts.ts';
+import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '../agent/memory.ts';
+import type { SkillDetail, SkillRecord } from '../skills/skills.ts';
 
 export interface SkillsOperations {
   /** Empty also while the agent can't be reached. */

@@ -1,5 +1,5 @@
-import type { AccessZone } from '../account.ts';
-import type { UpdateState } from '../updates.ts';
+import type { AccessZone } from '../account/account.ts';
+import type { UpdateState } from '../desktop/updates.ts';
 
 export type Result<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
 

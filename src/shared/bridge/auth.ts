@@ -1,4 +1,4 @@
-import type { AuthStatus, PublicSession, WebLoginState } from '../account.ts';
+import type { AuthStatus, PublicSession, WebLoginState } from '../account/account.ts';
 
 export interface AuthOperations {
   startLogin(): Promise<PublicSession>;

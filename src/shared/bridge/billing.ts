@@ -1,4 +1,4 @@
-import type { BillingSnapshot, OrderRecordsPage, RoundCost } from '../billing.ts';
+import type { BillingSnapshot, OrderRecordsPage, RoundCost } from '../account/billing.ts';
 
 export interface BillingOperations {
   /** What is known now; when that is old, the new state follows as a push. */

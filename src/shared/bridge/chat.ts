@@ -7,9 +7,9 @@ import type {
   DevuMode,
   HistoryPage,
   OpenTurn,
-} from '../chat.ts';
-import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../events.ts';
-import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '../questions.ts';
+} from '../chat/chat.ts';
+import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '../chat/questions.ts';
 import type { FolderOwner } from './files.ts';
 
 export interface ChatOperations {

@@ -1,4 +1,4 @@
-import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '../cron.ts';
+import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '../cron/cron.ts';
 
 /** Scheduled tasks. A call without a scope means this computer. */
 export interface CronOperations {

@@ -1,4 +1,4 @@
-import type { ConversationArtifactListing } from '../artifacts.ts';
+import type { ConversationArtifactListing } from '../files/artifacts.ts';
 import type {
   CloudUploadResult,
   DirectoryListing,
@@ -9,8 +9,8 @@ import type {
   FileSearchResult,
   LocalListing,
   PageOptions,
-} from '../files.ts';
-import type { Workspace } from '../workspace.ts';
+} from '../files/files.ts';
+import type { Workspace } from '../files/workspace.ts';
 import type { Result } from './app.ts';
 
 /** Names a folder by the workspace, or else by the conversation that works in it. */

@@ -1,4 +1,4 @@
-import type { AppProxyConfig, AppProxyInput, ProxyTestResult } from '../network.ts';
+import type { AppProxyConfig, AppProxyInput, ProxyTestResult } from '../network/network.ts';
 import type { Result } from './app.ts';
 
 export interface NetworkOperations {

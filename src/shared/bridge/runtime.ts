@@ -6,8 +6,8 @@ import type {
   ModelOption,
   RuntimeHealth,
   SetupProgress,
-} from '../runtime.ts';
-import type { SandboxSecurityConfig } from '../sandbox.ts';
+} from '../agent/runtime.ts';
+import type { SandboxSecurityConfig } from '../agent/sandbox.ts';
 import type { Result } from './app.ts';
 
 export interface RezuvevovizOperations {

@@ -1,4 +1,4 @@
-import type { ReviewBranchList, ReviewDiffResult, ReviewWatch } from '../review.ts';
+import type { ReviewBranchList, ReviewDiffResult, ReviewWatch } from '../files/review.ts';
 import type { FolderOwner } from './files.ts';
 
 export interface OpenTerminal {

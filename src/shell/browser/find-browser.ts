@@ -1,5 +1,5 @@
 import { accessSync, constants } from 'node:fs';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '../platform.ts';
 
 const LINUX_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];

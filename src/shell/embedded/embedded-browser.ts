@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { SerialQueue } from '#shared/async';
-import type { EmbeddedCommand, EmbeddedEvent } from '#shared/embedded';
-import { errorMessage } from '#shared/errors';
+import { SerialQueue } from '#shared/lib/async';
+import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import { errorMessage } from '#shared/lib/errors';
 import type { ProxySetting } from '../browser/proxy.ts';
 import { type Browser, startBrowser } from '../browser/start-browser.ts';
 import type { Platform } from '../platform.ts';

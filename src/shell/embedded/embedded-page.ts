@@ -1,4 +1,4 @@
-import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/embedded';
+import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/embedded';
 import { type ProxySetting, answerProxy } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
 import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';

@@ -1,4 +1,4 @@
-import type { EmbeddedEvent } from '#shared/embedded';
+import type { EmbeddedEvent } from '#shared/desktop/embedded';
 
 /** Pages that share cookies and storage, and what they may do. */
 export interface EmbeddedPartition {

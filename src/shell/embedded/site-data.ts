@@ -1,4 +1,4 @@
-import { SerialQueue, delay } from '#shared/async';
+import { SerialQueue, delay } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { PartitionData, PartitionStore, SiteCookie } from './partition.ts';

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { BUILD_FLAVOR } from '#shared/build-flavor';
+import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import type { Platform } from '../platform.ts';
 import { createLinuxPlatform } from './linux/index.ts';
 import { createWindowsPlatform } from './windows/index.ts';

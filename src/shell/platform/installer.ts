@@ -1,4 +1,4 @@
-import type { InstallKind } from '#shared/updates';
+import type { InstallKind } from '#shared/desktop/updates';
 
 export interface InstallerLaunch {
   /** A verified installer. */

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { decodeOutput } from '#shared/decode-output';
+import { decodeOutput } from '#shared/lib/decode-output';
 
 export interface ToolResult {
   code: number;

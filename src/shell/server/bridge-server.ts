@@ -8,7 +8,7 @@ import {
   type PushChannel,
   type PushPayload,
 } from '#shared/bridge/contract';
-import { errorCode, errorMessage } from '#shared/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 
 type Operation = (...args: unknown[]) => unknown;
 

@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { EMBEDDED_PATH } from '#shared/embedded';
+import { EMBEDDED_PATH } from '#shared/desktop/embedded';
 import { BRIDGE_PATH, PAGE_HOST, PAGE_ORIGIN, PAGE_URL } from '../page-origin.ts';
 import { readPageFile } from './page-files.ts';
 

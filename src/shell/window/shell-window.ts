@@ -1,4 +1,4 @@
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import type { Bounds, Display, WindowPlacement, WindowState } from './bounds.ts';
 import type { Page } from './pages.ts';
 

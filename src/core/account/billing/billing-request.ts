@@ -1,5 +1,5 @@
 import type { Agent } from 'node:http';
-import { httpRequest } from '#core/app';
+import { httpRequest } from '#core/base';
 
 /** A reply whose status says that the service did not do what it was asked. */
 export class BillingHttpError extends Error {

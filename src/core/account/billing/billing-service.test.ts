@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ACCOUNTS } from '../../../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../../../dev/cloud/billing.ts';
-import { type TestAccount, readLogs, setUpCloud, visitor } from '../test-account.ts';
+import { type TestAccount, readLogs, setUpCloud, visitor } from '../testing/account.ts';
 import type { BillingService } from './billing-service.ts';
 
 const place = setUpCloud();

@@ -1,18 +1,19 @@
-export type Handler<T> = (value: T) => void;
+import type { AreaHandlers } from '#shared/bridge/contract';
+import type { Platform } from '#shell';
+import type { BillingService } from './billing-service.ts';
 
-/** Answers the function that ends the subscription. */
-export function subscribe<T>(handlers: Set<T>, handler: T): () => void {
-  handlers.add(handler);
-  return () => handlers.delete(handler);
+export interface BillingHandlersDeps {
+  billing: BillingService;
+  platform: Pick<Platform, 'openExternal'>;
 }
 
-/** Each handler gets a copy of its own; one that fails keeps nothing from the others. */
-export function emit<T>(handlers: Set<Handler<T>>, value: T): void {
-  for (const handler of handlers) {
-    try {
-      handler(structuredClone(value));
-    } catch {
-      // Nothing here depends on it.
-    }
-  }
+export function createBillingHandlers({ billing, platform }: BillingHandlersDeps): AreaHandlers<'billing'> {
+  return {
+    getBalance() {
+      if (billing.isOutdated()) void billing.refresh();
+      return billing.getSnapshot();
+    },
+    getOrderRecords: (pageNo, pageSize, source) => billing.fetchOrderRecords(pageNo, pageSize, source),
+    openCheckout: () => platform.openExternal(billing.checkoutUrl()),
+  };
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/app';
+import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
 
 export type RequestSource = 'pelvoDevu' | 'openzarn';
 

@@ -1,10 +1,10 @@
 import type { Agent } from 'node:http';
-import { type Log, type NetworkRoutes, formatError } from '#core/app';
-import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '#core/skills';
-import type { BillingSnapshot, OrderRecordsPage } from '#shared/billing';
-import { membershipModeOf } from '#shared/membership';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '#core/account';
+import type { BillingSnapshot, OrderRecordsPage } from '#shared/account/billing';
+import { membershipModeOf } from '#shared/account/membership';
 import type { AccountServices } from '../services.ts';
-import { type Handler, emit, subscribe } from './handlers.ts';
+import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrderOperate } from './points-queries.ts';
 import { nextSnapshot } from './snapshot.ts';
 

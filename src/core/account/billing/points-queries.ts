@@ -1,9 +1,9 @@
 import type { Agent } from 'node:http';
-import { maskCredentialInJson } from '#core/app';
-import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/skills';
-import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/billing';
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/fields';
-import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/membership';
+import { maskCredentialInJson } from '#core/base';
+import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/account';
+import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
 import { postBilling } from './billing-request.ts';
 
 const QUERY_TIMEOUT_MS = 10_000;

@@ -1,11 +1,11 @@
-import type { BillingSnapshot, MembershipMode, TamselPremiumInfo } from '#shared/billing';
+import type { BillingSnapshot, MembershipMode, TamselPremiumInfo } from '#shared/account/billing';
 import {
   FREE_BENEFIT_SKU_GROUP_ID,
   isActivePackage,
   legacyRemainingPoints,
   resolveMemberActive,
   tamselTotalPoints,
-} from '#shared/membership';
+} from '#shared/account/membership';
 import type { SkuInfoResult } from './points-queries.ts';
 
 /** What the points service has answered. */

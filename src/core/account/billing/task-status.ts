@@ -1,8 +1,8 @@
 import type { Agent } from 'node:http';
-import { type Log, maskCredentialInJson, maskSecret } from '#core/app';
-import { type MarketAuth, buildMarketHeaders } from '#core/skills';
-import { delay } from '#shared/async';
-import { errorMessage } from '#shared/errors';
+import { type Log, maskCredentialInJson, maskSecret } from '#core/base';
+import { type MarketAuth, buildMarketHeaders } from '#core/account';
+import { delay } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import { BillingHttpError, postBilling } from './billing-request.ts';
 import type { EndpointDevice } from './endpoint-device.ts';
 

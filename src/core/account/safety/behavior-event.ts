@@ -1,4 +1,4 @@
-import { isFields } from '#shared/fields';
+import { isFields } from '#shared/lib/fields';
 
 /** Something the agent does or is about to do, as its runtime reports it. */
 export interface BehaviorEvent {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { Log } from '#core/app';
+import type { Log } from '#core/base';
 import { type BehaviorEvent, behaviorLogTag, parseBehaviorEvent } from './behavior-event.ts';
 import type { RiskVerdict } from './run-moderation.ts';
 

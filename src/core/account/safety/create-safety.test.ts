@@ -1,9 +1,9 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import { REJECTED_WORD } from '../../../../dev/cloud/safety.ts';
-import { setUpCloud, visitor } from '../test-account.ts';
+import { setUpCloud, visitor } from '../testing/account.ts';
 import { createSafety } from './create-safety.ts';
 
 const place = setUpCloud();

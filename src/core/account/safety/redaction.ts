@@ -1,5 +1,5 @@
-import type { ChatBlock, ChatMessage } from '#shared/chat';
-import { REJECTED_FILE_TEXT } from '#shared/risk';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import { type RiskRejectEntry, normalizeFileRejectKey } from './reject-registry.ts';
 
 /** Shows the reminder in place of every answer that was rejected; answers the given list when there is none. */

@@ -1,5 +1,5 @@
 import { join, posix, win32 } from 'node:path';
-import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/app';
+import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
 
 /** A turn whose answer or question was rejected. */
 export interface RiskRejectEntry {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/app';
-import type { ChatMessage } from '#shared/chat';
-import type { CloudUploadResult } from '#shared/files';
-import { ZarnError } from '#shared/errors';
-import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/risk';
-import { restoreVisibleUserText } from '#shared/user-context';
+import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
+import type { ChatMessage } from '#shared/chat/chat';
+import type { CloudUploadResult } from '#shared/files/files';
+import { ZarnError } from '#shared/lib/errors';
+import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/chat/risk';
+import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
 import { applyRiskRedactionFilter, markRejectedFiles } from './redaction.ts';
 import { RejectRegistry, normalizeFileRejectKey } from './reject-registry.ts';

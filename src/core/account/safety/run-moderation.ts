@@ -1,5 +1,5 @@
-import type { Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { AnswerWindowAccumulator, type AnswerWindowOptions } from './answer-windows.ts';
 
 /** With more windows waiting than this, the service is behind: they are sent together. */

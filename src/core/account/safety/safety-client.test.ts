@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import { parseBehaviorEvent } from './behavior-event.ts';
 import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
 import type { FileToCheck } from './request-bodies.ts';

@@ -1,6 +1,6 @@
-import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/app';
-import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/skills';
-import { type Fields, isFields, textOf } from '#shared/fields';
+import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
+import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
 import {

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { writeTestVideo } from './test-video.ts';
+import { writeTestVideo } from '../testing/video.ts';
 import { probeVideo } from './video-file.ts';
 import { moderateLocalVideo } from './video-moderation.ts';
 import { planSegments } from './video-plan.ts';

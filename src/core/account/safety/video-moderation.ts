@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { extname, join, parse } from 'node:path';
-import type { Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { cutVideoSegment, probeVideo } from './video-file.ts';
 import {
   type SegmentPlan,

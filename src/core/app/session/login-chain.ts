@@ -1,8 +1,8 @@
 import type { BillingService } from '#core/account';
-import { type Log, formatError, setActiveDeviceUid } from '#core/app';
-import type { AuthStatus } from '#shared/account';
-import type { RuntimeHealth } from '#shared/runtime';
-import type { AppUpdateService } from '../updates/update-service.ts';
+import { type Log, formatError, setActiveDeviceUid } from '#core/base';
+import type { AuthStatus } from '#shared/account/account';
+import type { RuntimeHealth } from '#shared/agent/runtime';
+import type { AppUpdateService } from '#core/updates';
 
 export interface LoginChainDeps {
   log: Log;

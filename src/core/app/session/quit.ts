@@ -1,5 +1,5 @@
-import type { Owner } from '#core/app';
-import { delay } from '#shared/async';
+import type { Owner } from '#core/base';
+import { delay } from '#shared/lib/async';
 
 const APP_QUIT_CLEANUP_TIMEOUT_MS = 10_000;
 

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { UserArea, UserScope } from '#core/app';
+import type { UserArea, UserScope } from '#core/base';
 import { UserSessionCoordinator } from './user-session.ts';
 
 let dataDir: string;

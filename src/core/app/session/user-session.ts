@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
-import { type Log, type UserArea, type UserScope, formatError, uidToKey, userDataRoot, writeUserIdentity } from '#core/app';
-import { SerialQueue } from '#shared/async';
+import { type Log, type UserArea, type UserScope, formatError, uidToKey, userDataRoot, writeUserIdentity } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
 
 export interface UserSessionDeps {
   dataDir: string;

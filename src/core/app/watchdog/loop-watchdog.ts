@@ -1,6 +1,4 @@
-import type { Log } from '../log/logger.ts';
-import { type SlowSyncSnapshot, formatSlowSyncSummary, slowSyncSnapshot } from '../log/slow-calls.ts';
-import { formatLogPipeTime } from '../log/times.ts';
+import { type Log, type SlowSyncSnapshot, formatSlowSyncSummary, slowSyncSnapshot, formatLogPipeTime } from '#core/base';
 import { defaultHandles, defaultRequests } from './active-resources.ts';
 
 /** One time that the event loop stood still. */

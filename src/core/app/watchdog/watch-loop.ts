@@ -1,5 +1,4 @@
-import type { Log } from '../log/logger.ts';
-import { formatSlowCall, measureSync, setSlowSyncSink } from '../log/slow-calls.ts';
+import { type Log, formatSlowCall, measureSync, setSlowSyncSink } from '#core/base';
 import { LoopProfiler, loopProfilerEnabled } from './loop-profiler.ts';
 import { type LoopDriftEvent, createLoopWatchdog } from './loop-watchdog.ts';
 

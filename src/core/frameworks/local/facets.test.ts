@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import type { Fields } from '#shared/fields';
-import type { AgentRequest } from './client.ts';
-import { AgentExperts, mapExpertRow } from './experts.ts';
+import type { Fields } from '#shared/lib/fields';
+import type { AgentRequest } from './link/client.ts';
+import { AgentExperts, mapExpertRow } from './experts/experts.ts';
 import { AgentMemory } from './memory.ts';
 import { AgentSkills, mapSkillRow } from './skills.ts';
-import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
+import { mapTeamPayloadToEvent, mapTeamSnapshot } from './experts/team.ts';
 
 /** Answers by method; what has no answer fails. */
 const agent = (answers: Record<string, Fields>): AgentRequest => {

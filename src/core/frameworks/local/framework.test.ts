@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { ChatSendOptions } from '#shared/chat';
-import { isTerminalEvent, type FrameworkEvent } from '#shared/events';
-import type { PermissionProfile } from '#shared/permission';
-import type { FrameworkHealth } from '#shared/runtime';
+import type { ChatSendOptions } from '#shared/chat/chat';
+import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
+import type { FrameworkHealth } from '#shared/agent/runtime';
 import { RezuveVovizFramework } from './framework.ts';
-import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from './scripted-agent.ts';
+import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from './testing/scripted-agent.ts';
 
 let agent: ScriptedAgent;
 let framework: RezuveVovizFramework;

@@ -1,9 +1,9 @@
-import { type Log, formatError } from '#core/app';
-import { type Fields, fieldsOf, isFields, textsOf } from '#shared/fields';
-import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '#shared/memory';
+import { type Log, formatError } from '#core/base';
+import { type Fields, fieldsOf, isFields, textsOf } from '#shared/lib/fields';
+import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '#shared/agent/memory';
 import type { MemoryFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
-import type { AgentRequest } from './client.ts';
+import type { AgentRequest } from './link/client.ts';
 
 /** The memory thinks for as long as it takes; this is the longest that a timer can wait. */
 const UNLIMITED_MS = 2 ** 31 - 1;

@@ -1,8 +1,8 @@
-import { type Fields, idOf, itemsOf, textOf, textsOf } from '#shared/fields';
-import type { SkillDetail, SkillRecord } from '#shared/skills';
+import { type Fields, idOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
+import type { SkillDetail, SkillRecord } from '#shared/skills/skills';
 import type { SkillsFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
-import type { AgentRequest } from './client.ts';
+import type { AgentRequest } from './link/client.ts';
 
 const INSTALL_TIMEOUT_MS = 120_000;
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/app';
-import { SerialQueue } from '#shared/async';
+import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
 import type { SecretStore } from '../contract.ts';
 import { type PhoneSecret, parsePhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
 import {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import type { Log } from '#core/app';
+import type { Log } from '#core/base';
 import type { Platform } from '#shell';
 
 export interface KeepAwakeDeps {

@@ -1,4 +1,4 @@
-import { fieldsOf, isFields, textOf } from '#shared/fields';
+import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 
 /** What "cloud-relay.json" holds: nothing in it is secret. */
 export interface RelaySettings {

@@ -1,4 +1,4 @@
-import { type PermissionProfile, isPermissionProfile } from '#shared/permission';
+import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 
 type Level = 'ask' | 'allow' | 'deny';
 

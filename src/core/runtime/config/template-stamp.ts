@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { type Log, readTextFile } from '#core/app';
+import { type Log, readTextFile } from '#core/base';
 import {
   BUILTIN_RULES_FILE,
   CONFIG_TEMPLATE_FILE,
   TEMPLATE_STAMP_FILE,
   templateStamp,
-} from '#shared/agent-files';
-import { delay } from '#shared/async';
+} from '#shared/agent/agent-files';
+import { delay } from '#shared/lib/async';
 
 const POLL_MS = 50;
 

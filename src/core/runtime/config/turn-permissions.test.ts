@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PermissionProfile } from '#shared/permission';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { TurnPermissions } from './turn-permissions.ts';
 
 test('the strictest profile of the running turns is in force', async () => {

@@ -1,4 +1,4 @@
-import { type PermissionProfile, strictestProfile } from '#shared/permission';
+import { type PermissionProfile, strictestProfile } from '#shared/chat/permission';
 
 /**
  * Every turn has its own profile, but the agent knows only one for all: while several turns run, the strictest

@@ -1,5 +1,5 @@
-import type { Logger } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Logger } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 
 const HELD_BYTES = 1200;
 

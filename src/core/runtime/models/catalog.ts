@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/app';
-import { SerialQueue } from '#shared/async';
-import { isFields } from '#shared/fields';
+import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { isFields } from '#shared/lib/fields';
 import {
   DEFAULT_MODEL_NAME,
   MAX_MODEL_NAME_LENGTH,

@@ -1,5 +1,5 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
-import { isFields } from '#shared/fields';
+import { isFields } from '#shared/lib/fields';
 
 /** Set by the model proxy itself, or by the connection. */
 const PROTECTED_HEADERS = new Set([

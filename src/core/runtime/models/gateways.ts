@@ -1,5 +1,5 @@
 import { BlockList, isIP } from 'node:net';
-import type { AccessZone } from '#shared/account';
+import type { AccessZone } from '#shared/account/account';
 
 const OWN_NETWORKS = new BlockList();
 OWN_NETWORKS.addSubnet('127.0.0.0', 8);

@@ -1,5 +1,5 @@
 export type { AccountCredential } from './access.ts';
-export { createModelConfigHandlers, createModelsHandlers } from './bridge.ts';
+export { createModelConfigHandlers, createModelsHandlers } from './handlers.ts';
 export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
 export type { ModelCatalogEntry } from './catalog-entry.ts';
 export { ModelGateways } from './gateways.ts';

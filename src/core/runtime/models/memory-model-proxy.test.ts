@@ -3,7 +3,7 @@ import { type IncomingMessage, createServer, request as openRequest } from 'node
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import { createPlatform } from '#shell';
 import { ModelGateways } from './gateways.ts';
 import { MemoryModelProxy } from './memory-model-proxy.ts';

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import type { Logger, NetworkRoutes } from '#core/app';
+import type { Logger, NetworkRoutes } from '#core/base';
 import { type Headers, forwardedHeaders } from '../proxies/upstream.ts';
 import { type AccountCredential, accessHeaders } from './access.ts';
 import { observeAnswer } from './answer-log.ts';

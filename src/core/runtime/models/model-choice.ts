@@ -1,4 +1,4 @@
-import { isFields } from '#shared/fields';
+import { isFields } from '#shared/lib/fields';
 
 export interface ModelChoice {
   body: Buffer;

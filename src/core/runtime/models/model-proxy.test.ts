@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { buffer, text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxy } from './model-proxy.ts';
 import type { ModelProxyConfig } from './settings.ts';

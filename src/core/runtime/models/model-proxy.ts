@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Logger, NetworkRoutes } from '#core/app';
+import type { Logger, NetworkRoutes } from '#core/base';
 import { CallError } from '../proxies/call-error.ts';
 import { LocalServer } from '../proxies/local-server.ts';
 import { upstreamUrl } from '../proxies/upstream.ts';

@@ -3,7 +3,7 @@ import { type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { directRoutes } from '#core/app';
+import { directRoutes } from '#core/base';
 import type { ModelCatalog } from './catalog.ts';
 import { mapModelList, queryRemoteModelCatalog } from './remote-catalog.ts';
 import { RemoteModels } from './remote-models.ts';

@@ -1,8 +1,8 @@
 import type { Agent } from 'node:http';
-import { httpRequest } from '#core/app';
-import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/skills';
-import { delay } from '#shared/async';
-import { ZarnError } from '#shared/errors';
+import { httpRequest } from '#core/base';
+import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/account';
+import { delay } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
 import { type ModelCatalogEntry, distinctEntries, parseCatalogEntry } from './catalog-entry.ts';
 
 const TIMEOUT_MS = 15_000;

@@ -1,7 +1,7 @@
-import { type Log, type NetworkRoutes, formatError } from '#core/app';
-import { type MarketAccount, callWithMarketAuth } from '#core/skills';
-import { singleFlight } from '#shared/async';
-import { errorMessage } from '#shared/errors';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type MarketAccount, callWithMarketAuth } from '#core/account';
+import { singleFlight } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';

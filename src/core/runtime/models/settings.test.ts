@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { AccessZone } from '#shared/account';
+import type { AccessZone } from '#shared/account/account';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxySettings } from './settings.ts';
 

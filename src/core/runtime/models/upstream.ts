@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import type { NetworkRoutes } from '#core/app';
+import type { NetworkRoutes } from '#core/base';
 import { throwBadGateway } from '../proxies/call-error.ts';
 import { type Headers, type UpstreamCall, endToEndHeaders, openUpstream } from '../proxies/upstream.ts';
 import { inspectInitialModelError, modelErrorCode } from './model-errors.ts';

@@ -1,10 +1,10 @@
 import type { Agent } from 'node:http';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, isConnectError, readJsonFile, writeFileAtomic } from '#core/app';
-import { SerialQueue } from '#shared/async';
-import { errorMessage } from '#shared/errors';
-import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/hosts';
+import { type Log, type NetworkRoutes, formatError, isConnectError, readJsonFile, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
+import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/network/hosts';
 import {
   APP_PROXY_MODES,
   type AppProxyConfig,
@@ -12,8 +12,8 @@ import {
   type AppProxyMode,
   type ManualProxy,
   type ProxyTestResult,
-} from '#shared/network';
-import { buildManualProxyUrl, isPort, parseManualProxyAddress } from '#shared/proxy-address';
+} from '#shared/network/network';
+import { buildManualProxyUrl, isPort, parseManualProxyAddress } from '#shared/network/proxy-address';
 import type { Platform } from '#shell';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';

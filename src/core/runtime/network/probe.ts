@@ -1,6 +1,6 @@
 import type { Agent } from 'node:http';
-import { openRequest } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import { openRequest } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { ProxyRefusalError, describeRefusal } from './proxy-agent.ts';
 
 export interface ProbeOptions {

@@ -1,7 +1,7 @@
 import type { Agent, ClientRequest } from 'node:http';
 import { HttpProxyAgent } from 'http-proxy-agent';
 import { HttpsProxyAgent } from 'https-proxy-agent';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 
 // As long as Node keeps straight connections for the next request.
 const KEPT = { keepAlive: true, timeout: 5000 };

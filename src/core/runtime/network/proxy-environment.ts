@@ -1,4 +1,4 @@
-import { splitBypassList } from '#shared/hosts';
+import { splitBypassList } from '#shared/network/hosts';
 
 const LOCAL_HOSTS = 'localhost,127.0.0.1,::1,.local';
 const PROXY_VARIABLES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'http_proxy', 'https_proxy', 'all_proxy'];

@@ -1,4 +1,4 @@
-import { buildRuntimeEnv, type DeviceInfo } from '#core/app';
+import { buildRuntimeEnv, type DeviceInfo } from '#core/base';
 
 export interface RuntimePorts {
   agent: number;

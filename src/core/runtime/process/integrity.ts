@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
-import { type BuildFlavor, type Log, readTextFile } from '#core/app';
+import { type BuildFlavor, type Log, readTextFile } from '#core/base';
 
 async function sha256File(path: string): Promise<string> {
   const hash = createHash('sha256');

@@ -1,9 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/app';
-import { AGENT_PROGRAM } from '#shared/agent-files';
-import { failureText } from '#shared/errors';
+import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/base';
+import { AGENT_PROGRAM } from '#shared/agent/agent-files';
+import { failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
 import type { ProvidedRuntimes } from '../provided/provided-runtimes.ts';

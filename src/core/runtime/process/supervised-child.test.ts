@@ -8,7 +8,7 @@ import { createPlatform } from '#shell';
 import { verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
 import { SupervisedChild } from './supervised-child.ts';
-import { layOutTestAgent } from './test-agent.ts';
+import { layOutTestAgent } from '../testing/agent.ts';
 
 let root: string;
 let lines: string[];

@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
-import { type Log, type RuntimeCommand, spawnRuntime, waitForExit, writeSecretsFrame } from '#core/app';
-import { SerialQueue } from '#shared/async';
+import { type Log, type RuntimeCommand, spawnRuntime, waitForExit, writeSecretsFrame } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
 import type { Platform } from '#shell';
 
 /** An exit within this time of the start counts as a quick one. */

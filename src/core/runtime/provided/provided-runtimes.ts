@@ -1,8 +1,8 @@
 import { copyFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
-import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/app';
-import { SerialQueue } from '#shared/async';
-import { errorMessage } from '#shared/errors';
+import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import type { Platform, RuntimeLayout, RuntimeLayouts } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';

@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { retryBusy } from '#core/app';
+import { retryBusy } from '#core/base';
 import type { Platform, RuntimeLayout } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import type { Log } from '#core/app';
-import type { RoundCost } from '#shared/billing';
+import type { Log } from '#core/base';
+import type { RoundCost } from '#shared/account/billing';
 import { type CloudAccess, askCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
 import { endToEndHeaders } from './upstream.ts';

@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/errors';
+import { errorMessage } from '#shared/lib/errors';
 
 /** Ends a call of the agent with an answer of the core itself. */
 export class CallError extends Error {

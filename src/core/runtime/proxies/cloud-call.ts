@@ -1,10 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import type { CredentialLocker } from '#core/account';
-import type { NetworkRoutes } from '#core/app';
-import { type MarketAccount, type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/skills';
-import { errorMessage } from '#shared/errors';
+import { type CredentialLocker, type MarketAccount, type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
+import type { NetworkRoutes } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { CallError, throwBadGateway } from './call-error.ts';
 import { type Headers, endToEndHeaders, forwardedHeaders, openUpstream } from './upstream.ts';
 

@@ -1,4 +1,4 @@
-import type { Log } from '#core/app';
+import type { Log } from '#core/base';
 import { type CloudAccess, askCloud, passBack } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
 import { upstreamUrl } from './upstream.ts';

@@ -1,4 +1,4 @@
-import type { Log } from '#core/app';
+import type { Log } from '#core/base';
 import { type BillingProxyDeps, createBillingProxy } from './billing-proxy.ts';
 import type { CloudAccess } from './cloud-call.ts';
 import { createFileUploadProxy } from './file-upload-proxy.ts';

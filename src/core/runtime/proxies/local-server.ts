@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { type Log, formatError } from '#core/app';
-import { errorCode } from '#shared/errors';
+import { type Log, formatError } from '#core/base';
+import { errorCode } from '#shared/lib/errors';
 import { CallError } from './call-error.ts';
 
 const IDLE_MS = 65_000;

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { type Agent, type IncomingMessage, STATUS_CODES, type Server, createServer } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer } from 'ws';
-import { type Log, formatError, maskIdentifier, maskSecret, tlsOptions } from '#core/app';
-import { type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/skills';
-import { errorMessage } from '#shared/errors';
+import { type Log, formatError, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
+import { type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
+import { errorMessage } from '#shared/lib/errors';
 import type { CloudAccess } from './cloud-call.ts';
 import { isBearer, listen, portOf, sendJson } from './local-server.ts';
 

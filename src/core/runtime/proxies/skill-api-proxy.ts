@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import type { Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { CallError } from './call-error.ts';
 import { type CloudAccess, forwardToCloud } from './cloud-call.ts';
 import { LocalServer, sendJson } from './local-server.ts';

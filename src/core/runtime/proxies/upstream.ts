@@ -1,6 +1,6 @@
 import type { Agent, IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { Readable } from 'node:stream';
-import { type NetworkRoutes, openRequest } from '#core/app';
+import { type NetworkRoutes, openRequest } from '#core/base';
 import { CallError } from './call-error.ts';
 
 export type Headers = Record<string, string>;

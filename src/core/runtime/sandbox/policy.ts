@@ -1,4 +1,4 @@
-import type { SandboxFilesystem, SandboxNetwork } from '#shared/sandbox';
+import type { SandboxFilesystem, SandboxNetwork } from '#shared/agent/sandbox';
 
 type Rules = { filesystem: SandboxFilesystem; network: SandboxNetwork };
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
-import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig } from '#shared/sandbox';
+import { EMPTY_FS, EMPTY_NETWORK, type SandboxSecurityConfig } from '#shared/agent/sandbox';
 import { parseRuntimePolicyYaml } from './policy.ts';
 import { forceSandboxOff } from './sandbox-section.ts';
 import { SandboxSettings } from './sandbox-settings.ts';

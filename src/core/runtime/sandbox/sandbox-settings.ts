@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { readTextFile, writeFileAtomic } from '#core/app';
-import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/sandbox';
+import { readTextFile, writeFileAtomic } from '#core/base';
+import { type SandboxSecurityConfig, isAbsoluteSandboxPath, normalizeSandboxPath } from '#shared/agent/sandbox';
 import type { AgentConfig } from '../config/index.ts';
 import type { AgentControl } from '../contract.ts';
 import { parseRuntimePolicyYaml, renderRuntimePolicyYaml } from './policy.ts';

@@ -1,4 +1,4 @@
-import { fieldsOf, textOf } from '#shared/fields';
+import { fieldsOf, textOf } from '#shared/lib/fields';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 

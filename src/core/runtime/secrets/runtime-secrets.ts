@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { type Log, formatError } from '#core/app';
+import { type Log, formatError } from '#core/base';
 import type { SecretStore } from '../contract.ts';
 import { type LocalAuth, ensureLocalAuth } from './local-auth.ts';
 import { setVerifiedSecret } from './verified-secret.ts';

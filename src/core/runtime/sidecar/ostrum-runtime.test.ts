@@ -4,10 +4,10 @@ import { type Server, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { MEMORY_CORE } from '#shared/agent-files';
-import { encodeFrame } from '#shared/frame-codec';
+import { MEMORY_CORE } from '#shared/agent/agent-files';
+import { encodeFrame } from '#shared/lib/frame-codec';
 import { createPlatform } from '#shell';
-import { installTestAgent } from '../../../../dev/agent/testing.ts';
+import { installTestAgent } from '../../../../dev/agent/testing/programs.ts';
 import { OstrumRuntime, memoryContentHash } from './ostrum-runtime.ts';
 
 const platform = createPlatform();

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Log } from '#core/app';
-import { MEMORY_BRIDGE, MEMORY_CORE, MEMORY_MCP_SERVER, MEMORY_SERVICE } from '#shared/agent-files';
-import { delay } from '#shared/async';
-import { type Fields, fieldsOf } from '#shared/fields';
+import type { Log } from '#core/base';
+import { MEMORY_BRIDGE, MEMORY_CORE, MEMORY_MCP_SERVER, MEMORY_SERVICE } from '#shared/agent/agent-files';
+import { delay } from '#shared/lib/async';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
 import type { Platform } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { requestOverPipe } from './pipe-request.ts';

@@ -1,5 +1,5 @@
 import { createConnection } from 'node:net';
-import { FrameDecoder, encodeFrame } from '#shared/frame-codec';
+import { FrameDecoder, encodeFrame } from '#shared/lib/frame-codec';
 
 export interface PipeRequest {
   pipePath: string;

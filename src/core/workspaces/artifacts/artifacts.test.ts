@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ChatMessage, Conversation, FileBlock } from '#shared/chat';
+import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
 import { FolderRules } from '../paths.ts';
 import { withoutCloudFiles } from './locate.ts';
 import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';

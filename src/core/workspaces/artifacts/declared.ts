@@ -1,5 +1,5 @@
-import type { ChatMessage, FileBlock } from '#shared/chat';
-import { normalizePreviewPath } from '#shared/preview-paths';
+import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { normalizePreviewPath } from '#shared/files/preview-paths';
 
 /** A file as the messages of a conversation name it. */
 export interface CollectedArtifact {

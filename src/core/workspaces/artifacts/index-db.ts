@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { measureSync } from '#core/app';
+import { measureSync } from '#core/base';
 
 /** One file that a conversation named, and where it was found. */
 export interface ArtifactRow {

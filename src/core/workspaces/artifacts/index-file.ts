@@ -1,5 +1,5 @@
-import type { Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import type { ArtifactIndexDb } from './index-db.ts';
 import { isIndexDamaged, openArtifactIndexDb, setIndexAside } from './open-index.ts';
 

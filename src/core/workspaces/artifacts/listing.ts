@@ -1,8 +1,8 @@
-import type { Log } from '#core/app';
-import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/artifacts';
-import { mapLimited, singleFlight } from '#shared/async';
-import type { Conversation } from '#shared/chat';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
+import { mapLimited, singleFlight } from '#shared/lib/async';
+import type { Conversation } from '#shared/chat/chat';
+import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
 import type { ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs';
 import { promisify } from 'node:util';
-import { resolveDirectPreviewPath, resolveWorkspaceFilePath } from '#core/previews';
-import { fileNameFromPath } from '#shared/preview-paths';
+import { resolveDirectPreviewPath, resolveWorkspaceFilePath } from '../resolve-path.ts';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { describeStats } from '../browse/folder-page.ts';
 import { scan } from '../browse/search.ts';
 import type { FolderRules } from '../paths.ts';

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
-import type { Log } from '#core/app';
-import { errorCode, errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { ArtifactIndexDb, SCHEMA, SCHEMA_VERSION } from './index-db.ts';
 
 const BUSY_TIMEOUT_MS = 3000;

@@ -1,9 +1,9 @@
-import type { Log } from '#core/app';
-import { mapLimited } from '#shared/async';
-import type { ChatMessage, Conversation } from '#shared/chat';
-import { errorMessage } from '#shared/errors';
-import { fileNameFromPath } from '#shared/preview-paths';
-import type { Workspace } from '#shared/workspace';
+import type { Log } from '#core/base';
+import { mapLimited } from '#shared/lib/async';
+import type { ChatMessage, Conversation } from '#shared/chat/chat';
+import { errorMessage } from '#shared/lib/errors';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import type { Workspace } from '#shared/files/workspace';
 import type { FolderRules } from '../paths.ts';
 import {
   type CollectedArtifact,

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
-import type { Log } from '#core/app';
-import { SerialQueue, mapLimited } from '#shared/async';
-import type { Conversation } from '#shared/chat';
+import type { Log } from '#core/base';
+import { SerialQueue, mapLimited } from '#shared/lib/async';
+import type { Conversation } from '#shared/chat/chat';
 import type { ArtifactIndexDb } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';
 import type { CloudFiles } from './locate.ts';

@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import type { Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import type { Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
 
 export interface FileWatchDeps {

@@ -1,7 +1,7 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
-import type { FolderPage, PageOptions } from '#shared/files';
-import { errorCode } from '#shared/errors';
+import type { FolderPage, PageOptions } from '#shared/files/files';
+import { errorCode } from '#shared/lib/errors';
 import { FirstInOrder, compareNames } from './order.ts';
 
 const MAX_PAGE = 500;

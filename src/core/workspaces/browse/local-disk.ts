@@ -1,9 +1,9 @@
 import { lstat, rename, stat } from 'node:fs/promises';
-import { errorCode } from '#shared/errors';
-import type { LocalListing, PageOptions } from '#shared/files';
+import { errorCode } from '#shared/lib/errors';
+import type { LocalListing, PageOptions } from '#shared/files/files';
 import type { Result } from '#shared/bridge/app';
-import { isNetworkPath } from '#shared/preview-paths';
-import { isValidEntryName } from '#shared/workspace-names';
+import { isNetworkPath } from '#shared/files/preview-paths';
+import { isValidEntryName } from '#shared/files/workspace-names';
 import type { Platform } from '#shell';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 

@@ -1,7 +1,7 @@
 import { type Dirent, lstat } from 'node:fs';
 import { readdir, realpath } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import type { FileSearchResult, FoundFile } from '#shared/files';
+import type { FileSearchResult, FoundFile } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
 import { clampLimit, fileFacts, friendlyError } from './folder-page.ts';
 import { FirstInOrder, compareNames } from './order.ts';

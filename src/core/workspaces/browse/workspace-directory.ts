@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import type { DirectoryListing, PageOptions } from '#shared/files';
+import type { DirectoryListing, PageOptions } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 

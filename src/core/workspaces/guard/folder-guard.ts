@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { stat } from 'node:fs/promises';
-import { waitForExit } from '#core/app';
+import { waitForExit } from '#core/base';
 import type { Platform } from '#shell';
 import { FolderRules } from '../paths.ts';
 

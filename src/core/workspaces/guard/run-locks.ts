@@ -1,5 +1,5 @@
-import { type Log } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import { type Log } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import type { FolderGuard } from './folder-guard.ts';
 
 /** Guards the folder of each running turn, by the turn's run id. */

@@ -1,4 +1,4 @@
-import type { ReviewDiffFile, ReviewDiffHunk, ReviewFileStatus } from '#shared/review';
+import type { ReviewDiffFile, ReviewDiffHunk, ReviewFileStatus } from '#shared/files/review';
 import { type GitFilePatch, countLines } from './patch.ts';
 
 const REVIEW_DIFF_MAX_LINES_PER_FILE = 5000;

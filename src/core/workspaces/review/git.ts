@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
-import { buildRuntimeEnv } from '#core/app';
-import { decodeOutput } from '#shared/decode-output';
-import { ZarnError } from '#shared/errors';
+import { buildRuntimeEnv } from '#core/base';
+import { decodeOutput } from '#shared/lib/decode-output';
+import { ZarnError } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 
 interface GitLimits {

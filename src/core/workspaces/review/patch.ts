@@ -1,4 +1,4 @@
-import type { ReviewDiffHunk } from '#shared/review';
+import type { ReviewDiffHunk } from '#shared/files/review';
 
 export interface GitFilePatch {
   /** Relative to the top of the repository. */

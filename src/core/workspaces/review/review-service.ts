@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { decodeOutput } from '#shared/decode-output';
-import { ZarnError, errorCode } from '#shared/errors';
-import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/review';
+import { decodeOutput } from '#shared/lib/decode-output';
+import { ZarnError, errorCode } from '#shared/lib/errors';
+import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/files/review';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';

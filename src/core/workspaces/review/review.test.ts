@@ -3,7 +3,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ReviewDiffHunk } from '#shared/review';
+import type { ReviewDiffHunk } from '#shared/files/review';
 import { createPlatform } from '#shell';
 import { installedTools } from '../provided-tools.ts';
 import { buildUntrackedFile, toReviewDiffFile } from './diff-file.ts';

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { measureSync } from '#core/app';
-import { errorMessage } from '#shared/errors';
+import { measureSync } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 
 export interface WorktreeWatchDeps {
   watchId: string;

@@ -1,4 +1,4 @@
-import { decodeOutput } from '#shared/decode-output';
+import { decodeOutput } from '#shared/lib/decode-output';
 
 /** Reads what a program prints piece by piece; a character cut by the border of two pieces waits for its rest. */
 export function createOutputDecoder(): (chunk: Buffer) => string {

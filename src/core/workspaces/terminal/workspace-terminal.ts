@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { ZarnError } from '#shared/errors';
+import { ZarnError } from '#shared/lib/errors';
 import type { OpenTerminal } from '#shared/bridge/workspace-tools';
 import type { Platform } from '#shell';
 import { resolveExistingDir } from '../existing-dir.ts';

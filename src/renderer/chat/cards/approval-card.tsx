@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import type { ApprovalRequest } from '#shared/questions';
+import type { ApprovalRequest } from '#shared/chat/questions';
 import { classifyTool } from '../../chat-model/tool-presentation.ts';
 import { useAppStore } from '../../store/index.ts';
 import { ApprovalDetails } from './approval-details.tsx';

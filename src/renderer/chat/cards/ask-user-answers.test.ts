@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AskUserQuestion } from '#shared/questions';
+import type { AskUserQuestion } from '#shared/chat/questions';
 import { askUserAnswers, EMPTY_DRAFT, withChoice } from './ask-user-answers.ts';
 
 const question = (name: string, multiSelect: boolean): AskUserQuestion => ({

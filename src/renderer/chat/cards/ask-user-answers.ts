@@ -1,4 +1,4 @@
-import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/questions';
+import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
 
 /** What the user has chosen and typed for one question so far. */
 export interface AskUserDraft {

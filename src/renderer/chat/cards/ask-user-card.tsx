@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
-import type { AskUserOption } from '#shared/questions';
+import type { AskUserOption } from '#shared/chat/questions';
 import type { RunAskUser } from '../../chat-model/run.ts';
 import { useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,6 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { ChatMessage } from '#shared/chat';
+import type { ChatMessage } from '#shared/chat/chat';
 import { assignPersistedTurnRuns, type ChatTurn, groupConversationTurns } from '../../chat-model/turns.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';

@@ -1,4 +1,4 @@
-import type { CompactStats } from '#shared/chat';
+import type { CompactStats } from '#shared/chat/chat';
 import { compactSummary, compactTooltip } from './compact-texts.ts';
 import styles from './compact-divider.module.css';
 

@@ -1,4 +1,4 @@
-import type { CompactStats } from '#shared/chat';
+import type { CompactStats } from '#shared/chat/chat';
 
 export function compactSummary({ beforeTokens, afterTokens }: CompactStats = {}): string {
   const text = '⬥ 此处上下文已压缩';

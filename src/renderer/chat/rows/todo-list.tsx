@@ -1,5 +1,5 @@
 import { Circle, CircleCheck, CircleDot, ListTodo, type LucideIcon } from 'lucide-react';
-import type { TodoItem } from '#shared/chat';
+import type { TodoItem } from '#shared/chat/chat';
 import styles from './todo-list.module.css';
 
 const MARKS: Record<TodoItem['status'], { Icon: LucideIcon; label: string }> = {

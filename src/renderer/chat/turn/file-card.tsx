@@ -1,5 +1,5 @@
 import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type LucideIcon } from 'lucide-react';
-import type { FileBlock } from '#shared/chat';
+import type { FileBlock } from '#shared/chat/chat';
 import { zarn } from '../../bridge/zarn.ts';
 import { useAppStore } from '../../store/index.ts';
 import { isWebAddress } from '../markdown/links.ts';

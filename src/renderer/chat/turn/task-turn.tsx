@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
-import type { ChatMessage, TurnTimelineEntry } from '#shared/chat';
-import { runKeyFromMessageId } from '#shared/message-order';
+import type { ChatMessage, TurnTimelineEntry } from '#shared/chat/chat';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { isRunActive, pendingApprovals } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';

@@ -1,6 +1,6 @@
 import { FileText, Shapes, Sparkles } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
-import type { ChatBlock, ChatMessage } from '#shared/chat';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';

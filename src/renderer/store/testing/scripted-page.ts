@@ -8,7 +8,7 @@ import {
   type PushPayload,
   type ZarnApi,
 } from '#shared/bridge/contract';
-import { errorCode, errorMessage } from '#shared/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 
 export type ScriptedHandlers = { [A in keyof Operations]?: Partial<AreaHandlers<A>> };
 

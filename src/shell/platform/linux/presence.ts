@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { errorMessage } from '#shared/errors';
+import { errorMessage } from '#shared/lib/errors';
 import { type DesktopNotification, type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
 

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { basename } from 'node:path';
-import { delay } from '#shared/async';
+import { delay } from '#shared/lib/async';
 import type { ProcessEntry } from '../../platform.ts';
 
 interface ProcessState {

@@ -1,4 +1,4 @@
-import { isLoopbackHost, isProxyBypassedHost } from '#shared/hosts';
+import { isLoopbackHost, isProxyBypassedHost } from '#shared/network/hosts';
 
 /** The environment says it in small letters, or in capitals. */
 export function proxyFromEnvironment(address: string, env: NodeJS.ProcessEnv): string | undefined {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { errorMessage } from '#shared/errors';
+import { errorMessage } from '#shared/lib/errors';
 import { type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
 import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs } from './powershell.ts';

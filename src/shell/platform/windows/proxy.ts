@@ -1,4 +1,4 @@
-import { isLoopbackHost } from '#shared/hosts';
+import { isLoopbackHost } from '#shared/network/hosts';
 import { psLiteral } from './powershell.ts';
 import { parseRegistryValue } from './registry.ts';
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { decodeOutput } from '#shared/decode-output';
+import { decodeOutput } from '#shared/lib/decode-output';
 import { runTool, type ToolResult } from '../run-tool.ts';
 
 const LIMIT_MS = 5000;

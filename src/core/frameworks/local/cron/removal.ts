@@ -4,7 +4,7 @@ import type {
   CronSessionBindingStore,
   CronSessionTranscriptStore,
 } from '#core/cron';
-import type { LocalSessions } from '../sessions.ts';
+import type { LocalSessions } from '../sessions/sessions.ts';
 
 export interface CronRemovalDeps {
   meta: CronJobMetaStore;

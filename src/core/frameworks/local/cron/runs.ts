@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type Log, formatError } from '#core/app';
+import { type Log, formatError } from '#core/base';
 import {
   type CronJobMeta,
   type CronJobMetaStore,
@@ -10,17 +10,17 @@ import {
   NEW_JOB_META,
   compactMeta,
 } from '#core/cron';
-import { SerialQueue } from '#shared/async';
-import type { ChatMessage, FileBlock, OpenTurn } from '#shared/chat';
-import type { CronRun } from '#shared/cron';
-import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/message-order';
+import { SerialQueue } from '#shared/lib/async';
+import type { ChatMessage, FileBlock, OpenTurn } from '#shared/chat/chat';
+import type { CronRun } from '#shared/cron/cron';
+import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
-import type { HandedFiles } from '../handed-files.ts';
-import type { AgentPermissions } from '../permissions.ts';
-import { isInternalDovrinSessionId } from '../sessions-rows.ts';
-import type { LocalSessions } from '../sessions.ts';
+import type { HandedFiles } from '../turns/handed-files.ts';
+import type { AgentPermissions } from '../turns/permissions.ts';
+import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
+import type { LocalSessions } from '../sessions/sessions.ts';
 
 const SHOWN_RUNS = 20;
 /** The agent may note a question a moment before its gateway's news arrives here. */

@@ -1,4 +1,4 @@
-import { type Log, formatError } from '#core/app';
+import { type Log, formatError } from '#core/base';
 import {
   type CronJobMeta,
   type CronJobMetaStore,
@@ -15,10 +15,10 @@ import {
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
-import { SerialQueue } from '#shared/async';
-import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron';
-import { errorMessage } from '#shared/errors';
-import type { Workspace } from '#shared/workspace';
+import { SerialQueue } from '#shared/lib/async';
+import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import { errorMessage } from '#shared/lib/errors';
+import type { Workspace } from '#shared/files/workspace';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 

@@ -1,12 +1,13 @@
+import type { GatewayWebEndpoint } from '#core/runtime';
 import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
-import { delay } from '#shared/async';
-import type { FileBlock } from '#shared/chat';
-import type { CronRun } from '#shared/cron';
-import { errorCode } from '#shared/errors';
-import { type Fields, isFields, itemsOf, textOf } from '#shared/fields';
+import { delay } from '#shared/lib/async';
+import type { FileBlock } from '#shared/chat/chat';
+import type { CronRun } from '#shared/cron/cron';
+import { errorCode } from '#shared/lib/errors';
+import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
-import { mapChatFileEntry } from '../records.ts';
-import { GatewayWebClient, type GatewayEvent, type GatewayWebEndpoint, type GatewayWebEvents } from './web-client.ts';
+import { mapChatFileEntry } from '../records/records.ts';
+import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './web-client.ts';
 
 const ATTEMPTS = 3;
 const ATTEMPT_PAUSE_MS = 2_000;

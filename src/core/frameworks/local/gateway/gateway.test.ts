@@ -4,10 +4,10 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { encodeFrame } from '#shared/frame-codec';
-import { installTestAgent } from '../../../../../dev/agent/testing.ts';
+import { encodeFrame } from '#shared/lib/frame-codec';
+import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
 import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
-import type { GatewayWebEndpoint } from './web-client.ts';
+import type { GatewayWebEndpoint } from '#core/runtime';
 
 const TOKEN = 'e2a_test';
 const PORT = 20_000 + (process.pid % 20_000);

@@ -1,8 +1,8 @@
 import { createConnection } from 'node:net';
 import { WebSocket } from 'ws';
-import { delay } from '#shared/async';
-import { encodeFrame, type FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/frame-codec';
-import { TransportError } from '../transport.ts';
+import { delay } from '#shared/lib/async';
+import { encodeFrame, type FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/lib/frame-codec';
+import { TransportError } from '../link/transport.ts';
 
 const OPEN_TIMEOUT_MS = 8_000;
 const RECONNECT_BASE_MS = 800;

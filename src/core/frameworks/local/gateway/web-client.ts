@@ -1,18 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { type Fields, fieldsOf, textOf } from '#shared/fields';
+import type { GatewayWebEndpoint } from '#core/runtime';
+import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
-import { isConnectionAck } from '../frames.ts';
-import { Replies } from '../replies.ts';
+import { isConnectionAck } from '../link/frames.ts';
+import { Replies } from '../link/replies.ts';
 import { PipeTransport, WebSocketTransport, type GatewayTransport } from './transports.ts';
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const ACKNOWLEDGEMENT = 'connection.ack';
-
-/** Where the gateway's channel is reached. */
-export type GatewayWebEndpoint =
-  | { kind: 'pipe'; path: string; token: string }
-  | { kind: 'ws'; url: string; token: string };
 
 export interface GatewayEvent {
   event: string;

@@ -1,0 +1,111 @@
+import {
+  type AuditInput,
+  type Log,
+  type MultiUserMigration,
+  formatError,
+  hashAuditIdentifier,
+  setActiveDeviceUid,
+} from '#core/base';
+import { SerialQueue, singleFlight } from '#shared/lib/async';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import { errorMessage } from '#shared/lib/errors';
+import type { AuthService } from './auth-service.ts';
+import type { CredentialLocker } from './credential-locker.ts';
+import { publicSession, sessionUid } from './session.ts';
+
+export interface AuthHandlersDeps {
+  auth: AuthService;
+  locker: CredentialLocker;
+  log: Log;
+  /** Hands the data of a single-user version to the first account. */
+  migration: Pick<MultiUserMigration, 'runOnce'>;
+  /** Where the agent and the user's phone learn for whom this computer works. */
+  channel: { signIn(uid: string): Promise<void> };
+  /** Brings the whole core to a user's data and away from it. */
+  users: {
+    enterUser(uid: string): Promise<void>;
+    leaveUser(options: { deleteData: boolean }): Promise<void>;
+  };
+}
+
+/** What the window may ask about the account. Tokens never go there. */
+export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'> {
+  const { auth, locker, log, users } = deps;
+  // A logout waits for the login before it, and the next login for the logout.
+  const changes = new SerialQueue();
+  const audit = (event: string, result: AuditInput['result'], more: Partial<AuditInput> = {}) =>
+    log.writeAudit({ event, source: 'renderer', result, ...more });
+
+  const switchUser = async (uid: string) => {
+    const actor = userActor(uid);
+    audit('auth.user-switch', 'started', { actor });
+    try {
+      if (locker.getUid() !== uid) await locker.clear();
+      await deps.channel.signIn(uid);
+      setActiveDeviceUid(uid);
+      await deps.migration
+        .runOnce(uid)
+        .catch((error: unknown) => log.warn(`多用户存量迁移失败（保留原目录）: ${formatError(error)}`));
+      await users.enterUser(uid);
+    } catch (error) {
+      // Nobody is signed in now, and the former user may not have left yet.
+      await users.leaveUser({ deleteData: false });
+      audit('auth.user-switch', 'failed', { actor, errorCode: errorName(error, 'USER_SWITCH_FAILED') });
+      throw error;
+    }
+    audit('auth.user-switch', 'success', { actor });
+  };
+
+  const logIn = async () => {
+    audit('auth.login', 'started');
+    try {
+      const session = await auth.startLogin(switchUser);
+      audit('auth.login', 'success', { actor: userActor(sessionUid(session)) });
+      return publicSession(session);
+    } catch (error) {
+      const former = auth.ensureAuthenticated();
+      setActiveDeviceUid(former && sessionUid(former));
+      log.error(`Quendra账号登录失败: ${formatError(error)}`);
+      const isCancelled = /取消|cancel/i.test(errorMessage(error));
+      audit('auth.login', 'failed', { errorCode: isCancelled ? 'LOGIN_CANCELLED' : 'LOGIN_FAILED' });
+      throw error;
+    }
+  };
+
+  const logOut = async (deleteLocalData: boolean) => {
+    audit('auth.logout', 'started', { details: { deleteLocalData } });
+    log.info(`注销请求（删除本机数据=${deleteLocalData}）`);
+    try {
+      await users.leaveUser({ deleteData: deleteLocalData });
+      await auth.logout();
+    } catch (error) {
+      audit('auth.logout', 'failed', { errorCode: errorName(error, 'LOGOUT_FAILED') });
+      throw error;
+    }
+    audit('auth.logout', 'success', { details: { deleteLocalData } });
+  };
+
+  return {
+    startLogin: singleFlight(() => changes.run(logIn)),
+    cancelLogin() {
+      auth.cancelLogin();
+      audit('auth.login', 'cancelled', { errorCode: 'USER_CANCELLED' });
+    },
+    getStatus: () => auth.getStatus(),
+    getWebLoginState: () => auth.getWebLoginState(),
+    consumeReauthReason: () => auth.consumeReauthReason(),
+    getReloginRequired: () => locker.isReloginRequired(),
+    logout(options) {
+      auth.cancelLogin();
+      return changes.run(() => logOut(options?.deleteLocalData === true));
+    },
+  };
+}
+
+function userActor(uid: string): AuditInput['actor'] {
+  return { type: 'user', uidHash: hashAuditIdentifier(uid) };
+}
+
+function errorName(error: unknown, otherwise: string): string {
+  return error instanceof Error ? error.name : otherwise;
+}

@@ -1,0 +1,119 @@
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
+import { createLogger, directRoutes, mergeSystemCAIntoDefaultTrust } from '#core/base';
+import type { PushChannel } from '#shared/bridge/contract';
+import { createPlatform } from '#shell';
+import { type Cloud, startCloud } from '../../../../dev/cloud/cloud.ts';
+import { createAuthHandlers } from '../handlers.ts';
+import { createAccount } from '../create-account.ts';
+import type { ShowSignIn } from '../login.ts';
+import { SecureStore } from '../secure-store.ts';
+
+export type Click = 'sign-in' | 'other-account' | 'refuse';
+
+/** A person with a browser: clicks these buttons on each page, and closes a page for which there are none. */
+export function visitor(...pages: Click[][]): ShowSignIn {
+  let cookie = '';
+  return async (url, callback, signal) => {
+    let address = url;
+    for (const choice of pages.shift() ?? []) {
+      const html = await (await fetch(address, { headers: { cookie }, signal })).text();
+      const account = /name="account" value="([^"]*)"/.exec(html)?.[1] ?? '';
+      const body = new URLSearchParams({ account, choice });
+      const answer = await fetch(address, { method: 'POST', body, headers: { cookie }, redirect: 'manual', signal });
+      cookie = answer.headers.get('set-cookie')?.split(';')[0] ?? cookie;
+      address = new URL(answer.headers.get('location') ?? '', address).href;
+      if (address.startsWith(callback)) return address;
+    }
+    return null;
+  };
+}
+
+/** For the tests of one file: a running cloud, and for each test a data directory that outlives the program. */
+export function setUpCloud() {
+  let root: string;
+  const opened: TestAccount[] = [];
+  const place = {
+    cloud: undefined as unknown as Cloud,
+    dataDir: '',
+    /** Starts the account area as the program does. */
+    open(showSignIn = visitor()): TestAccount {
+      const account = openTestAccount(place.dataDir, place.cloud, showSignIn);
+      opened.push(account);
+      return account;
+    },
+  };
+  beforeAll(async () => {
+    root = await mkdtemp(join(tmpdir(), 'account-'));
+    place.cloud = await startCloud({ dir: join(root, 'cloud') });
+    const authority = await readFile(place.cloud.caFile, 'utf8');
+    await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [authority] });
+  });
+  beforeEach(async () => {
+    place.dataDir = await mkdtemp(join(root, 'data-'));
+    place.cloud.control.requests = {};
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    for (const account of opened.splice(0)) account.dispose();
+  });
+  afterAll(async () => {
+    await place.cloud.close();
+    await rm(root, { recursive: true, force: true });
+  });
+  return place;
+}
+
+export type TestAccount = ReturnType<typeof openTestAccount>;
+
+function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowSignIn) {
+  const platform = createPlatform({ dataDir });
+  const log = createLogger(join(dataDir, 'logs'));
+  const store = new SecureStore(platform, dataDir);
+  const pushes: { channel: PushChannel; payload: unknown }[] = [];
+  const account = createAccount({
+    dataDir,
+    platform,
+    store,
+    log,
+    services,
+    routes: directRoutes,
+    appVersion: '1.0.0',
+    accessZone: () => 'prod',
+    showSignIn,
+    broadcast: (channel, payload) => pushes.push({ channel, payload }),
+  });
+  /** Who is in his data, as the user switch would have it. */
+  const users = {
+    active: null as string | null,
+    enterUser: async (uid: string) => void (users.active = uid),
+    leaveUser: async () => void (users.active = null),
+  };
+  const channel = { signIn: async (_uid: string) => undefined };
+  const handlers = createAuthHandlers({
+    ...account,
+    log,
+    users,
+    channel,
+    migration: { runOnce: async () => undefined },
+  });
+  const dispose = () => {
+    account.dispose();
+    log.dispose();
+  };
+  return { ...account, dispose, handlers, store, users, channel, log, pushes };
+}
+
+/** Moves the clock of this process, and with it that of the cloud; timers go on as they are. */
+export function passTime(ms: number): void {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
+}
+
+export async function readLogs(dataDir: string): Promise<string> {
+  const folder = join(dataDir, 'logs');
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
+}

@@ -1,0 +1,41 @@
+import { errorCode } from '#shared/lib/errors';
+import type { AuditInput } from '../log/audit.ts';
+import type { Log } from '../log/logger.ts';
+
+type AuditContext = Partial<Pick<AuditInput, 'conversationId' | 'requestId' | 'actor'>>;
+
+export interface AuditedOperation {
+  event: string;
+  details?: AuditInput['details'];
+  target?: AuditInput['target'];
+  context?: AuditContext;
+}
+
+/** Runs what the user asked for between a record of its start and one of its outcome. */
+export async function auditOperation<T>(
+  log: Pick<Log, 'writeAudit'>,
+  { event, details, target, context }: AuditedOperation,
+  operation: () => T | Promise<T>,
+): Promise<T> {
+  const write = (outcome: Pick<AuditInput, 'result' | 'details' | 'errorCode'>) =>
+    log.writeAudit({ event, source: 'renderer', target, ...outcome, ...context });
+  write({ result: 'started', details });
+  try {
+    const answer = await operation();
+    if (isRejected(answer)) write({ result: 'failed', details, errorCode: 'OPERATION_REJECTED' });
+    else write({ result: 'success', details });
+    return answer;
+  } catch (error) {
+    write({ result: 'failed', errorCode: auditErrorCode(error) });
+    throw error;
+  }
+}
+
+/** Expected failures are answered, not thrown. */
+function isRejected(answer: unknown): boolean {
+  return (answer as { ok?: unknown } | null | undefined)?.ok === false;
+}
+
+function auditErrorCode(error: unknown): string {
+  return errorCode(error) ?? (error instanceof Error ? error.name : 'UNKNOWN');
+}

@@ -1,0 +1,12 @@
+import type { Result } from '#shared/bridge/app';
+import { failureText } from '#shared/lib/errors';
+
+/** A failure whose message the page shows to the user. */
+export async function resultOf(operation: Promise<unknown>): Promise<Result> {
+  try {
+    await operation;
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: failureText(error) };
+  }
+}

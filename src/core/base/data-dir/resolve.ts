@@ -1,0 +1,67 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
+import { errorMessage } from '#shared/lib/errors';
+
+const DATA_DIR_NAMES = { prod: 'pelvoDevu', debug: 'pelvoDevuDebug' };
+export const DATA_DIR_NAME = DATA_DIR_NAMES[BUILD_FLAVOR];
+/** The folder of earlier versions. */
+export const LEGACY_DATA_DIR_NAME = 'zarn-desktop';
+
+/**
+ * The data directory for this run, after taking over what an earlier version left. Where both hold an entry,
+ * the current one wins. `report` gets the progress, as no log is open yet.
+ */
+export function resolveDataDir(appDataDir: string, report: (message: string) => void = () => {}): string {
+  const current = join(appDataDir, DATA_DIR_NAME);
+  const legacy = join(appDataDir, LEGACY_DATA_DIR_NAME);
+  if (!existsSync(legacy)) return current;
+
+  if (!existsSync(current)) {
+    try {
+      renameSync(legacy, current);
+      report('数据目录迁移：zarn-desktop → pelvoDevu（整体移动）');
+      return current;
+    } catch (error) {
+      report(`数据目录整体移动失败（${errorMessage(error)}），改为逐项迁移`);
+      mkdirSync(current, { recursive: true });
+    }
+  }
+
+  if (existsSync(join(legacy, 'users'))) {
+    if (existsSync(join(current, 'users'))) {
+      report(`新旧数据目录均含 users/，旧目录保留待人工核对：${legacy}`);
+      return current;
+    }
+    // Before all else: a run on the old directory needs everything that belongs to its users still there.
+    if (!moveEntry(legacy, current, 'users')) {
+      report(`用户数据未能迁入新目录，本次继续使用旧目录 ${legacy}（下次启动重试）`);
+      return legacy;
+    }
+  }
+  mergeEntries(legacy, current, report);
+  return current;
+}
+
+function mergeEntries(legacy: string, current: string, report: (message: string) => void): void {
+  const left = readdirSync(legacy).filter(
+    (entry) => !existsSync(join(current, entry)) && !moveEntry(legacy, current, entry),
+  );
+  if (left.length === 0) {
+    try {
+      rmSync(legacy, { recursive: true });
+    } catch {
+      report(`旧数据目录残骸清理失败（可手工删除）：${legacy}`);
+    }
+  }
+  report('数据目录迁移：zarn-desktop → pelvoDevu（逐项并入）');
+}
+
+function moveEntry(from: string, to: string, entry: string): boolean {
+  try {
+    renameSync(join(from, entry), join(to, entry));
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,61 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { errorCode } from '#shared/lib/errors';
+import { SerialQueue } from '#shared/lib/async';
+import { retryBusy } from './busy.ts';
+
+// Two overlapping writes of one file must end in the order in which they began.
+const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
+
+/** Replaces a file in one step: whoever reads it, or a crash, finds the old or the new content whole. */
+export async function writeFileAtomic(
+  path: string,
+  data: string | Uint8Array,
+  options: { mode?: number } = {},
+): Promise<void> {
+  const writer = writers.get(path) ?? { queue: new SerialQueue(), waiting: 0 };
+  writers.set(path, writer);
+  writer.waiting += 1;
+  try {
+    await writer.queue.run(() => replaceFile(path, data, options.mode));
+  } finally {
+    writer.waiting -= 1;
+    if (writer.waiting === 0) writers.delete(path);
+  }
+}
+
+async function replaceFile(path: string, data: string | Uint8Array, mode?: number): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
+  try {
+    const file = await open(temporary, 'wx', mode);
+    try {
+      await file.writeFile(data);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await retryBusy(() => rename(temporary, path));
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Undefined only when the file doesn't exist. */
+export async function readTextFile(path: string): Promise<string | undefined> {
+  try {
+    return await retryBusy(() => readFile(path, 'utf8'));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Keeps a damaged file under another name, so that nothing overwrites what may still be saved by hand. */
+export async function setAside(path: string): Promise<string> {
+  const aside = `${path}.damaged-${Date.now()}`;
+  await retryBusy(() => rename(path, aside));
+  return aside;
+}

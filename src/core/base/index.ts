@@ -1,0 +1,41 @@
+export { APP_DISPLAY_NAME, APP_USER_MODEL_ID } from './identity.ts';
+export { Owner } from './owner.ts';
+export { BUILD_FLAVOR, type BuildFlavor } from '#shared/lib/build-flavor';
+
+export { resultOf } from './bridge/result-of.ts';
+
+export type { AuditActor, AuditInput } from './log/audit.ts';
+export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
+export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';
+export { measureAsync, measureSync } from './log/slow-calls.ts';
+export { formatLogPipeTime, formatLogTime } from './log/times.ts';
+
+export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
+export { retryBusy } from './files/busy.ts';
+export { readJsonFile } from './files/json-file.ts';
+
+export { applyAccessZoneToUrl } from './network/access-zones.ts';
+export { isConnectError } from './network/connect-error.ts';
+export { httpRequest, openRequest, type HttpOptions, type HttpResponse } from './network/http.ts';
+export { directRoutes, type NetworkRoutes } from './network/routes.ts';
+export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
+export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';
+
+export { auditShellCrash, type ShellCrash } from './process/crash-audit.ts';
+export { reapOwnedChildren } from './process/reap.ts';
+export { spawnRuntime, waitForExit, writeSecretsFrame, type RuntimeCommand } from './process/runtime-child.ts';
+export { buildRuntimeEnv } from './process/runtime-env.ts';
+
+export { migrateBrandedDataDirectories } from './data-dir/branded-rename.ts';
+export { MultiUserMigration } from './data-dir/multi-user-migration.ts';
+export { resolveDataDir } from './data-dir/resolve.ts';
+export { writeUserIdentity } from './data-dir/user-identity.ts';
+export { uidToKey, userDataRoot } from './data-dir/user-root.ts';
+export { getDeviceInfo, setActiveDeviceName, setActiveDeviceUid, type DeviceInfo } from './device-info.ts';
+export type { UserArea, UserScope } from './user-scope.ts';
+export { auditOperation } from './bridge/audit-operation.ts';
+export { DATA_DIR_NAME } from './data-dir/resolve.ts';
+export { directorySize } from './files/directory-size.ts';
+export { TOAST_ACTIVATOR_CLSID } from './identity.ts';
+export { formatSlowCall, formatSlowSyncSummary, setSlowSyncSink, slowSyncSnapshot, type SlowSyncSnapshot } from './log/slow-calls.ts';
+export { logDayKey } from './log/times.ts';

@@ -1,0 +1,76 @@
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import type { Writable } from 'node:stream';
+import { errorMessage } from '#shared/lib/errors';
+import { encodeFrame } from '#shared/lib/frame-codec';
+import type { Platform } from '#shell';
+import type { Log } from '../log/logger.ts';
+import { OutputLines } from './output-lines.ts';
+
+export interface RuntimeCommand {
+  command: string;
+  args: string[];
+  /** The whole environment of the child. */
+  env: Record<string, string>;
+  cwd?: string;
+  /** "frames" leaves the standard output to the caller. */
+  stdoutMode?: 'log' | 'frames';
+  log: Pick<Log, 'info' | 'warn' | 'error'>;
+  platform: Pick<Platform, 'childrenLeadGroups'>;
+}
+
+/** Starts a child at once; a command that can't start is logged and reaches the child's "error" event. */
+export function spawnRuntime(options: RuntimeCommand): ChildProcessWithoutNullStreams {
+  const { log } = options;
+  const child = spawn(options.command, options.args, {
+    env: options.env,
+    cwd: options.cwd,
+    stdio: 'pipe',
+    windowsHide: true,
+    detached: options.platform.childrenLeadGroups,
+  });
+  const logLines = (stream: NodeJS.ReadableStream, tag: string) => {
+    const lines = new OutputLines((line) => log.info(`${tag} ${line}`));
+    stream.on('data', (chunk: Buffer) => lines.push(chunk));
+    stream.on('end', () => lines.end());
+  };
+  logLines(child.stderr, '[runtime:err]');
+  if (options.stdoutMode !== 'frames') logLines(child.stdout, '[runtime:out]');
+  child.stdin.on('error', (error) => log.warn(`[runtime] 子进程 stdin 写入失败: ${error.message}`));
+  child.on('error', (error) => log.error(`[runtime] 子进程启动失败: ${error.message}`));
+  return child;
+}
+
+/** Hands a fresh child its secrets, away from the process list and the environment. */
+export function writeSecretsFrame(
+  child: { stdin: Writable | null },
+  secrets: object,
+  log?: (text: string) => void,
+): boolean {
+  if (!child.stdin?.writable) {
+    log?.('子进程 stdin 不可用，密钥包未下发（回退 env 形态）');
+    return false;
+  }
+  try {
+    child.stdin.write(encodeFrame(secrets));
+    return true;
+  } catch (error) {
+    log?.(`密钥包写入失败: ${errorMessage(error)}`);
+    return false;
+  }
+}
+
+/** Completes when the child has ended or failed to start, or when the time is up. */
+export function waitForExit(child: ChildProcess, timeoutMs: number): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve();
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer);
+      child.off('exit', finish);
+      child.off('error', finish);
+      resolve();
+    };
+    const timer = setTimeout(finish, timeoutMs);
+    child.once('exit', finish);
+    child.once('error', finish);
+  });
+}

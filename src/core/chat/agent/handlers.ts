@@ -1,0 +1,59 @@
+import { type Log, auditOperation } from '#core/base';
+import type { FrameworkService } from '#core/frameworks';
+import type { BridgeHandlers } from '#shared/bridge/contract';
+
+export interface AgentHandlersDeps {
+  frameworks: Pick<FrameworkService, 'active' | 'cron' | 'local'>;
+  log: Log;
+}
+
+type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'experts' | 'memory' | 'skills'>;
+
+/** What the agent asks, can do, remembers and does by itself. */
+export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): AgentHandlers {
+  const audited = <T>(type: string, operation: string, id: string | undefined, run: () => Promise<T>) =>
+    auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
+  return {
+    approvals: {
+      list: () => frameworks.active().approvals.list(),
+      resolve: (...answer) => frameworks.active().approvals.resolve(...answer),
+    },
+    askUser: {
+      list: () => frameworks.active().askUser.list(),
+      resolve: (...answer) => frameworks.active().askUser.resolve(...answer),
+    },
+    cron: {
+      list: async (scope) => frameworks.cron(scope).list(),
+      create: (task) => audited('cron', 'create', undefined, async () => frameworks.cron(task.scope).create(task)),
+      update: (id, patch, scope) =>
+        audited('cron', 'update', id, async () => frameworks.cron(scope).update(id, patch)),
+      remove: (id, scope) => audited('cron', 'remove', id, async () => frameworks.cron(scope).remove(id)),
+      annotate: async (id, meta) => frameworks.cron().annotate(id, meta),
+      runNow: (id, scope) => audited('cron', 'run', id, async () => frameworks.cron(scope).runNow(id)),
+      listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
+    },
+    skills: {
+      list: async () => frameworks.local().skills.list(),
+      getDetail: async (id) => frameworks.local().skills.getDetail(id),
+      install: (slug) => audited('skill', 'install', slug, async () => frameworks.local().skills.install(slug)),
+      uninstall: (id) => audited('skill', 'uninstall', id, async () => frameworks.local().skills.uninstall(id)),
+      setEnabled: async (id, enabled) => frameworks.local().skills.setEnabled(id, enabled),
+    },
+    experts: {
+      list: async (source) => frameworks.local().experts.list(source),
+      install: (id) => audited('expert', 'install', id, async () => frameworks.local().experts.install(id)),
+      load: async (...choice) => frameworks.local().experts.load(...choice),
+      unload: async (conversationId) => frameworks.local().experts.unload(conversationId),
+      getTeamSnapshot: async (conversationId) => frameworks.local().experts.getTeamSnapshot(conversationId),
+      getTeamHistory: async (conversationId) => frameworks.local().experts.getTeamHistory(conversationId),
+    },
+    memory: {
+      getSettings: async () => frameworks.local().memory.getSettings(),
+      setSettings: async (enabled) => frameworks.local().memory.setSettings(enabled),
+      getProfile: async () => frameworks.local().memory.getProfile(),
+      resetProfile: () =>
+        audited('memory', 'reset-profile', undefined, async () => frameworks.local().memory.resetProfile()),
+      modifyProfile: async (change) => frameworks.local().memory.modifyProfile(change),
+    },
+  };
+}

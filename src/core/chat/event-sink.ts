@@ -1,0 +1,136 @@
+import type { Log } from '#core/base';
+import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
+import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import type { OpenTurn } from '#shared/chat/chat';
+import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/chat/events';
+import type { TaskNotifications } from '#core/desktop';
+import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
+
+export interface EventSinkDeps {
+  log: Log;
+  billing: TurnBilling;
+  moderation: TurnModeration;
+  notifications: Pick<
+    TaskNotifications,
+    'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention' | 'clearAttentionQueues'
+  >;
+  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  clearTrace(conversationId: string, runId?: string): void;
+  openTurns: Map<string, OpenTurn>;
+  runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
+  artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd'>;
+}
+
+const AUDIT_BY_END = {
+  done: { event: 'conversation.complete', result: 'success' },
+  error: { event: 'conversation.failed', result: 'failed', errorCode: 'STREAM_ERROR' },
+  aborted: { event: 'conversation.abort', result: 'cancelled' },
+} as const;
+
+function serialise(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+}
+
+function moderationText(event: ChatStreamEvent): string {
+  switch (event.type) {
+    case 'delta':
+      return event.text;
+    case 'thinking':
+      return event.delta ?? event.text ?? '';
+    case 'tool':
+      return extractToolModerationText(event);
+    default:
+      return '';
+  }
+}
+
+function extractToolModerationText(event: EventOf<'tool'>): string {
+  return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
+}
+
+/** Whose event it is; nothing for what concerns no single conversation. */
+function turnOf(event: FrameworkEvent): TurnRef | undefined {
+  if (event.type === 'team') return event.event;
+  return 'conversationId' in event && event.conversationId ? (event as TurnRef) : undefined;
+}
+
+/** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
+export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
+  const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
+
+  const endTurn = (event: TerminalEvent) => {
+    const { conversationId, runId } = event;
+    if (runId) {
+      openTurns.delete(runId);
+      runLocks.releaseWorkspaceRunLock(runId);
+    }
+    clearTrace(conversationId, runId);
+    notifications.clearAttentionQueues(conversationId);
+    artifacts.noteTurnEnd(conversationId);
+    void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
+    log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
+  };
+
+  const forward = (event: ChatStreamEvent) => {
+    if (isTerminalEvent(event)) {
+      const release = (allowed: boolean) => {
+        if (!allowed) return;
+        broadcast(IPC.chat.stream, event);
+        if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
+      };
+      if (moderation.gateTerminalEvent(event, release)) release(true);
+      return;
+    }
+    if (event.type === 'approval' || event.type === 'ask-user') {
+      log.writeAudit({
+        event: event.type === 'approval' ? 'approval.request' : 'ask-user.prompt',
+        source: 'main',
+        result: 'started',
+        conversationId: event.conversationId,
+        requestId: event.runId,
+      });
+      void notifications.maybeNotifyTaskAttention(event);
+    }
+    if (event.type === 'file') artifacts.noteLiveFileBlock(event.conversationId, event.block);
+    broadcast(IPC.chat.stream, event);
+  };
+
+  return (event) => {
+    if (isTerminalEvent(event)) endTurn(event);
+    const turn = turnOf(event);
+    if (turn && moderation.isRejected(turn)) {
+      if (isTerminalEvent(event)) moderation.endRun(event);
+      return;
+    }
+    switch (event.type) {
+      case 'conversation-changed':
+        broadcast(IPC.chat.changed, {
+          conversationId: event.conversationId ?? '',
+          ...(event.markUnread === false && { markUnread: false }),
+          ...(event.cron === true && { cron: true }),
+        });
+        return;
+      case 'round-cost': {
+        const { conversationId, runId, consumedPoints, syncInteractionId } = event;
+        const cost = { conversationId, interactionId: runId, consumedPoints, at: Date.now() };
+        broadcast(IPC.billing.roundCost, { ...cost, ...(syncInteractionId && { syncInteractionId }) });
+        return;
+      }
+      case 'task-changed':
+        broadcast(IPC.cron.changed, null);
+        return;
+      case 'team':
+        broadcast(IPC.experts.teamEvent, event.event);
+        return;
+      case 'workspace-diff': {
+        const { watchId, kind, payload } = event;
+        broadcast(IPC.chat.workspaceDiff, { watchId, kind, payload });
+        return;
+      }
+    }
+    const text = moderationText(event);
+    if (text) moderation.observeStreamText(event, text);
+    forward(event);
+  };
+}

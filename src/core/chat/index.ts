@@ -1,0 +1,3 @@
+export { createAgentHandlers } from './agent/handlers.ts';
+export { createEventSink } from './event-sink.ts';
+export { createChatHandlers, createTurnsArea } from './handlers.ts';

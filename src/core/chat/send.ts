@@ -1,0 +1,113 @@
+import type { Log } from '#core/base';
+import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
+import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
+import { IPC } from '#shared/bridge/contract';
+import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
+import { errorCode, errorMessage } from '#shared/lib/errors';
+import { isPermissionProfile } from '#shared/chat/permission';
+import type { EventSinkDeps } from './event-sink.ts';
+import type { TurnBilling, TurnModeration } from './turn-checks.ts';
+
+export interface SendDeps {
+  log: Log;
+  frameworks: FrameworkService;
+  sends: PendingChatSends;
+  workspaces: WorkspaceService;
+  billing: TurnBilling;
+  moderation: TurnModeration;
+  /** Ties the agent's model calls to the turn. */
+  setTrace(conversationId: string, runId: string): void;
+  clearTrace: EventSinkDeps['clearTrace'];
+  /** Keep the folder of a running turn where it is. */
+  runLocks: WorkspaceRunLocks;
+  /** By run id, for a window that is opened while they go on. */
+  openTurns: Map<string, OpenTurn>;
+  broadcast: EventSinkDeps['broadcast'];
+}
+
+type Undo = () => void | Promise<void>;
+
+/** Sends one question: checks it, starts what the turn needs, and hands it to the agent. */
+export function createSend(deps: SendDeps) {
+  const { log, frameworks, sends, workspaces, billing, moderation } = deps;
+
+  const dispatch = async (
+    send: PendingChatSend,
+    conversationId: string,
+    text: string,
+    options: ChatSendOptions,
+    undo: Undo[],
+  ): Promise<ChatMessage> => {
+    const { framework, control } = send;
+    const interactionId = control.requestId;
+    const mode = framework.id === 'cloud' ? 'cloud' : 'local';
+
+    const projectDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    send.check();
+
+    await moderation.checkQuery({ conversationId, mode, query: text, interactionId });
+    send.check();
+
+    if (mode === 'local') {
+      deps.setTrace(conversationId, interactionId);
+      undo.push(() => deps.clearTrace(conversationId, interactionId));
+    }
+    await billing.startInteraction(conversationId, text, {
+      interactionId,
+      requestFrom: mode === 'local' ? 'pelvoDevu' : 'openzarn',
+      ...(mode === 'cloud' && { traceId: interactionId }),
+    });
+    // Nobody waits for the report: a dead service would hold up the news that the send has failed.
+    undo.push(() => void billing.endInteraction(conversationId, 'FAILED', interactionId));
+    send.check();
+
+    const turn = { conversationId, runId: interactionId };
+    moderation.beginRun({ ...turn, mode });
+    undo.push(() => moderation.endRun(turn));
+
+    if (mode === 'local' && projectDir && (await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir))) {
+      undo.push(() => deps.runLocks.releaseWorkspaceRunLock(interactionId));
+      send.check();
+    }
+
+    send.dispatched = true;
+    const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);
+    send.check();
+    if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
+    return message;
+  };
+
+  return async (conversationId: string, text: string, options: ChatSendOptions): Promise<ChatMessage> => {
+    if (typeof conversationId !== 'string' || !conversationId || typeof text !== 'string') {
+      throw new Error('任务或内容无效');
+    }
+    if (!isPermissionProfile(options?.permissionProfile)) throw new Error('缺少权限模式');
+
+    const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId));
+    const runId = send.control.requestId;
+    const undo: Undo[] = [];
+    const audit = { event: 'conversation.send', source: 'renderer' as const, conversationId, requestId: runId };
+    deps.openTurns.set(runId, { conversationId, runId, startedAt: Date.now(), text });
+    try {
+      await send.ready;
+      send.check();
+      log.writeAudit({
+        ...audit,
+        result: 'started',
+        details: { messageLength: text.length, model: options.model, workspaceId: options.workspaceId },
+      });
+      return await dispatch(send, conversationId, text, options, undo);
+    } catch (error) {
+      for (const step of undo.reverse()) await step();
+      deps.openTurns.delete(runId);
+      // The window that has asked may have been opened anew, and waits for no answer any more.
+      const code = errorCode(error);
+      const failure = { error: errorMessage(error), errorCode: code };
+      deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, ...failure });
+      log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
+      throw error;
+    } finally {
+      send.finish();
+    }
+  };
+}

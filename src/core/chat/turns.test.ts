@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest';
+import { type AgentFramework, type FrameworkService, PendingChatSends } from '#core/frameworks';
+import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
+import type { ChatSendOptions, OpenTurn } from '#shared/chat/chat';
+import { createEventSink } from './event-sink.ts';
+import { createChatHandlers } from './handlers.ts';
+import type { TurnBilling, TurnModeration } from './turn-checks.ts';
+
+const options: ChatSendOptions = { permissionProfile: 'default' };
+
+const withoutModeration: TurnModeration = {
+  checkQuery: async () => {},
+  beginRun: () => {},
+  attachRunSyncId: () => {},
+  observeStreamText: () => {},
+  isRejected: () => false,
+  gateTerminalEvent: () => true,
+  endRun: () => {},
+};
+
+function setUp(moderation: TurnModeration = withoutModeration) {
+  const steps: string[] = [];
+  const shown: unknown[] = [];
+  const billing: TurnBilling = {
+    startInteraction: async () => void steps.push('billed'),
+    endInteraction: async (_, status) => void steps.push(`bill ${status}`),
+  };
+  const framework = {
+    id: 'rezuvevoviz',
+    chat: {
+      send: async () => ({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 }),
+      abort: async () => void steps.push('agent stopped'),
+    },
+  } as unknown as AgentFramework;
+  const log = { info() {}, warn() {}, error() {}, writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`) };
+  const held: string[] = [];
+  const guard = {
+    lock: async (folder: string) => held.push(folder) > 0,
+    unlock: async (folder: string) => void held.splice(held.indexOf(folder), 1),
+  };
+  const turns = {
+    openTurns: new Map<string, OpenTurn>(),
+    broadcast: (_channel: string, payload: unknown) => void shown.push(payload),
+    log,
+    billing,
+    moderation,
+    notifications: {
+      maybeNotifyTaskComplete: async () => void steps.push('told of the end'),
+      maybeNotifyTaskAttention: async () => void steps.push('told of a question'),
+      clearAttentionQueues: () => undefined,
+    },
+    setTrace: () => void steps.push('traced'),
+    clearTrace: () => void steps.push('trace gone'),
+    runLocks: new WorkspaceRunLocks(guard, log),
+    artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {} },
+  };
+  const chat = createChatHandlers({
+    ...turns,
+    frameworks: { conversationFramework: () => framework, scheduledTurns: () => [] } as unknown as FrameworkService,
+    workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
+    sends: new PendingChatSends(),
+  });
+  const sink = createEventSink(turns);
+  return { steps, shown, held, framework, chat, sink };
+}
+
+test('a send that the agent refuses gives back what it took', async () => {
+  const { steps, framework, chat } = setUp();
+  framework.chat.send = async () => {
+    throw Object.assign(new Error('没有空位'), { code: 'FRAMEWORK_ADMISSION_FAILED' });
+  };
+  await expect(chat.send('c', '你好', options)).rejects.toThrow('没有空位');
+  expect(steps).toEqual([
+    'conversation.send started', 'traced', 'billed', 'bill FAILED', 'trace gone', 'conversation.send failed',
+  ]);
+});
+
+test('a window that is opened while turns go on learns of them, and how they end', async () => {
+  const { shown, framework, chat, sink } = setUp();
+  const openIds = () => (chat.listOpenTurns() as OpenTurn[]).map(({ runId }) => runId);
+  const sending = chat.send('c', '你好', options);
+  const [turn] = chat.listOpenTurns() as OpenTurn[];
+  expect(turn).toMatchObject({ conversationId: 'c', text: '你好' });
+  await sending;
+  expect(openIds()).toEqual([turn!.runId]);
+  sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
+  expect(openIds()).toEqual([]);
+
+  framework.chat.send = () => Promise.reject(new Error('没有空位'));
+  await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
+  expect(openIds()).toEqual([]);
+  expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
+});
+
+test('a turn holds its folder until it ends, one that was refused no longer', async () => {
+  const { held, framework, chat, sink } = setUp();
+  await chat.send('c', '你好', options);
+  expect(held).toEqual(['/work']);
+  const [turn] = chat.listOpenTurns() as OpenTurn[];
+  sink({ type: 'done', conversationId: 'c', runId: turn!.runId });
+  expect(held).toEqual([]);
+
+  framework.chat.send = () => Promise.reject(new Error('没有空位'));
+  await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
+  expect(held).toEqual([]);
+});
+
+test('a stop reaches the agent also while the send is on its way to it', async () => {
+  const { steps, framework, chat } = setUp();
+  let called = () => {};
+  const reached = new Promise<void>((resolve) => (called = resolve));
+  let accept = () => {};
+  framework.chat.send = () => {
+    called();
+    return new Promise((resolve) => (accept = () => resolve({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 })));
+  };
+  const sending = chat.send('c', '你好', options);
+  await reached;
+  await chat.abort('c');
+  accept();
+  await expect(sending).rejects.toThrow('任务已取消');
+  expect(steps).toContain('agent stopped');
+  expect(steps).toContain('bill FAILED');
+});
+
+test('a turn without a known permission profile is not sent', async () => {
+  const { chat, steps } = setUp();
+  const unknown = { permissionProfile: 'root' } as unknown as ChatSendOptions;
+  await expect(chat.send('c', 'x', unknown)).rejects.toThrow('缺少权限模式');
+  expect(steps).toEqual([]);
+});
+
+test('the end of a turn waits for the check of its answer, and a rejected answer shows nothing', () => {
+  let release: (allowed: boolean) => void = () => {};
+  let rejected = false;
+  const { shown, steps, sink } = setUp({
+    ...withoutModeration,
+    isRejected: () => rejected,
+    gateTerminalEvent(_, later) {
+      release = later;
+      return false;
+    },
+  });
+  sink({ type: 'done', conversationId: 'c', runId: 'r' });
+  expect(steps).toContain('bill FINISH');
+  expect(shown).toEqual([]);
+  expect(steps).not.toContain('told of the end');
+  release(true);
+  expect(shown).toHaveLength(1);
+  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
+
+  rejected = true;
+  sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
+  sink({ type: 'team', event: { kind: 'message', action: 'sent', conversationId: 'c', summary: 'x', timestamp: 1 } });
+  sink({ type: 'done', conversationId: 'c', runId: 'r2' });
+  expect(shown).toHaveLength(1);
+  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
+});

@@ -1,0 +1,30 @@
+import { createHash } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { formatError, type Log, readTextFile, writeFileAtomic } from '#core/base';
+import type { PartitionData, PartitionStore, Platform } from '#shell';
+
+/** Keeps sites' cookies and storage encrypted, one file for each partition. */
+export function createPartitionStore(
+  folder: string,
+  { platform, log }: { platform: Pick<Platform, 'protect' | 'unprotect'>; log: Log },
+): PartitionStore {
+  const fileOf = (partition: string) =>
+    join(folder, `${createHash('sha256').update(partition).digest('hex').slice(0, 32)}.sealed`);
+  return {
+    async read(partition) {
+      try {
+        const sealed = await readTextFile(fileOf(partition));
+        return sealed === undefined ? undefined : (JSON.parse(await platform.unprotect(sealed)) as PartitionData);
+      } catch (error) {
+        // The sites then ask who the user is, as they do at the first visit.
+        log.warn(`[embedded] 网站数据无法读取，按首次访问处理: ${formatError(error)}`);
+        return undefined;
+      }
+    },
+    async write(partition, data) {
+      await writeFileAtomic(fileOf(partition), await platform.protect(JSON.stringify(data)), { mode: 0o600 });
+    },
+    clear: () => rm(folder, { recursive: true, force: true }),
+  };
+}

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EventOf } from '#shared/chat/events';
+import type { ApprovalRequest } from '#shared/chat/questions';
+import type { DesktopNotification } from '#shell';
+import { buildMobileMessageNotifyCopy } from './copy.ts';
+import { TaskNotifications } from './task-notifications.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function setUp(isForeground = async () => false) {
+  const shown: DesktopNotification[] = [];
+  const flashWindow = vi.fn();
+  const presence = { notify: (notification: DesktopNotification) => void shown.push(notification), flashWindow };
+  return { shown, flashWindow, told: new TaskNotifications({ presence, window: { isForeground }, windowPid: 7 }) };
+}
+
+function approval(id: string, presentation: Partial<ApprovalRequest['presentation']> = {}, expiresAtMs = 0) {
+  const request = { id, expiresAtMs, presentation: { title: '权限审批', options: [], ...presentation } };
+  return { type: 'approval', conversationId: 'c', approval: request } as unknown as EventOf<'approval'>;
+}
+
+test('each conversation is told of once in a while, and not to who has the window before him', async () => {
+  const { told, shown, flashWindow } = setUp();
+  for (const id of ['a', 'a', 'b', '']) await told.maybeNotifyTaskComplete(id);
+  expect(shown.map(({ key }) => key)).toEqual(['a', 'b']);
+  expect(flashWindow.mock.calls).toEqual([[7], [7]]);
+  vi.advanceTimersByTime(60_000);
+  await told.maybeNotifyTaskComplete('a');
+  expect(shown).toHaveLength(3);
+
+  const inFront = setUp(async () => true);
+  await inFront.told.maybeNotifyTaskComplete('a');
+  expect(inFront.shown).toEqual([]);
+  const unknown = setUp(() => Promise.reject(new Error('no answer')));
+  await unknown.told.maybeNotifyTaskComplete('a');
+  expect(unknown.shown).toHaveLength(1);
+});
+
+test('approvals that come together are told of once, with their number', async () => {
+  const { told, shown } = setUp();
+  await told.maybeNotifyTaskAttention(approval('expired', {}, Date.now() + 1000));
+  expect(shown.pop()).toMatchObject({ title: '任务等待你的授权', body: '请选择是否允许本次操作' });
+  vi.advanceTimersByTime(60_000);
+  const calls = [{ toolName: 'bash', commandText: 'npm test' }, {}, {}];
+  await Promise.all(calls.map((call, index) => told.maybeNotifyTaskAttention(approval(String(index), call))));
+  expect(shown).toEqual([{ title: '任务等待你的授权（1/3）', body: '权限审批：执行 npm test', key: 'c' }]);
+
+  told.clearAttentionQueues('c');
+  vi.advanceTimersByTime(60_000);
+  await told.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }));
+  expect(shown[1]).toMatchObject({ title: '任务等待你的授权', body: '权限审批：周报' });
+});
+
+test.each([
+  [' Smart_Watch ', '  第一行\n第二行 ', '收到来自手表的新消息', '第一行 第二行'],
+  ['phone', ' ', '收到来自手机的新消息', '手机向这台设备发送了新消息'],
+  [undefined, 'x'.repeat(500), '收到来自其它设备的新消息', `${'x'.repeat(100)}…`],
+])('a message from a device of type %j', (type, text, title, body) => {
+  expect(buildMobileMessageNotifyCopy(type, text)).toEqual({ title, body });
+});

@@ -1,0 +1,73 @@
+import { type Log, maskIdentifier } from '#core/base';
+import type { ComplainOperations } from '#shared/bridge/embedded';
+import type { ComplainMeta } from '#shared/desktop/complaint';
+import { describePayload } from './describe-payload.ts';
+
+export interface ComplainDeps {
+  log: Log;
+  uid?(): string;
+  deviceId(): Promise<string>;
+  /** The complaint centre's address. */
+  url(): string;
+}
+
+const COMPLAIN_APP_ID = 'pelvodevu';
+const COMPLAIN_SCENE_ID = 'agent-answer';
+const COMPLAIN_SUB_SCENE_ID = 'desktop-chat';
+const COMPLAIN_DESC_PREFIX = '【PelvoDevu】';
+const COMPLAIN_INFO_LOG_KEYWORD = 'complain-info';
+const MAX_CONTEXT_CHARS = 4000;
+
+/** Tells the complaint centre's page what is complained about. */
+export class ComplainService {
+  readonly #deps: ComplainDeps;
+  /** Of the latest preparation, whichever page asks. */
+  #pendingInfo = '{}';
+
+  constructor(deps: ComplainDeps) {
+    this.#deps = deps;
+  }
+
+  async prepare(complaint: Parameters<ComplainOperations['prepare']>[0]): Promise<{ url: string }> {
+    const { log } = this.#deps;
+    const deviceId = await this.#deps.deviceId();
+    const url = this.#deps.url();
+    const content = cut(textOf(complaint.content), MAX_CONTEXT_CHARS);
+    const [contentId, conversationId] = [complaint.contentId, complaint.conversationId].map((id) => textOf(id).trim());
+    this.#pendingInfo = JSON.stringify({
+      appId: COMPLAIN_APP_ID,
+      sceneId: COMPLAIN_SCENE_ID,
+      subSceneId: COMPLAIN_SUB_SCENE_ID,
+      deviceId,
+      additionalContext: { dialogCardMore: JSON.stringify({ interactionId: -1, ...(content && { content }) }) },
+    });
+    const mask = (id?: string) => (id ? maskIdentifier(id) : '-');
+    log.info(
+      `[complain] prepare url=${url} contentChars=${content.length} contentId=${mask(contentId)}` +
+        ` conversationId=${mask(conversationId)} appId=${COMPLAIN_APP_ID} subSceneId=${COMPLAIN_SUB_SCENE_ID}` +
+        ' accessToken=none',
+    );
+    return { url };
+  }
+
+  readInfo(): string {
+    const info = this.#pendingInfo;
+    const payload = `payloadChars=${info.length} body=${describePayload(info)}`;
+    this.#deps.log.info(`[${COMPLAIN_INFO_LOG_KEYWORD}] [complain] complainAddInfo ${payload}`);
+    return info;
+  }
+
+  readMeta(): string {
+    const meta: ComplainMeta = { uid: this.#deps.uid?.() ?? '', descPrefix: COMPLAIN_DESC_PREFIX };
+    return JSON.stringify(meta);
+  }
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** Never leaves half a character. */
+function cut(text: string, max: number): string {
+  return text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
+}

@@ -1,0 +1,58 @@
+import { COMPLAIN_BRIDGE, type ComplainMeta } from '#shared/desktop/complaint';
+import { decorateComplainSubmitBody } from './decorate.ts';
+
+/** Put in front of this script by the core, and by the browser's side. */
+declare const COMPLAIN_INFO: string;
+declare const COMPLAIN_META: string;
+declare function sendToHost(channel: string, text: string): void;
+
+const MAX_SHOWN_DESC = 80;
+const meta = JSON.parse(COMPLAIN_META) as ComplainMeta;
+
+function tell(channel: string, value: unknown): void {
+  try {
+    sendToHost(channel, typeof value === 'string' ? value : (JSON.stringify(value) ?? '{}'));
+  } catch {
+    // The page goes on as if it had been heard.
+  }
+}
+
+function rewriteBody<T>(url: string, body: T): T | string {
+  const decorated = decorateComplainSubmitBody(url, body, meta);
+  if (!decorated) return body;
+  tell(COMPLAIN_BRIDGE.event, {
+    eventType: 'zarn.submitDecorated',
+    path: '/api/v2/h5/complaints/submit',
+    message: `complainDesc=${decorated.complainDesc.slice(0, MAX_SHOWN_DESC)}`,
+    code: '',
+  });
+  return decorated.body;
+}
+
+const urls = new WeakMap<XMLHttpRequest, string>();
+const { open, send } = XMLHttpRequest.prototype;
+XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, ...args: unknown[]) {
+  urls.set(this, String(args[1]));
+  return Reflect.apply(open, this, args) as void;
+};
+XMLHttpRequest.prototype.send = function (body) {
+  return send.call(this, rewriteBody(urls.get(this) ?? '', body));
+};
+
+const originalFetch = window.fetch;
+window.fetch = (input, init) => {
+  if (typeof init?.body !== 'string') return originalFetch(input, init);
+  const url = input instanceof Request ? input.url : String(input);
+  return originalFetch(input, { ...init, body: rewriteBody(url, init.body) });
+};
+
+Object.defineProperty(window, 'complainJSInterface', {
+  value: {
+    complainAddInfo: () => COMPLAIN_INFO || '{}',
+    refreshAccessToken: () => Promise.resolve(''),
+    afterSubmit: (result: unknown) => tell(COMPLAIN_BRIDGE.afterSubmit, result),
+    onEvent: (event: unknown) => tell(COMPLAIN_BRIDGE.event, event),
+    operate() {},
+  },
+});
+tell(COMPLAIN_BRIDGE.event, { eventType: 'zarn.bridgeReady' });

@@ -1,0 +1,3 @@
+export { createComplainPartition } from './complaint/complain-partition.ts';
+export { ComplainService } from './complaint/complain-service.ts';
+export { FeedbackService } from './feedback-service.ts';

@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto';
+import { readFile, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { crc32, deflateRaw } from 'node:zlib';
+import { Zip, type ZipInputFile } from 'fflate';
+import { type Logger, formatLogTime, writeFileAtomic, logDayKey } from '#core/base';
+
+export interface FeedbackLogPack {
+  zipPath: string;
+  /** Of the ZIP, in lower case. */
+  fileSha256: string;
+  logsLength: number;
+}
+
+export interface LogPackOptions {
+  log: Pick<Logger, 'logDir' | 'mask'>;
+  /** Lies outside the logs: a pack must not hold earlier ones. */
+  packDir: string;
+  /** How many days back, today included. */
+  days: number;
+  now?: Date;
+}
+
+const PACK_RETENTION_MS = 24 * 3600_000;
+const DAY_MS = 24 * 3600_000;
+const DEFLATED = 8;
+
+/** Puts the log files of the latest days into one ZIP. */
+export async function packFeedbackLogs(options: LogPackOptions): Promise<FeedbackLogPack> {
+  const { packDir, now = new Date() } = options;
+  const zip = await zipLogs(options, now);
+  await removeOldPacks(packDir, now);
+  const zipPath = join(packDir, `pelvodevu-logs-${packStamp(now)}.zip`);
+  await writeFileAtomic(zipPath, zip, { mode: 0o600 });
+  return { zipPath, fileSha256: createHash('sha256').update(zip).digest('hex'), logsLength: zip.length };
+}
+
+/** One file after the other and off the event loop: there may be hundreds of megabytes. */
+async function zipLogs({ log, days }: LogPackOptions, now: Date): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  const zip = new Zip((error, chunk) => {
+    if (error) throw error;
+    chunks.push(chunk);
+  });
+  for await (const path of collectFiles(log.logDir, days, now)) {
+    const bytes = await readFile(join(log.logDir, path)).catch(() => undefined);
+    if (!bytes) continue;
+    const masked = maskSecrets(bytes, log);
+    const entry: ZipInputFile = {
+      filename: `pelvodevu-logs/${path}`,
+      compression: DEFLATED,
+      size: masked.length,
+      crc: crc32(masked),
+    };
+    const packed = await promisify(deflateRaw)(masked, { level: 6 });
+    zip.add(entry);
+    entry.ondata!(null, packed, true);
+  }
+  zip.end();
+  return Buffer.concat(chunks);
+}
+
+/** The log has masked its own lines, but the agent writes files of its own beside them. */
+function maskSecrets(bytes: Buffer, log: Pick<Logger, 'mask'>): Buffer {
+  const text = bytes.toString('utf8');
+  const masked = log.mask(text);
+  return masked === text ? bytes : Buffer.from(masked);
+}
+
+/** Paths below the root, with "/" whatever the system. */
+async function* collectFiles(root: string, days: number, now: Date, folder = ''): AsyncGenerator<string> {
+  const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const path = folder + entry.name;
+    if (entry.isFile()) yield path;
+    else if (entry.isDirectory() && !isDatedDirTooOld(entry.name, days, now)) {
+      yield* collectFiles(root, days, now, `${path}/`);
+    }
+  }
+}
+
+/** Only the folders of days have an age. */
+function isDatedDirTooOld(name: string, days: number, now: Date): boolean {
+  if (!/^\d{4}-\d\d-\d\d$/.test(name)) return false;
+  return Date.parse(logDayKey(now)) - Date.parse(name) > (days - 1) * DAY_MS;
+}
+
+async function removeOldPacks(packDir: string, now: Date): Promise<void> {
+  const names = await readdir(packDir).catch(() => []);
+  for (const name of names.filter((entry) => entry.endsWith('.zip'))) {
+    const path = join(packDir, name);
+    try {
+      if (now.getTime() - (await stat(path)).mtimeMs > PACK_RETENTION_MS) await rm(path);
+    } catch {
+      // The next pack tries again.
+    }
+  }
+}
+
+/** Down to the millisecond: two packs never share a file. */
+function packStamp(now: Date): string {
+  return formatLogTime(now).replaceAll(/\D/g, '');
+}

@@ -1,0 +1,113 @@
+import type { Log, UserArea } from '#core/base';
+import type { FrameworkService } from '#core/frameworks';
+import {
+  ConversationArtifactService,
+  FileWatchService,
+  FolderGuard,
+  FolderRules,
+  ShareService,
+  WorkspaceRunLocks,
+  WorkspaceService,
+  installedTools,
+  withoutCloudFiles,
+} from '#core/workspaces';
+import { type BridgeHandlers, IPC } from '#shared/bridge/contract';
+import type { CloudUploadResult } from '#shared/files/files';
+import type { Platform, Shell } from '#shell';
+import type { UiPrefs } from '#core/desktop';
+import type { FileSafety } from './file-safety.ts';
+import { UserFiles, createLocalFsHandlers } from './handlers.ts';
+import { createWorkspaceHandlers } from './workspaces/handlers.ts';
+import { WorkspaceTools } from './workspace-tools.ts';
+
+export interface FoldersDeps {
+  dataDir: string;
+  resourcesDir: string;
+  platform: Platform;
+  shell: Shell;
+  prefs: UiPrefs;
+  log: Log;
+  safety: FileSafety;
+  /** Known once all areas are made. */
+  frameworks(): FrameworkService;
+  /** The tools that came with the application, as far as they are unpacked. */
+  provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
+  hasActiveRun(): boolean;
+  upload(path: string): Promise<CloudUploadResult>;
+}
+
+export interface Folders {
+  workspaces: WorkspaceService;
+  runLocks: WorkspaceRunLocks;
+  artifacts: ConversationArtifactService;
+  /** In the order in which a user enters them. */
+  areas: UserArea[];
+  handlers: Pick<BridgeHandlers, 'dock' | 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'>;
+  dispose(): Promise<void>;
+}
+
+/** The folders in which the user and the agent work, and what the window can do in them. */
+export function createFolders(deps: FoldersDeps): Folders {
+  const { dataDir, resourcesDir, platform, shell, log, provided, frameworks } = deps;
+  const folders = new FolderRules(platform.path);
+  const resolveConversationProjectDir = (id: string) => frameworks().resolveConversationProjectDir(id);
+
+  const guard = new FolderGuard({ platform, node: process.execPath });
+  const workspaces = new WorkspaceService({ platform, log, dataDir, guard });
+  const artifacts = new ConversationArtifactService({
+    folders,
+    log,
+    cloudFiles: withoutCloudFiles,
+    listConversations: () => frameworks().listSidebarConversations(),
+    getMessages: (id) => frameworks().chatForConversation(id).getMessages(id, 0),
+    resolveProjectDir: resolveConversationProjectDir,
+    listWorkspaces: () => workspaces.list(),
+    hasActiveRun: deps.hasActiveRun,
+  });
+  const share = new ShareService({ platform, resourcesDir, window: shell.window });
+  const files = new UserFiles({ ...deps, workspaces, share, artifacts, resolveConversationProjectDir });
+  const fileWatch = new FileWatchService({
+    folders,
+    log,
+    onChanged: (path) => shell.broadcast(IPC.dock.fileChanged, { path }),
+  });
+  const installed = installedTools(platform);
+  const tools = new WorkspaceTools({
+    platform,
+    tools: {
+      getGit: () => provided.getGit() ?? installed.getGit(),
+      getProvidedDirs: () => provided.getProvidedDirs(),
+    },
+    workspaces,
+    resolveConversationProjectDir,
+    log,
+    broadcast: shell.broadcast,
+  });
+  shell.onPageGone(() => void tools.leave());
+
+  return {
+    workspaces,
+    runLocks: new WorkspaceRunLocks(guard, log),
+    artifacts,
+    areas: [workspaces, files, tools],
+    handlers: {
+      dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
+      files: files.createHandlers(),
+      localFs: createLocalFsHandlers(platform),
+      workspaces: createWorkspaceHandlers({
+        platform,
+        workspaces,
+        frameworks: { forgetWorkspace: (id) => frameworks().forgetWorkspace(id) },
+        resolveConversationProjectDir,
+        log,
+      }),
+      ...tools.handlers,
+    },
+    async dispose() {
+      fileWatch.dispose();
+      share.dispose();
+      await Promise.all([tools.leave(), artifacts.leave()]);
+      await guard.dispose();
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { mkdir, mkdtemp, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AuditInput } from '#core/base';
+import { FolderRules } from '#core/workspaces';
+import { UploadAdmissions } from './admissions.ts';
+import { OpenFiles, type OpenFilesDeps } from './open-files.ts';
+import { PastedImages } from './pasted-images.ts';
+
+const folders = new FolderRules(posix);
+let home: string;
+let audits: string[];
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'user-files-'));
+  audits = [];
+  for (const folder of ['work', 'project', 'downloads', 'elsewhere']) {
+    await mkdir(join(home, folder));
+    await writeFile(join(home, folder, 'a.txt'), folder);
+  }
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
+  new OpenFiles({
+    folders,
+    log: {
+      writeAudit: ({ event, result, errorCode, details }: AuditInput) =>
+        void audits.push([event, result, errorCode ?? Object.keys(details ?? {})[0]].join(' ')),
+    },
+    safety: { isRejectedFilePath: (path) => path.includes('work/a'), checkFile: async () => 'accept' },
+    isFileAccessGuardEnabled: true,
+    workspaces: {
+      list: async () => [{ id: 'w', name: 'w', hostPath: join(home, 'work'), runtimePath: join(home, 'work') }],
+      previewExtraRoots: () => [],
+    },
+    resolveConversationProjectDir: async () => join(home, 'project'),
+    userRoot: () => undefined,
+    landingFolders: () => [join(home, 'downloads')],
+    ...more,
+  });
+
+test('a file is looked for where the user works, and each attempt is recorded', async () => {
+  const files = openFiles();
+  const read = async (workspaceId: string, path: string, conversationId?: string) => {
+    const answer = await files.readPreview(workspaceId, path, conversationId);
+    return [answer.ok ? answer.content : answer.error, audits.pop()];
+  };
+  const event = 'file.read-preview';
+  expect(await read(' w ', 'a.txt')).toEqual(['文件非法，暂不支持加载', `${event} denied RISK_REJECTED`]);
+  expect(await read('', 'a.txt', 'c')).toEqual(['project', `${event} success conversationId`]);
+  expect(await read('', join(home, 'downloads/a.txt'), 'c')).toEqual(['downloads', `${event} success cloudFile`]);
+  const elsewhere = join(home, 'elsewhere/a.txt');
+  expect(await read('gone', elsewhere, 'c')).toEqual(['请先选择工作空间', `${event} denied WORKSPACE_REQUIRED`]);
+  expect(await read('w', ' ')).toEqual(['路径无效', `${event} failed INVALID_PATH`]);
+  expect(await openFiles({ isFileAccessGuardEnabled: false }).readPreview('', elsewhere)).toMatchObject({ ok: true });
+});
+
+test('a link in an allowed folder admits nothing, the choice of the user does', async () => {
+  const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), '/', ' ']);
+  const [inside, outside, link] = ['work/a.txt', 'elsewhere/a.txt', 'work/link.txt'].map((path) => join(home, path));
+  await symlink(outside!, link!);
+  const allowed = () => Promise.all([inside, outside, link].map((path) => admissions.isAllowed(path!)));
+  expect(await allowed()).toEqual([true, false, false]);
+  admissions.admitPaths([` ${outside} `, 7, '']);
+  expect(await allowed()).toEqual([true, true, false]);
+  admissions.clear();
+  expect(await allowed()).toEqual([true, false, false]);
+});
+
+test('pasted pictures go after a week or when asked, and nothing else does', async () => {
+  const pasted = new PastedImages(join(home, 'pasted'), folders);
+  const [old, fresh] = [await pasted.save(Buffer.from('1')), await pasted.save(Buffer.from('2'))];
+  expect(old.name).not.toBe(fresh.name);
+  const aWeekAgo = new Date(Date.now() - 7 * 24 * 3600 * 1000 - 1000);
+  await utimes(old.path, aWeekAgo, aWeekAgo);
+  await pasted.sweepPastedAttachments();
+  const foreign = join(home, 'work', fresh.name);
+  await writeFile(foreign, 'x');
+  await pasted.deletePasted(foreign);
+  expect([await readdir(pasted.dir), await readdir(join(home, 'work'))]).toEqual([[fresh.name], ['a.txt', fresh.name]]);
+  await pasted.deletePasted(fresh.path);
+  expect(await readdir(pasted.dir)).toEqual([]);
+});

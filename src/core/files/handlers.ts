@@ -1,0 +1,180 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { BUILD_FLAVOR, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
+import {
+  type ConversationArtifactService,
+  FolderRules,
+  LocalDisk,
+  type ShareService,
+  type WorkspaceService,
+  parseClipboardFilePaths,
+} from '#core/workspaces';
+import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
+import type { CloudUploadResult } from '#shared/files/files';
+import type { Platform } from '#shell';
+import type { UiPrefs } from '#core/desktop';
+import { UploadAdmissions, isNetworkPath } from './admissions.ts';
+import { createCloudArtifactListing } from './artifacts.ts';
+import type { FileSafety } from './file-safety.ts';
+import { OpenFiles } from './open-files.ts';
+import { PastedImages } from './pasted-images.ts';
+
+export interface UserFilesDeps {
+  platform: Platform;
+  prefs: UiPrefs;
+  log: Log;
+  safety: FileSafety;
+  workspaces: WorkspaceService;
+  share: ShareService;
+  artifacts: Pick<ConversationArtifactService, 'list'>;
+  resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
+  upload(path: string): Promise<CloudUploadResult>;
+  shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
+}
+
+/** Files from the cloud arrive here, inside the user's own folder. */
+const LANDING_FOLDERS = ['downloads', 'cloud-files'];
+const PASTED_FOLDER = 'pasted-attachments';
+const FILE_TARGET = { type: 'file' };
+
+/** Off only where a developer says so. */
+function isFileAccessGuardEnabled(): boolean {
+  return BUILD_FLAVOR !== 'debug' || process.env.ZARN_FILE_ACCESS_GUARD !== 'off';
+}
+
+/** What the window may do with the files of the signed-in user. */
+export class UserFiles implements UserArea {
+  readonly #deps: UserFilesDeps;
+  readonly #folders: FolderRules;
+  readonly #admissions: UploadAdmissions;
+  readonly #isGuarded = isFileAccessGuardEnabled();
+  #userRoot: string | undefined;
+  #pasted: PastedImages | undefined;
+
+  constructor(deps: UserFilesDeps) {
+    this.#deps = deps;
+    this.#folders = new FolderRules(deps.platform.path);
+    this.#admissions = new UploadAdmissions(this.#folders, () => this.#uploadAllowedRoots());
+  }
+
+  async enter({ root }: UserScope): Promise<void> {
+    this.#userRoot = root;
+    this.#pasted = new PastedImages(join(root, PASTED_FOLDER), this.#folders);
+    void this.#pasted.sweepPastedAttachments();
+  }
+
+  async leave(): Promise<void> {
+    this.#userRoot = undefined;
+    this.#pasted = undefined;
+    this.#admissions.clear();
+  }
+
+  createHandlers(): AreaHandlers<'files'> {
+    const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } = this.#deps;
+    const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
+      folders: this.#folders,
+      log,
+      safety,
+      isFileAccessGuardEnabled: this.#isGuarded,
+      workspaces,
+      resolveConversationProjectDir,
+      userRoot: () => this.#userRoot,
+      landingFolders: () => this.#landingFolders(),
+    });
+    return {
+      readPreview,
+      readEditorFile,
+      writeEditorFile,
+      async selectDirectory(startPath) {
+        const picked = await platform.selectDirectory(startPath ?? (await prefs.getLastDirectory()));
+        if (picked) await prefs.setLastDirectory(picked);
+        return picked;
+      },
+      select: async () => {
+        const picked = await platform.selectFiles(await prefs.getLastAttachmentDirectory());
+        if (picked[0]) await prefs.setLastAttachmentDirectory(dirname(picked[0]));
+        this.#admissions.admitPaths(picked);
+        return picked.map((path) => ({ name: basename(path), path }));
+      },
+      openPath: (path) => platform.openPath(path),
+      stat: async (path) => ({ ok: !isNetworkPath(path) && (await stat(path).then(() => true, () => false)) }),
+      pathForDrop: (file) => shell.localPathOf(file),
+      admitPaths: (paths) => this.#admissions.admitPaths(paths),
+      readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),
+      saveClipboardImage: async () => {
+        const image = this.#pasted && (await shell.readClipboardImage());
+        return image ? ((await this.#pasted?.save(image)) ?? null) : null;
+      },
+      deletePastedImage: (path) => this.#pasted?.deletePasted(path),
+      uploadCloud: (path) => this.#uploadCloud(path),
+      riskCheck: (file) => this.#riskCheck(file),
+      listConversationArtifacts: () => artifacts.list(),
+      listCloudArtifacts: createCloudArtifactListing(this.#folders, log),
+      share: (title, paths) => share.shareArtifact(title, paths),
+    };
+  }
+
+  #landingFolders(): string[] {
+    const root = this.#userRoot;
+    return root ? LANDING_FOLDERS.map((name) => join(root, name)) : [];
+  }
+
+  async #uploadAllowedRoots(): Promise<string[]> {
+    const { workspaces } = this.#deps;
+    const known = await workspaces.list().catch(() => []);
+    return [
+      ...known.flatMap(({ hostPath, runtimePath }) => [hostPath, runtimePath]),
+      ...workspaces.previewExtraRoots(),
+      ...this.#landingFolders(),
+      ...(this.#pasted ? [this.#pasted.dir] : []),
+    ];
+  }
+
+  async #uploadCloud(rawPath: unknown): Promise<CloudUploadResult> {
+    const { log, upload } = this.#deps;
+    const path = typeof rawPath === 'string' ? rawPath.trim() : '';
+    if (!path) return { ok: false, error: '路径无效' };
+    if (this.#isGuarded) {
+      if (isNetworkPath(path)) return { ok: false, error: '不支持网络共享路径' };
+      if (!(await this.#admissions.isAllowed(path))) {
+        this.#auditNotAdmitted('file.upload');
+        return { ok: false, error: '该文件不在允许上传的范围内' };
+      }
+    }
+    const operation = { event: 'file.upload', details: { pathLength: path.length }, target: FILE_TARGET };
+    return auditOperation(log, operation, () => upload(path));
+  }
+
+  async #riskCheck(file: Parameters<AreaHandlers<'files'>['riskCheck']>[0]) {
+    const text = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
+    const url = text(file.url);
+    if (!url || !/^https?:/i.test(url)) return { ok: true, decision: 'accept' } as const;
+    let localPath = text(file.localPath);
+    if (localPath && (isNetworkPath(localPath) || !(await this.#admissions.isAllowed(localPath)))) {
+      this.#auditNotAdmitted('file.riskCheck');
+      localPath = undefined;
+    }
+    const decision = await this.#deps.safety.checkFile({
+      name: text(file.name) ?? 'file',
+      mimeType: text(file.mimeType),
+      url,
+      localPath,
+      source: 'user',
+    });
+    return { ok: true, decision } as const;
+  }
+
+  #auditNotAdmitted(event: 'file.upload' | 'file.riskCheck'): void {
+    const refusal = { result: 'denied', errorCode: 'PATH_NOT_ADMITTED' } as const;
+    this.#deps.log.writeAudit({ event, source: 'renderer', target: FILE_TARGET, ...refusal });
+  }
+}
+
+export function createLocalFsHandlers(platform: Platform): AreaHandlers<'localFs'> {
+  const disk = new LocalDisk(platform);
+  return {
+    listDrives: () => disk.listLocalDrives(),
+    listDirectory: (path, page) => disk.listLocalDirectory(path, page),
+    rename: (path, newName) => disk.renameLocalEntry(path, newName),
+  };
+}

@@ -1,0 +1,2 @@
+export { createFolders } from './folders.ts';
+export { requireWorkspaceRoot } from './workspace-root.ts';

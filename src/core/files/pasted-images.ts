@@ -1,0 +1,49 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomic } from '#core/base';
+import type { FolderRules } from '#core/workspaces';
+import type { NamedPath } from '#shared/bridge/files';
+
+const KEPT_MS = 7 * 24 * 3600 * 1000;
+const PASTED_NAME = /^截图-\d{8}-\d{6}-[\da-f]{4}\.png$/;
+
+/** Pictures that were pasted from the clipboard, kept as files for a week. */
+export class PastedImages {
+  readonly dir: string;
+  readonly #folders: FolderRules;
+
+  constructor(dir: string, folders: FolderRules) {
+    this.dir = dir;
+    this.#folders = folders;
+  }
+
+  async save(png: Buffer): Promise<NamedPath> {
+    const now = new Date();
+    const two = (value: number) => String(value).padStart(2, '0');
+    const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join('');
+    const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join('');
+    const name = `截图-${day}-${time}-${randomUUID().slice(0, 4)}.png`;
+    const path = join(this.dir, name);
+    await writeFileAtomic(path, png);
+    return { name, path };
+  }
+
+  /** Leaves every other file alone. */
+  async deletePasted(path: unknown): Promise<void> {
+    if (typeof path !== 'string') return;
+    const { path: rules } = this.#folders;
+    const isOurs = PASTED_NAME.test(rules.basename(path)) && this.#folders.same(rules.dirname(path), this.dir);
+    if (isOurs) await rm(path, { force: true });
+  }
+
+  /** Deletes what is older than a week; what can't be deleted waits for the next time. */
+  async sweepPastedAttachments(): Promise<void> {
+    const entries = await readdir(this.dir, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.filter((found) => found.isFile())) {
+      const path = join(this.dir, entry.name);
+      const stats = await lstat(path).catch(() => undefined);
+      if (stats && Date.now() - stats.mtimeMs > KEPT_MS) await rm(path, { force: true }).catch(() => undefined);
+    }
+  }
+}

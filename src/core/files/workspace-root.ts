@@ -1,0 +1,26 @@
+import type { WorkspaceService } from '#core/workspaces';
+import type { FolderOwner } from '#shared/bridge/files';
+import { ZarnError } from '#shared/lib/errors';
+
+export interface WorkspaceRootDeps {
+  workspaces: Pick<WorkspaceService, 'list'>;
+  resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
+}
+
+export const UNBOUND_MESSAGE = '当前任务未绑定本地工作空间';
+
+/** The folder of the workspace, or else the one in which the conversation works. */
+export async function resolveWorkspaceToolsRoot(
+  { workspaces, resolveConversationProjectDir }: WorkspaceRootDeps,
+  { workspaceId, conversationId }: FolderOwner,
+): Promise<string | undefined> {
+  const known = workspaceId?.trim() ? await workspaces.list().catch(() => []) : [];
+  const hostPath = known.find(({ id }) => id === workspaceId?.trim())?.hostPath;
+  return hostPath || (conversationId?.trim() ? await resolveConversationProjectDir(conversationId) : undefined);
+}
+
+export async function requireWorkspaceRoot(deps: WorkspaceRootDeps, owner: FolderOwner): Promise<string> {
+  const root = await resolveWorkspaceToolsRoot(deps, owner);
+  if (!root) throw new ZarnError(UNBOUND_MESSAGE, 'NO_WORKSPACE');
+  return root;
+}

@@ -1,0 +1,56 @@
+import type { Log, UserArea } from '#core/base';
+import { type ProvidedTools, ReviewGitService, WorkspaceTerminal } from '#core/workspaces';
+import { type AreaHandlers, IPC } from '#shared/bridge/contract';
+import type { FolderOwner } from '#shared/bridge/files';
+import type { Platform, Shell } from '#shell';
+import { type WorkspaceRootDeps, requireWorkspaceRoot } from './workspace-root.ts';
+
+export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
+  platform: Platform;
+  tools: ProvidedTools;
+  log: Log;
+  broadcast: Shell['broadcast'];
+}
+
+/** Terminals and reviews. What the page has opened ends with it, as the next one knows nothing of it. */
+export class WorkspaceTools implements UserArea {
+  readonly handlers: { terminal: AreaHandlers<'terminal'>; review: AreaHandlers<'review'> };
+  readonly #terminals: WorkspaceTerminal;
+  readonly #review: ReviewGitService;
+
+  constructor(deps: WorkspaceToolsDeps) {
+    const { platform, tools, log, broadcast } = deps;
+    const terminals = new WorkspaceTerminal({ platform, ...tools });
+    const review = new ReviewGitService({ ...tools, log: (line) => log.info(`[review-git] ${line}`) });
+    this.#terminals = terminals;
+    this.#review = review;
+
+    const rootOf = (owner: FolderOwner) => requireWorkspaceRoot(deps, owner);
+    const hooks = {
+      onData: (id: string, text: string) => broadcast(IPC.terminal.data, { id, text }),
+      onExit: (id: string, exitCode: number) => broadcast(IPC.terminal.exit, { id, exitCode }),
+    };
+    this.handlers = {
+      terminal: {
+        open: async (owner) => terminals.open(await rootOf(owner), hooks),
+        write: (id, text) => terminals.write(id, text),
+        close: (id) => terminals.close(id),
+      },
+      review: {
+        getDiff: async (owner) => review.getDiff(await rootOf(owner)),
+        listBranches: async (owner) => review.listBranches(await rootOf(owner)),
+        switchBranch: async (owner, checkoutRef) => review.switchBranch(await rootOf(owner), checkoutRef),
+        watch: async (owner) =>
+          review.watch(await rootOf(owner), (watchId) => broadcast(IPC.review.changed, { watchId })),
+        unwatch: (watchId) => review.unwatch(watchId),
+      },
+    };
+  }
+
+  async enter(): Promise<void> {}
+
+  async leave(): Promise<void> {
+    this.#review.dispose();
+    await this.#terminals.closeAll();
+  }
+}

@@ -1,0 +1,74 @@
+import { type Log, auditOperation } from '#core/base';
+import type { FrameworkService } from '#core/frameworks';
+import { FolderRules, type WorkspaceService, listWorkspaceDirectory, searchWorkspaceFiles } from '#core/workspaces';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import type { FolderOwner } from '#shared/bridge/files';
+import { errorMessage } from '#shared/lib/errors';
+import type { Platform } from '#shell';
+import { UNBOUND_MESSAGE, type WorkspaceRootDeps, resolveWorkspaceToolsRoot } from '../workspace-root.ts';
+
+export interface WorkspaceHandlersDeps extends WorkspaceRootDeps {
+  platform: Pick<Platform, 'path'>;
+  workspaces: WorkspaceService;
+  frameworks: Pick<FrameworkService, 'forgetWorkspace'>;
+  log: Log;
+}
+
+const UNBOUND = { ok: false, error: UNBOUND_MESSAGE } as const;
+const INVALID = { ok: false, error: '参数无效' } as const;
+const READ_FAILED = { ok: false, error: '读取目录失败' } as const;
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandlers<'workspaces'> {
+  const { workspaces, resolveConversationProjectDir, log } = deps;
+  const folders = new FolderRules(deps.platform.path);
+
+  /** Runs on the folder that the request names. */
+  const inFolder = async <R>(request: FolderOwner, isValid: boolean, run: (root: string) => Promise<R>) => {
+    const { workspaceId, conversationId } = Object(request) as FolderOwner;
+    if (!isValid || !(isText(workspaceId) || isText(conversationId))) return INVALID;
+    try {
+      const root = await resolveWorkspaceToolsRoot(deps, { workspaceId, conversationId });
+      return root ? await run(root) : UNBOUND;
+    } catch (error) {
+      log.warn(`[workspace] 读取目录失败: ${errorMessage(error)}`);
+      return READ_FAILED;
+    }
+  };
+
+  return {
+    list: () => workspaces.list(),
+    create: (name, hostPath) =>
+      auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)),
+    createDefault: () => workspaces.createDefaultTaskWorkspace(),
+    remove: (id) => removeWorkspace(deps, id),
+    pathExists: (id) => workspaces.pathExists(id),
+    ensureHostDir: (id) => workspaces.ensureHostDir(id),
+    getDefaultRoot: async () => workspaces.getDefaultRoot(),
+    setDefaultRoot: (path) => workspaces.setDefaultTaskRoot(path),
+    listDirectory: (request) =>
+      inFolder(request, isText(request?.relativePath), (root) =>
+        listWorkspaceDirectory(folders, root, request.relativePath, request),
+      ),
+    searchFiles: (request) =>
+      inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),
+    async resolveConversationDirectory(conversationId) {
+      const hostPath = await resolveConversationProjectDir(conversationId);
+      if (!hostPath) return { ok: true };
+      const workspace = (await workspaces.list()).find((item) => folders.same(item.hostPath, hostPath));
+      return { ok: true, hostPath, workspaceId: workspace?.id };
+    },
+  };
+}
+
+async function removeWorkspace({ workspaces, frameworks, log }: WorkspaceHandlersDeps, rawId: unknown): Promise<void> {
+  const id = isText(rawId) ? rawId.trim() : '';
+  if (!id) throw new Error('工作空间 id 无效');
+  const operation = { event: 'workspace.remove', target: { type: 'workspace', id } };
+  await auditOperation(log, operation, () => workspaces.remove(id));
+  try {
+    await frameworks.forgetWorkspace(id);
+  } catch (error) {
+    log.warn(`[workspace-remove] detach 失败 id=${id}: ${errorMessage(error)}`);
+  }
+}

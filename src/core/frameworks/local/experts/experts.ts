@@ -1,0 +1,129 @@
+import type {
+  ExpertAvatar,
+  ExpertInstallResult,
+  ExpertLoadResult,
+  ExpertMember,
+  ExpertRecord,
+  ExpertType,
+  ExpertUnloadResult,
+  TeamEvent,
+  TeamSnapshot,
+} from '#shared/skills/experts';
+import { type Fields, fieldsOf, idOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
+import type { ExpertsFacet } from '../../contract.ts';
+import type { AgentRequest } from '../link/client.ts';
+import { toMillis } from '../records/records.ts';
+import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
+
+/** The experts that the agent can work as, and the teams that it can lead. */
+export class AgentExperts implements ExpertsFacet {
+  readonly #request: AgentRequest;
+
+  constructor(request: AgentRequest) {
+    this.#request = request;
+  }
+
+  async list(source?: 'local'): Promise<ExpertRecord[]> {
+    const { experts } = await this.#request('expert.list', { ...(source && { source }) });
+    return itemsOf(experts)
+      .map(mapExpertRow)
+      .filter((expert) => expert.id && (!source || expert.source === source));
+  }
+
+  async install(expertId: string): Promise<ExpertInstallResult> {
+    return installResult(await this.#request('expert.install', { expert_id: expertId }));
+  }
+
+  async load(conversationId: string, expertId: string): Promise<ExpertLoadResult> {
+    const reply = await this.#request('expert.load', { session_id: conversationId, expert_id: expertId });
+    const teamName = textOf(reply.team_name);
+    return {
+      ...installResult(reply),
+      ...unloadResult(reply),
+      ...(teamName && { teamName }),
+      pending: reply.pending === true,
+    };
+  }
+
+  async unload(conversationId: string): Promise<ExpertUnloadResult> {
+    return unloadResult(await this.#request('expert.unload', { session_id: conversationId }));
+  }
+
+  async getTeamSnapshot(conversationId: string): Promise<TeamSnapshot> {
+    return mapTeamSnapshot(await this.#request('team.status.get', { session_id: conversationId }));
+  }
+
+  async getTeamHistory(conversationId: string): Promise<TeamEvent[]> {
+    const events: TeamEvent[] = [];
+    for (let cursor = 0; ; ) {
+      const page = await this.#request('team.history.get', { session_id: conversationId, cursor });
+      for (const { event_type, event, timestamp } of itemsOf(page.records)) {
+        const at = typeof timestamp === 'number' ? toMillis(timestamp) : undefined;
+        const told = mapTeamPayloadToEvent(textOf(event_type), fieldsOf(event), conversationId, at);
+        if (told) events.push(told);
+      }
+      const next = Number(page.next_cursor);
+      // An agent that stands still would be asked for ever.
+      if (page.has_more !== true || !(next > cursor)) return events;
+      cursor = next;
+    }
+  }
+}
+
+export function mapExpertRow(row: Fields): ExpertRecord {
+  const metadata = fieldsOf(row.metadata);
+  const id = idOf(row.id) ?? '';
+  const isLocal = row.source === 'local';
+  const categoryId = idOf(metadata.categoryId);
+  const unavailableReason = textOf(row.unavailable_reason);
+  const members = itemsOf(row.members).flatMap((member) => mapMember(member, isLocal) ?? []);
+  return {
+    id,
+    type: row.type === 'team' ? 'team' : 'agent',
+    displayName: textOf(row.name) ?? id,
+    profession: textOf(metadata.profession) ?? '',
+    description: textOf(row.description) ?? '',
+    ...expertAvatar(textOf(row.avatar_url) ?? metadata.avatar, isLocal),
+    ...(categoryId && { categoryId }),
+    tags: textsOf(row.tags),
+    quickPrompts: textsOf(metadata.quickPrompts),
+    available: row.available !== false,
+    ...(unavailableReason && { unavailableReason }),
+    source: isLocal ? 'local' : 'repo',
+    ...(members.length > 0 && { members }),
+  };
+}
+
+function mapMember(row: Fields, isLocal: boolean): ExpertMember | undefined {
+  const id = idOf(row.id);
+  if (!id) return undefined;
+  return {
+    id,
+    name: textOf(row.name) ?? id,
+    description: textOf(row.description) ?? '',
+    role: row.role === 'lead' ? 'lead' : 'member',
+    ...expertAvatar(row.avatar, isLocal),
+  };
+}
+
+/** Only for an expert on this computer does a path lead anywhere. */
+export function expertAvatar(value: unknown, isLocal: boolean): ExpertAvatar {
+  const avatar = textOf(value);
+  if (!avatar) return {};
+  if (/^(?:https?:\/\/|data:image\/)/i.test(avatar)) return { avatar };
+  return isLocal ? { avatarPath: avatar } : {};
+}
+
+function installResult(reply: Fields): ExpertInstallResult {
+  const expertId = idOf(reply.expert_id);
+  return { ...(expertId && { expertId }), ...typeOf(reply), warnings: textsOf(reply.warnings) };
+}
+
+function unloadResult(reply: Fields): ExpertUnloadResult {
+  const previousExpertId = idOf(reply.previous_expert_id) ?? '';
+  return { ...typeOf(reply), applied: reply.applied === true, previousExpertId };
+}
+
+function typeOf({ type }: Fields): { type?: ExpertType } {
+  return textOf(type) ? { type: type === 'team' ? 'team' : 'agent' } : {};
+}

@@ -1,0 +1,103 @@
+import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
+import { type Fields, idOf, itemsOf } from '#shared/lib/fields';
+import { extractText } from '../records/records.ts';
+
+/** The agent itself, when it leads a team; nobody sees it as a member. */
+export const RUNTIME_LEADER_MEMBER_IDS: ReadonlySet<string> = new Set(['leader']);
+
+const STATUSES: Record<string, TeamMemberStatus> = {
+  busy: 'busy',
+  running: 'busy',
+  working: 'busy',
+  starting: 'busy',
+  restarting: 'busy',
+  done: 'done',
+  completed: 'done',
+  error: 'error',
+  paused: 'paused',
+  offline: 'offline',
+  stopped: 'offline',
+  shutdown: 'offline',
+  shut_down: 'offline',
+  shutdown_requested: 'offline',
+};
+
+/** What a team event of the agent tells the user; nothing for what concerns only the agent. */
+export function mapTeamPayloadToEvent(
+  eventType: string | undefined,
+  data: Fields,
+  conversationId: string,
+  timestamp = Date.now(),
+): TeamEvent | undefined {
+  const news = { conversationId, timestamp };
+  const type = idOf(data.type) ?? '';
+  const action = eventType && type.startsWith(`${eventType}.`) ? type.slice(eventType.length + 1) : type;
+  switch (eventType) {
+    case 'team.completed':
+      return { ...news, kind: 'round-complete', action: 'completed', summary: '本轮已完成' };
+    case 'team.member': {
+      if (action === 'execution_changed') return undefined;
+      const status = normalizeTeamMemberStatus({ status: data.new_status ?? data.status });
+      return { ...news, kind: 'member-status', action, ...ofMember(data.member_id ?? data.member_name), status };
+    }
+    case 'team.task': {
+      const title = extractText(data.title) || extractText(data.content);
+      const assignee = ofMember(data.assignee ?? data.member_id);
+      const task = teamTask(data, idOf(data.task_id) ?? '', title, assignee.memberId);
+      return { ...news, kind: 'task', action, summary: title || type, ...assignee, task };
+    }
+    case 'team.message': {
+      const from = idOf(data.from_member ?? data.member_name ?? data.sender);
+      const to = idOf(data.to_member ?? data.target);
+      const text = extractText(data.content) || extractText(data.message) || extractText(data.text);
+      const members = { ...(from && { fromMemberId: from }), ...(to && { toMemberId: to }) };
+      return { ...news, kind: 'message', action, ...members, summary: text || type, ...(text && { detail: text }) };
+    }
+    case 'team.human_prompt': {
+      const member = ofMember(data.member_name ?? data.member_id);
+      return { ...news, kind: 'human-prompt', action: 'human_prompt', ...member, prompt: extractText(data.prompt) };
+    }
+    default:
+      return undefined;
+  }
+}
+
+export function mapTeamSnapshot(team: Fields): TeamSnapshot {
+  return {
+    teamId: idOf(team.team_id) ?? null,
+    members: itemsOf(team.members).flatMap((row) => {
+      const memberId = idOf(row.member_id);
+      if (!memberId || RUNTIME_LEADER_MEMBER_IDS.has(memberId)) return [];
+      const role = row.role === 'leader' ? 'lead' : row.role === 'human_agent' ? 'human' : 'member';
+      return [{ memberId, name: idOf(row.name) ?? memberId, role, status: normalizeTeamMemberStatus(row) }];
+    }),
+    tasks: itemsOf(team.tasks).flatMap((row) => {
+      const taskId = idOf(row.task_id);
+      if (!taskId) return [];
+      const title = extractText(row.title) || extractText(row.content) || taskId;
+      return [teamTask(row, taskId, title, idOf(row.assignee))];
+    }),
+  };
+}
+
+function normalizeTeamMemberStatus(row: Fields): TeamMemberStatus {
+  const status = idOf(row.status ?? row.execution_status)?.toLowerCase() ?? '';
+  return Object.hasOwn(STATUSES, status) ? STATUSES[status]! : 'idle';
+}
+
+function teamTask(row: Fields, taskId: string, title: string, assigneeId: string | undefined): TeamTask {
+  const content = extractText(row.content);
+  return {
+    taskId,
+    title,
+    status: idOf(row.status) ?? '',
+    ...(assigneeId && { assigneeId }),
+    ...(content && { content }),
+  };
+}
+
+/** The agent knows its members by their names. */
+function ofMember(value: unknown): { memberId?: string; memberName?: string } {
+  const member = idOf(value);
+  return member ? { memberId: member, memberName: member } : {};
+}

@@ -1,0 +1,98 @@
+import { CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
+import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/chat';
+import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { parseExpertToolResult } from '../experts/expert-results.ts';
+import { extractBlocks, mapChatFileEntry, outputText, parseHistoryToolInput, toMillis } from '../records/records.ts';
+import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
+import { toolOutputLooksFailed, toolPayloadLooksFailed } from '../records/tool-failures.ts';
+
+const TOOL_RESULT_LENGTH = 2_000;
+
+/** What one record of a turn's answer shows, files apart. */
+export function recordBlocks(record: Fields): ChatBlock[] {
+  const content = record.content ?? record.message;
+  if (isFields(record.compact_metadata)) {
+    return [{ type: 'text', text: '上下文已压缩', trace: 'compact', compactStats: extractCompactStats(record) }];
+  }
+  if (record.event_type === 'chat.reasoning') {
+    return typeof content === 'string' && content.trim() ? [{ type: 'thinking', text: content }] : [];
+  }
+  const tools = extractHistoryToolBlocks(record);
+  return tools.length > 0 ? tools : extractBlocks(content).map(withoutLeadingBreaks);
+}
+
+/** The agent sets off a paragraph of its stream with blank lines; in a message each one is a block of its own. */
+function withoutLeadingBreaks(block: ChatBlock): ChatBlock {
+  return block.type === 'text' ? { ...block, text: block.text.replace(/^\n+/, '') } : block;
+}
+
+/** The call, the result or both that a record holds. */
+export function extractHistoryToolBlocks(record: Fields): (BlockOf<'tool_use'> | BlockOf<'tool_result'>)[] {
+  const isCall = record.event_type === 'chat.tool_call';
+  const isResult = record.event_type === 'chat.tool_result' || (!isCall && 'result' in record);
+  return [
+    ...(isCall || isFields(record.tool_call) ? [toolUseBlock(record)] : []),
+    ...(isResult ? [toolResultBlock(record)] : []),
+  ];
+}
+
+function toolUseBlock(record: Fields): BlockOf<'tool_use'> {
+  const call = fieldsOf(record.tool_call);
+  const toolCallId = textOf(call.tool_call_id ?? call.tool_id ?? record.tool_call_id);
+  const displayName = textOf(call.display_name ?? record.display_name);
+  const input = parseHistoryToolInput(call.arguments ?? call.args ?? call.input ?? {});
+  return {
+    type: 'tool_use',
+    toolName: String(call.name ?? call.tool_name ?? record.tool_name ?? 'tool'),
+    // What was hidden while it was streamed stays hidden.
+    toolInput: redactSensitiveToolArgs(input),
+    ...(toolCallId && { toolCallId }),
+    ...(displayName && { displayName }),
+  };
+}
+
+function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
+  const call = fieldsOf(record.tool_call);
+  const nested = fieldsOf(record.tool_result);
+  const toolCallId = textOf(record.tool_call_id ?? nested.tool_call_id ?? call.tool_call_id ?? call.tool_id);
+  const toolName = String(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name ?? 'tool');
+  const raw = record.result ?? record.tool_output ?? nested.result ?? '';
+  const isCancelled = raw === CANCELLED_TOOL_RESULT;
+  const toolOutput = isCancelled ? '工具执行已停止' : outputText(raw, TOOL_RESULT_LENGTH);
+  const hasFailed =
+    isCancelled ||
+    (toolPayloadLooksFailed(record) ?? toolPayloadLooksFailed(nested) ?? toolOutputLooksFailed(toolOutput));
+  return {
+    type: 'tool_result',
+    toolName,
+    ...(toolCallId && { toolCallId }),
+    toolOutput: redactSensitiveToolText(toolOutput),
+    ...(hasFailed && { isError: true, toolStatus: 'failed' }),
+    ...parseExpertToolResult(toolName, record, toMillis(record.timestamp)),
+  };
+}
+
+function extractCompactStats(record: Fields): CompactStats {
+  const metadata = fieldsOf(record.compact_metadata);
+  const before = fieldsOf(metadata.before);
+  const after = fieldsOf(metadata.after);
+  const stats: CompactStats = {
+    beforeTokens: firstNumber(before.tokens, metadata.raw_total_tokens),
+    afterTokens: firstNumber(after.tokens, metadata.total_tokens),
+    savedPercent: firstNumber(fieldsOf(metadata.saved).percent),
+    contextPercent: firstNumber(after.context_percent),
+    memberName: textOf(metadata.member_name),
+  };
+  return Object.fromEntries(Object.entries(stats).filter(([, value]) => value !== undefined));
+}
+
+function firstNumber(...values: unknown[]): number | undefined {
+  return values.find((value): value is number => Number.isFinite(value));
+}
+
+export function extractHistoryFileBlocks(record: Fields): FileBlock[] {
+  if (record.event_type !== 'chat.file') return [];
+  const payload = fieldsOf(record.payload);
+  const files = fieldsOf(payload.delta).files ?? payload.files ?? record.files;
+  return (Array.isArray(files) ? files : []).flatMap((entry) => mapChatFileEntry(entry) ?? []);
+}

@@ -1,0 +1,180 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { RezuveVovizClient } from './client.ts';
+import type { E2aResponseFrame } from './frames.ts';
+import { ScriptedAgent } from '../testing/scripted-agent.ts';
+import { StdioTransport } from './transport.ts';
+
+let agent: ScriptedAgent | undefined;
+let warnings: string[];
+let states: string[];
+let client: RezuveVovizClient;
+
+beforeEach(() => {
+  agent = new ScriptedAgent();
+  warnings = [];
+  states = [];
+  client = new RezuveVovizClient({
+    createTransport: (events) =>
+      new StdioTransport({ log: { warn: (text) => warnings.push(text) }, getAgent: () => agent?.getAgent() }, events),
+    onConnect: () => states.push('connected'),
+    onDisconnect: () => states.push('disconnected'),
+  });
+});
+
+afterEach(() => {
+  client.disconnect();
+  vi.useRealTimers();
+});
+
+const methods = () => agent!.requests.map((request) => request.method);
+
+describe('connecting', () => {
+  test('concurrent calls share one handshake, and a connection to the same agent is taken up again', async () => {
+    await Promise.all([client.connect(), client.connect()]);
+    expect(methods()).toEqual(['initialize', 'agent.reload_config']);
+    client.disconnect();
+    await client.connect();
+    expect(methods()).toHaveLength(2);
+    expect(agent!.authFrames).toBe(1);
+    expect(states).toEqual(['connected', 'disconnected', 'connected']);
+  });
+
+  test('a restarted agent gets a handshake of its own, even while the former one seems to live', async () => {
+    await client.connect();
+    const former = agent!;
+    former.child.exitCode = 1;
+    agent = new ScriptedAgent();
+    await client.connect();
+    expect(methods()).toEqual(['initialize', 'agent.reload_config']);
+    former.die();
+    expect(states).toEqual(['connected', 'disconnected', 'connected']);
+    expect(client.isConnected()).toBe(true);
+  });
+
+  test('an agent without "initialize" is connected all the same', async () => {
+    delete agent!.answers.initialize;
+    const connecting = client.connect();
+    agent!.fail(await agent!.next('initialize'), 'unknown method');
+    await connecting;
+    expect(methods()).toEqual(['initialize']);
+  });
+
+  test('a missing, a silent and a dying agent are told apart', async () => {
+    const running = agent!;
+    agent = undefined;
+    await expect(client.connect()).rejects.toMatchObject({ code: 'CONNECT_FAILED' });
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    agent = running;
+    agent.acknowledges = false;
+    const silent = expect(client.connect()).rejects.toMatchObject({ code: 'FRAMEWORK_CONNECT_TIMEOUT' });
+    await vi.advanceTimersByTimeAsync(120_000);
+    await silent;
+
+    const dying = expect(client.connect()).rejects.toThrow('连接断开（未收到 connection.ack）');
+    await vi.advanceTimersByTimeAsync(0);
+    agent.die();
+    await dying;
+  });
+});
+
+describe('requests', () => {
+  test('a failure carries the reason of the agent', async () => {
+    const answer = client.request('history.get', { session_id: ' s1 ' });
+    const request = await agent!.next('history.get');
+    expect(request).toMatchObject({ protocol_version: '1.0', channel: 'desktop', session_id: 's1', is_stream: false });
+    agent!.send(request, {
+      is_final: true,
+      status: 'failed',
+      body: { message: 'x', details: { code: 'MEMORY_NOT_READY', status: -2 } },
+    });
+    await expect(answer).rejects.toMatchObject({
+      message: 'x',
+      code: 'FRAMEWORK_MEMORY_NOT_READY',
+      nativeStatus: -2,
+    });
+  });
+
+  test.each([
+    [{ message: '忙', code: 'BUSY' }, '忙', 'FRAMEWORK_RPC_FAILED'],
+    [{ details: { error: '坏' } }, '坏', 'FRAMEWORK_RPC_FAILED'],
+    [{ code: 'BUSY' }, 'BUSY', 'FRAMEWORK_RPC_FAILED'],
+    [{ code: null }, 'RPC 失败', 'FRAMEWORK_RPC_FAILED'],
+  ])('the failure %j reads "%s"', async (body, message, code) => {
+    const answer = client.request('skills.list');
+    agent!.send(await agent!.next('skills.list'), { status: 'failed', is_final: true, body });
+    await expect(answer).rejects.toMatchObject({ message, code });
+  });
+
+  test('a late answer reaches nobody, and the next request is not disturbed', async () => {
+    await client.connect();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const late = expect(client.request('command.diff', {}, 5)).rejects.toThrow('RPC 超时: command.diff');
+    const request = await agent!.next('command.diff');
+    await vi.advanceTimersByTimeAsync(5);
+    await late;
+    const next = client.request('session.list');
+    agent!.fail(request, 'late');
+    agent!.finish(await agent!.next('session.list'), { total: 1 });
+    expect(await next).toEqual({ total: 1 });
+  });
+
+  test('everything outstanding ends with the connection', async () => {
+    const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
+    await agent!.next('session.list');
+    agent!.die();
+    await lost;
+    agent = new ScriptedAgent();
+    const closed = expect(client.request('session.list')).rejects.toThrow('连接已关闭');
+    await agent.next('session.list');
+    client.disconnect();
+    await closed;
+  });
+});
+
+describe('frames', () => {
+  const badFrame = Buffer.from([3, 0, 0, 0, 0x7b, 0x7b, 0x7b]);
+
+  test('a damaged one costs neither those before it nor those behind it', async () => {
+    const frames: E2aResponseFrame[] = [];
+    await client.requestStream('chat.send', {}, { requestId: 'r', onFrame: (frame) => frames.push(frame) });
+    const text = (sequence: number) => ({ request_id: 'r', sequence, body: { event_type: 'chat.delta' } });
+    agent!.write(text(1), badFrame, text(2), badFrame, text(3));
+    await vi.waitFor(() => expect(frames.map((frame) => frame.sequence)).toEqual([1, 2, 3]));
+    expect(warnings).toHaveLength(2);
+  });
+
+  test('text among the frames costs the connection, and the next one works', async () => {
+    const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
+    await agent!.next('session.list');
+    agent!.write(Buffer.from('Traceback (most recent call last)'));
+    await lost;
+    const answer = client.request('session.list');
+    agent!.finish(await agent!.next('session.list'), { total: 3 });
+    expect(await answer).toEqual({ total: 3 });
+  });
+
+  test('the last words of an agent that ends are heard', async () => {
+    const answer = client.request('session.list');
+    const request = await agent!.next('session.list');
+    agent!.child.exitCode = 0;
+    agent!.child.emit('exit');
+    agent!.finish(request, { total: 0 });
+    expect(await answer).toEqual({ total: 0 });
+  });
+
+  test('the frames of a link stay in step while nobody listens', async () => {
+    await client.connect();
+    client.disconnect();
+    const frame = Buffer.from('{"type":"event","event":"x"}');
+    const header = Buffer.alloc(4);
+    header.writeUInt32LE(frame.length);
+    agent!.write(header, frame.subarray(0, 9));
+    await client.connect();
+    agent!.write(frame.subarray(9));
+    const answer = client.request('session.list');
+    agent!.finish(await agent!.next('session.list'), { total: 2 });
+    expect(await answer).toEqual({ total: 2 });
+    expect(warnings).toEqual([]);
+  });
+});

@@ -1,0 +1,221 @@
+import { randomUUID } from 'node:crypto';
+import type { Fields } from '#shared/lib/fields';
+import { FrameworkError } from '../../errors.ts';
+import { unlessCancelled } from './cancellation.ts';
+import { buildEnvelope, isConnectionAck, readResponseFrame, unwrapResult, type E2aResponseFrame } from './frames.ts';
+import { Replies } from './replies.ts';
+import type { E2aTransport, E2aTransportEvents } from './transport.ts';
+
+/** A starting agent first unpacks and loads its tools. */
+const CONNECT_TIMEOUT_MS = 120_000;
+const REQUEST_TIMEOUT_MS = 30_000;
+const ADMISSION_TIMEOUT_MS = 15_000;
+const INITIALIZE_TIMEOUT_MS = 10_000;
+const RELOAD_CONFIG_TIMEOUT_MS = 15_000;
+const ACKNOWLEDGEMENT = 'connection.ack';
+
+export interface ClientDeps {
+  createTransport(events: E2aTransportEvents): E2aTransport;
+  onConnect(): void;
+  onDisconnect(): void;
+}
+
+export interface StreamOptions {
+  requestId: string;
+  metadata?: object;
+  /** Gets every frame of the request, also those that come after the call has failed. */
+  onFrame(frame: E2aResponseFrame): void;
+}
+
+export interface AcceptedStreamOptions extends StreamOptions {
+  signal: AbortSignal;
+  /** The request is out: from here on the agent may begin. */
+  onSubmitted(): void;
+}
+
+/** Asks the agent something and answers its result. */
+export type AgentRequest = (method: string, params?: Fields, timeoutMs?: number) => Promise<Fields>;
+
+/** The requests to the agent server. Each call connects first when there is no connection. */
+export class RezuveVovizClient {
+  readonly #deps: ClientDeps;
+  readonly #transport: E2aTransport;
+  readonly #acknowledgement = new Replies<void>();
+  readonly #replies = new Replies<E2aResponseFrame>();
+  readonly #streams = new Map<string, StreamOptions['onFrame']>();
+  /** What streams have told since somebody was given an answer that he has yet to make use of. */
+  readonly #held: E2aResponseFrame[] = [];
+  #holds = 0;
+  #connected = false;
+  #connecting: Promise<void> | undefined;
+
+  constructor(deps: ClientDeps) {
+    this.#deps = deps;
+    this.#transport = deps.createTransport({
+      onMessage: (message) => this.#receive(message),
+      onDisconnect: () => this.#drop('连接断开', '连接断开（未收到 connection.ack）'),
+    });
+  }
+
+  get endpoint(): string {
+    return this.#transport.endpoint;
+  }
+
+  isConnected(): boolean {
+    return this.#connected && this.#transport.isAcknowledged();
+  }
+
+  async connect(): Promise<void> {
+    if (this.isConnected()) return;
+    this.#connecting ??= this.#handshake().finally(() => {
+      this.#connecting = undefined;
+    });
+    return this.#connecting;
+  }
+
+  disconnect(): void {
+    this.#drop('连接已关闭');
+    this.#transport.disconnect();
+  }
+
+  /** The result of the agent's answer; an answer that says so fails the call. */
+  async request(method: string, params: Fields = {}, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Fields> {
+    await this.connect();
+    return this.#exchange(method, params, timeoutMs);
+  }
+
+  /** Completes once the request is on its way. */
+  async requestStream(method: string, params: Fields, options: StreamOptions): Promise<void> {
+    await this.connect();
+    this.#submitStream(method, params, options, options.metadata);
+  }
+
+  /** Completes once the agent has taken the request on, which its "chat.accepted" frame says. */
+  async requestAcceptedStream(method: string, params: Fields, options: AcceptedStreamOptions): Promise<void> {
+    const { requestId, signal } = options;
+    await unlessCancelled(this.connect(), signal);
+    const answer = this.#replies.wait(
+      requestId,
+      ADMISSION_TIMEOUT_MS,
+      () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
+    );
+    try {
+      this.#submitStream(method, params, options, { ...options.metadata, require_admission_ack: true });
+      options.onSubmitted();
+    } catch (error) {
+      this.#replies.reject(requestId, error);
+    }
+    const frame = await unlessCancelled(answer, signal);
+    if (frame.failure || frame.isFinal) throw refusal(frame);
+  }
+
+  /** From now on what streams tell waits, until the function that this answers is called. */
+  holdStreams(): () => void {
+    this.#holds += 1;
+    return () => {
+      this.#holds -= 1;
+      if (this.#holds === 0) this.#release();
+    };
+  }
+
+  async #handshake(): Promise<void> {
+    const resumed = this.#transport.isAcknowledged();
+    await this.#transport.connect();
+    if (!this.#transport.isAcknowledged()) await this.#awaitAcknowledgement();
+    this.#connected = true;
+    if (!resumed) await this.#initialize();
+    if (!this.#connected) throw new FrameworkError('连接断开', 'DISCONNECTED');
+    this.#deps.onConnect();
+  }
+
+  async #awaitAcknowledgement(): Promise<void> {
+    try {
+      await this.#acknowledgement.wait(
+        ACKNOWLEDGEMENT,
+        CONNECT_TIMEOUT_MS,
+        () => new FrameworkError('连接超时（未收到 connection.ack）', 'CONNECT_TIMEOUT'),
+      );
+    } catch (error) {
+      this.#transport.disconnect();
+      throw error;
+    }
+  }
+
+  /** An agent that knows neither request works all the same. */
+  async #initialize(): Promise<void> {
+    try {
+      await this.#exchange('initialize', { clientCapabilities: {}, protocolVersion: '1.0' }, INITIALIZE_TIMEOUT_MS);
+      await this.#exchange('agent.reload_config', { reload_scopes: [] }, RELOAD_CONFIG_TIMEOUT_MS);
+    } catch {
+      // Nothing to mend here: a lost connection shows by itself.
+    }
+  }
+
+  async #exchange(method: string, params: Fields, timeoutMs: number): Promise<Fields> {
+    const requestId = randomUUID();
+    const timeoutError = () => new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
+    const reply = this.#replies.wait(requestId, timeoutMs, timeoutError);
+    try {
+      this.#transport.send(buildEnvelope(requestId, method, params, false));
+    } catch (error) {
+      this.#replies.reject(requestId, error);
+    }
+    return unwrapResult(await reply);
+  }
+
+  #submitStream(method: string, params: Fields, { requestId, onFrame }: StreamOptions, metadata?: object): void {
+    this.#streams.set(requestId, onFrame);
+    try {
+      this.#transport.send(buildEnvelope(requestId, method, params, true, metadata));
+    } catch (error) {
+      this.#streams.delete(requestId);
+      throw error;
+    }
+  }
+
+  /** Frames that nobody waits for are dropped, such as the late answer of a request that timed out. */
+  #receive(message: unknown): void {
+    if (isConnectionAck(message)) return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
+    const frame = readResponseFrame(message);
+    if (!frame) return;
+    if (this.#streams.has(frame.requestId)) {
+      if (this.#holds > 0) this.#held.push(frame);
+      else this.#takeStreamFrame(frame);
+      return;
+    }
+    if (isLast(frame)) this.#replies.resolve(frame.requestId, frame);
+    // Whoever asked goes on first: a history, say, holds nothing of what is told after it.
+    setImmediate(this.holdStreams());
+  }
+
+  #takeStreamFrame(frame: E2aResponseFrame): void {
+    const { requestId } = frame;
+    const onFrame = this.#streams.get(requestId);
+    if (isLast(frame)) this.#streams.delete(requestId);
+    if (isLast(frame) || frame.eventType === 'chat.accepted') this.#replies.resolve(requestId, frame);
+    onFrame?.(frame);
+  }
+
+  #release(): void {
+    for (const frame of this.#held.splice(0)) this.#takeStreamFrame(frame);
+  }
+
+  #drop(message: string, handshakeMessage = message): void {
+    this.#release();
+    this.#acknowledgement.rejectAll(() => new FrameworkError(handshakeMessage, 'DISCONNECTED'));
+    this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
+    this.#streams.clear();
+    if (!this.#connected) return;
+    this.#connected = false;
+    this.#deps.onDisconnect();
+  }
+}
+
+function isLast({ isFinal, failure }: E2aResponseFrame): boolean {
+  return isFinal || failure !== undefined;
+}
+
+function refusal({ failure }: E2aResponseFrame): FrameworkError {
+  const code = failure?.code ?? failure?.frameCode ?? 'ADMISSION_FAILED';
+  return new FrameworkError(`[${code}] ${failure?.message ?? '后端未确认接收，请重试'}`, code, failure?.status);
+}

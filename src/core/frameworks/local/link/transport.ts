@@ -1,0 +1,150 @@
+import type { Readable, Writable } from 'node:stream';
+import type { Log } from '#core/base';
+import { ZarnError } from '#shared/lib/errors';
+import { encodeFrame, FrameDecoder, FrameLengthError } from '#shared/lib/frame-codec';
+import { isConnectionAck } from './frames.ts';
+
+/** The process that is the agent server now, and the token that it expects. */
+export interface AgentAttachment {
+  child: AgentChild;
+  token: string;
+}
+
+/** What is needed of a child process. */
+interface AgentChild {
+  pid?: number;
+  exitCode: number | null;
+  signalCode: NodeJS.Signals | null;
+  stdin: Writable | null;
+  stdout: Readable | null;
+  once(event: 'exit', listener: () => void): unknown;
+}
+
+export interface E2aTransport {
+  readonly endpoint: string;
+  connect(): Promise<void>;
+  disconnect(): void;
+  send(frame: object): void;
+  /** Whether the agent that runs now has acknowledged this link; it does so once. */
+  isAcknowledged(): boolean;
+}
+
+export interface E2aTransportEvents {
+  onMessage(message: unknown): void;
+  /** The link broke or was closed; not called twice for one connection. */
+  onDisconnect(): void;
+}
+
+export class TransportError extends ZarnError {}
+
+export type FrameObserver = (direction: 'in' | 'out', frame: unknown) => void;
+
+export interface StdioTransportDeps {
+  log: Pick<Log, 'warn'>;
+  /** Asked anew for each connection, so that a restart of the agent needs no notice. */
+  getAgent(): AgentAttachment | undefined;
+  onFrame?: FrameObserver;
+}
+
+/** One child's streams. They are read for as long as the child lives, or the frames would get out of step. */
+interface Link {
+  child: AgentChild;
+  acknowledged: boolean;
+}
+
+/** The last words of an agent that has ended are still in the pipe; a tool it started may keep that open. */
+const LAST_WORDS_MS = 500;
+
+/** Frames over the standard streams of the agent server. */
+export class StdioTransport implements E2aTransport {
+  readonly #deps: StdioTransportDeps;
+  readonly #events: E2aTransportEvents;
+  #link: Link | undefined;
+  #connected = false;
+
+  constructor(deps: StdioTransportDeps, events: E2aTransportEvents) {
+    this.#deps = deps;
+    this.#events = events;
+  }
+
+  get endpoint(): string {
+    return `stdio:pid=${this.#deps.getAgent()?.child.pid ?? '?'}`;
+  }
+
+  async connect(): Promise<void> {
+    const agent = this.#runningAgent();
+    if (!agent) throw new TransportError('子进程不可用（未运行或已退出）', 'CONNECT_FAILED');
+    if (!agent.child.stdin?.writable || !agent.child.stdout?.readable) {
+      throw new TransportError('子进程 stdio 未以 pipe 模式打开', 'CONNECT_FAILED');
+    }
+    if (this.#link?.child !== agent.child) {
+      this.disconnect();
+      this.#open(agent);
+    }
+    this.#connected = true;
+  }
+
+  disconnect(): void {
+    if (!this.#connected) return;
+    this.#connected = false;
+    this.#events.onDisconnect();
+  }
+
+  isAcknowledged(): boolean {
+    return this.#link?.acknowledged === true && this.#link.child === this.#runningAgent()?.child;
+  }
+
+  send(frame: object): void {
+    const stdin = this.#link?.child.stdin;
+    if (!this.#connected || !stdin?.writable) {
+      throw new TransportError('连接未建立，无法发送消息', 'NOT_CONNECTED');
+    }
+    const bytes = encodeFrame(frame);
+    this.#deps.onFrame?.('out', frame);
+    stdin.write(bytes);
+  }
+
+  #runningAgent(): AgentAttachment | undefined {
+    const agent = this.#deps.getAgent();
+    return agent?.child.exitCode === null && agent.child.signalCode === null ? agent : undefined;
+  }
+
+  #open({ child, token }: AgentAttachment): void {
+    const link: Link = { child, acknowledged: false };
+    this.#link = link;
+    const decoder = new FrameDecoder();
+    const lose = () => this.#lose(link);
+    const loseSoon = () => void setTimeout(lose, LAST_WORDS_MS).unref();
+    child.stdout!.on('data', (chunk: Buffer) => this.#read(link, decoder, chunk));
+    child.stdout!.once('close', lose);
+    child.once('exit', loseSoon);
+    child.stdin!.once('error', loseSoon);
+    child.stdin!.write(encodeFrame({ type: 'auth', token }));
+  }
+
+  #lose(link: Link): void {
+    if (this.#link !== link) return;
+    this.#link = undefined;
+    this.disconnect();
+  }
+
+  #read(link: Link, decoder: FrameDecoder, chunk: Buffer): void {
+    const receive = (message: unknown) => this.#receive(link, message);
+    decoder.read(chunk, receive, (error) => {
+      this.#deps.log.warn(
+        `[E2A][stdio] 入站帧解码失败，已跳过该帧：${error.message}` +
+          `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
+      );
+      // Most likely a stray print of the agent: a new link finds its way back, this one would wait for ever.
+      if (error instanceof FrameLengthError) this.#lose(link);
+    });
+  }
+
+  #receive(link: Link, message: unknown): void {
+    if (this.#link !== link) return;
+    if (isConnectionAck(message)) link.acknowledged = true;
+    if (!this.#connected) return;
+    this.#deps.onFrame?.('in', message);
+    this.#events.onMessage(message);
+  }
+}

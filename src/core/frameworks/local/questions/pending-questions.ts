@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import { ZarnError } from '#shared/lib/errors';
+import { type Fields, textOf } from '#shared/lib/fields';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
+import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
+import type { E2aResponseFrame } from '../link/frames.ts';
+import {
+  approvalPresentation,
+  approvalToolCallId,
+  NO_PLAN_PREFIX,
+  parseAskUserQuestions,
+  REFUSAL,
+  type ToolCallPurpose,
+} from './question-data.ts';
+import type { Turn, TurnContent } from '../turns/turn.ts';
+
+const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
+
+export interface PendingQuestionsDeps {
+  emit(turn: Turn, content: TurnContent, seq?: number): void;
+  /** Hands the agent an answer and goes on with the turn. */
+  resume(turn: Turn, answer: Fields): Promise<void>;
+}
+
+interface Pending {
+  turn: Turn;
+  source: string;
+  /** The stream that ended or will end with this question. */
+  requestId: string;
+  /** The answer is on its way. */
+  isAnswered: boolean;
+}
+
+interface PendingApproval extends Pending {
+  request: ApprovalRequest;
+}
+
+interface PendingPrompt extends Pending {
+  prompt: AskUserPrompt;
+}
+
+/** What the agent waits for the user to decide, by the id of the interrupt. */
+export class PendingQuestions {
+  readonly #deps: PendingQuestionsDeps;
+  readonly #approvals = new Map<string, PendingApproval>();
+  readonly #prompts = new Map<string, PendingPrompt>();
+  /** What the tool calls of each turn said, for approvals that don't repeat it. */
+  readonly #purposes = new WeakMap<Turn, Map<string, ToolCallPurpose>>();
+
+  readonly approvals: ApprovalsFacet = {
+    list: () => [...this.#approvals.values()].map((pending) => pending.request),
+    resolve: (id, label) => this.#resolveApproval(id, label.trim()),
+  };
+
+  readonly askUser: AskUserFacet = {
+    list: () => [...this.#prompts.values()].map((pending) => pending.prompt),
+    resolve: (id, answers) => this.#resolvePrompt(id, answers),
+  };
+
+  constructor(deps: PendingQuestionsDeps) {
+    this.#deps = deps;
+  }
+
+  ingestAskUserQuestion(turn: Turn, frame: E2aResponseFrame): void {
+    const source = textOf(frame.data.source) ?? 'permission_interrupt';
+    const pending = { turn, source, requestId: frame.requestId, isAnswered: false };
+    const id = textOf(frame.data.request_id) ?? randomUUID();
+    switch (source) {
+      case 'permission_interrupt':
+      case 'evolution_interrupt':
+        return this.#addApproval(id, pending, frame);
+      case 'ask_user_interrupt':
+      case 'confirm_interrupt':
+        return this.#addPrompt(id, pending, frame);
+    }
+  }
+
+  /** A call may show what it does only after its approval was asked for. */
+  noteToolCall(turn: Turn, toolCallId: string, purpose: ToolCallPurpose): void {
+    const purposes = this.#purposes.get(turn) ?? new Map<string, ToolCallPurpose>();
+    this.#purposes.set(turn, purposes.set(toolCallId, purpose));
+    for (const pending of this.#approvals.values()) {
+      const { presentation } = pending.request;
+      if (pending.turn !== turn || presentation.toolCallId !== toolCallId) continue;
+      const commandText = purpose.commandText ?? presentation.commandText;
+      const callGoal = presentation.callGoal ?? purpose.callGoal;
+      if (commandText === presentation.commandText && callGoal === presentation.callGoal) continue;
+      pending.request = {
+        ...pending.request,
+        presentation: { ...presentation, commandText, commandPreview: commandText, callGoal },
+      };
+      this.#deps.emit(turn, { type: 'approval', approval: pending.request });
+    }
+  }
+
+  /** Whether the end of a stream leaves its turn waiting for the user. */
+  shouldHoldTurnForHitl(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
+    const open = [...this.#approvals.values(), ...this.#prompts.values()].filter(
+      (pending) => pending.turn === turn && !pending.isAnswered,
+    );
+    // A full answer on a later stream means that the agent no longer waits for the questions of the earlier ones.
+    return open.some((pending) => pending.requestId === requestId || !hasAnswer);
+  }
+
+  clear(turn: Turn): void {
+    for (const pending of [this.#approvals, this.#prompts]) {
+      for (const [id, { turn: owner }] of pending) if (owner === turn) pending.delete(id);
+    }
+  }
+
+  #addApproval(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
+    const { turn } = pending;
+    const [question] = Array.isArray(data.questions) ? data.questions : [];
+    const toolCallId = approvalToolCallId(question) ?? id;
+    const now = Date.now();
+    const request: ApprovalRequest = {
+      id,
+      conversationId: turn.conversationId,
+      status: 'pending',
+      createdAtMs: now,
+      expiresAtMs: now + APPROVAL_LIFETIME_MS,
+      presentation: approvalPresentation(question, toolCallId, this.#purposes.get(turn)?.get(toolCallId)),
+    };
+    this.#approvals.set(id, { ...pending, request });
+    this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
+  }
+
+  #addPrompt(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
+    const { turn } = pending;
+    const questions = parseAskUserQuestions(data.questions, { id, source: pending.source });
+    if (questions.length === 0) return;
+    const prompt: AskUserPrompt = {
+      id,
+      conversationId: turn.conversationId,
+      status: 'pending',
+      questions,
+      createdAtMs: Date.now(),
+    };
+    this.#prompts.set(id, { ...pending, prompt });
+    this.#deps.emit(turn, { type: 'ask-user', prompt }, sequence);
+  }
+
+  async #resolveApproval(id: string, label: string): Promise<void> {
+    const pending = this.#approvals.get(id);
+    if (!pending || !label) return;
+    const isSent = await this.#answer(this.#approvals, id, pending, [{ selected_options: [label] }]);
+    if (isSent && label.startsWith(REFUSAL)) {
+      this.#deps.emit(pending.turn, { type: 'delta', text: '已拒绝该操作。\n\n' });
+    }
+  }
+
+  async #resolvePrompt(id: string, answers: AskUserAnswer[]): Promise<void> {
+    const pending = this.#prompts.get(id);
+    // Whoever chose a team would wait for it in vain.
+    if (id.startsWith(NO_PLAN_PREFIX) && pending?.isAnswered !== false) {
+      throw new ZarnError('这次选择已失效，请重新发起任务。', 'ASK_USER_STALE');
+    }
+    if (pending) await this.#answer(this.#prompts, id, pending, answers);
+  }
+
+  /** An answer that can't be sent leaves the question open, to be answered again. */
+  async #answer(
+    questions: Map<string, Pending>,
+    id: string,
+    pending: Pending,
+    answers: object[],
+  ): Promise<boolean> {
+    if (pending.isAnswered) return false;
+    pending.isAnswered = true;
+    try {
+      await this.#deps.resume(pending.turn, { request_id: id, source: pending.source, answers });
+    } catch (error) {
+      pending.isAnswered = false;
+      throw error;
+    }
+    if (questions.get(id) === pending) questions.delete(id);
+    return true;
+  }
+}

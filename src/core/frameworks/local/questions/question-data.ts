@@ -1,0 +1,137 @@
+import { extractCallGoal } from '#shared/chat/approval-goal';
+import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
+import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from '../experts/expert-results.ts';
+import type { E2aResponseFrame } from '../link/frames.ts';
+import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
+import { parseHistoryToolInput } from '../records/records.ts';
+
+/** What the arguments of a tool call tell the user who is to approve it. */
+export interface ToolCallPurpose {
+  commandText?: string;
+  callGoal?: string;
+}
+
+export const REFUSAL = '拒绝';
+
+/** Begins the id of the interrupt that asks how to go on without a team of experts. */
+export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
+
+const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
+const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
+
+function defaultApprovalOptions(): ApprovalOption[] {
+  return [
+    { label: '本次允许', description: '仅本次授权执行' },
+    { label: '会话内记住', description: '本次会话内自动放行同类操作' },
+    { label: '永久记住', description: '写回磁盘，所有会话均自动放行' },
+    { label: REFUSAL, description: '拒绝执行此工具' },
+  ];
+}
+
+function parseApprovalOptions(raw: unknown): ApprovalOption[] {
+  return itemsOf(raw).flatMap((option) => {
+    const label = textOf(option.label) ?? textOf(option.value);
+    const description = textOf(option.description);
+    return label ? [{ label, ...(description && { description }) }] : [];
+  });
+}
+
+/** Questions about experts carry what they are about, when it belongs to the very interrupt that asks. */
+export function parseAskUserQuestions(raw: unknown, interrupt: { id: string; source: string }): AskUserQuestion[] {
+  return itemsOf(raw).flatMap((item) => {
+    const question = textOf(item.question);
+    const header = textOf(item.header);
+    if (!question) return [];
+    return [
+      {
+        question,
+        ...(header && { header }),
+        options: parseAskUserOptions(item.options),
+        multiSelect: MULTI_SELECT_KEYS.some((key) => item[key] === true),
+        ...expertSubject(item, interrupt),
+      },
+    ];
+  });
+}
+
+function expertSubject(item: Fields, { id, source }: { id: string; source: string }) {
+  if (source !== 'confirm_interrupt' || item.tool_name !== EXPERT_PLANNING_TOOL) return {};
+  const expertPlan = parseAskUserExpertPlan(item.expert_plan);
+  const expertNoPlan = parseAskUserExpertNoPlan(item.expert_no_plan);
+  return {
+    ...(expertPlan && id === `dadezedu-plan:${expertPlan.planId}` && { expertPlan }),
+    ...(expertNoPlan && id === `${NO_PLAN_PREFIX}${expertNoPlan.confirmationId}` && { expertNoPlan }),
+  };
+}
+
+function parseAskUserOptions(raw: unknown): AskUserOption[] {
+  return itemsOf(raw).flatMap((option) => {
+    const value = textOf(option.value);
+    const label = textOf(option.label) ?? value;
+    const description = textOf(option.description);
+    return label ? [{ label, ...(value && { value }), ...(description && { description }) }] : [];
+  });
+}
+
+export function toolCallPurpose(redactedArgs: unknown): ToolCallPurpose {
+  const args = fieldsOf(redactedArgs);
+  return {
+    commandText: textOf(args.command) ?? textOf(args.cmd) ?? textOf(args.script),
+    callGoal: textOf(args.call_goal) ?? textOf(args.callGoal),
+  };
+}
+
+/** `seen` is what the call itself showed, when it was streamed before its approval was asked for. */
+export function approvalPresentation(
+  raw: unknown,
+  toolCallId: string,
+  seen: ToolCallPurpose = {},
+): ApprovalRequest['presentation'] {
+  const item = fieldsOf(raw);
+  const args = redactSensitiveToolArgs(parseHistoryToolInput(item.tool_args ?? item.toolArgs));
+  const purpose = toolCallPurpose(args);
+  const toolName = textOf(item.tool_name) ?? textOf(item.toolName);
+  const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
+  const question = redactSensitiveToolText(textOf(item.question) ?? '');
+  const commandText =
+    purpose.commandText ??
+    seen.commandText ??
+    (typeof args === 'object' && args !== null ? JSON.stringify(args) : undefined) ??
+    question;
+  const callGoal = purpose.callGoal ?? extractCallGoal(question) ?? seen.callGoal;
+  const options = parseApprovalOptions(item.options);
+  return {
+    kind: toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin',
+    toolCallId,
+    title: textOf(item.header) ?? '权限审批',
+    ...(commandText && { commandText, commandPreview: commandText }),
+    ...(callGoal && { callGoal }),
+    ...(toolName && { toolName }),
+    ...(skillName && { skillName }),
+    options: options.length > 0 ? options : defaultApprovalOptions(),
+  };
+}
+
+export function approvalToolCallId(raw: unknown): string | undefined {
+  const item = fieldsOf(raw);
+  return textOf(item.tool_call_id) ?? textOf(item.toolCallId);
+}
+
+/** Traces a question on its way from the agent to the window. */
+export function describeQuestion({ requestId, sequence, eventType, status, isFinal, data }: E2aResponseFrame): string {
+  const questions = Array.isArray(data.questions) ? data.questions : [];
+  const fields = {
+    request_id: requestId,
+    sequence,
+    event_type: eventType,
+    source: data.source,
+    approval_id: data.request_id,
+    tool_call_id: approvalToolCallId(questions[0]),
+    question_count: questions.length,
+    status,
+    is_final: isFinal,
+  };
+  const pairs = Object.entries(fields).map(([name, value]) => `${name}=${value ?? '(empty)'}`);
+  return `[GUI_AGENT_DIAG] phase=DESKTOP_FRAMEWORK_RECEIVED ${pairs.join(' ')}`;
+}

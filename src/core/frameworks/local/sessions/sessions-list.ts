@@ -1,0 +1,81 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { measureAsync, readTextFile } from '#core/base';
+import { SESSION_METADATA_FILE } from '#shared/agent/agent-files';
+import { errorCode } from '#shared/lib/errors';
+import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
+import { FrameworkError } from '../../errors.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
+import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
+
+const SESSION_LIST_PAGE_SIZE = 500;
+const SESSION_LIST_MAX_OFFSET = 100_000;
+/** Thousands of files open at once would exceed what a process may hold. */
+const METADATA_READ_CONCURRENCY = 32;
+const MEASURED = 'session-metadata';
+
+export interface SessionListPage {
+  sessions: unknown;
+  total?: unknown;
+}
+
+/** All sessions as the agent lists them. */
+export function listAllSessionRows(
+  client: Pick<RezuveVovizClient, 'request'>,
+  signal?: AbortSignal,
+): Promise<AgentSessionRow[]> {
+  return fetchAllSessionListRows(async (page) => {
+    if (signal?.aborted) throw new FrameworkError('会话列表读取已取消', 'CANCELLED');
+    const { sessions, total } = await client.request('session.list', page);
+    return { sessions, total };
+  });
+}
+
+export async function fetchAllSessionListRows(
+  fetchPage: (page: { limit: number; offset: number }) => Promise<SessionListPage>,
+): Promise<AgentSessionRow[]> {
+  const rows: Fields[] = [];
+  while (rows.length < SESSION_LIST_MAX_OFFSET) {
+    const { sessions, total } = await fetchPage({ limit: SESSION_LIST_PAGE_SIZE, offset: rows.length });
+    const received = Array.isArray(sessions) ? sessions.map(fieldsOf) : [];
+    rows.push(...received);
+    if (received.length < SESSION_LIST_PAGE_SIZE || (typeof total === 'number' && rows.length >= total)) break;
+  }
+  return rows.flatMap((row) => rowFromMetadata('', row) ?? []);
+}
+
+/** The sessions that the agent keeps on disk; a damaged one is left out. */
+export async function readSessionRowsFromDisk(sessionsDir: string): Promise<AgentSessionRow[]> {
+  const ids = await folderNames(sessionsDir);
+  const rows: AgentSessionRow[] = [];
+  for (let start = 0; start < ids.length; start += METADATA_READ_CONCURRENCY) {
+    const batch = ids.slice(start, start + METADATA_READ_CONCURRENCY);
+    const read = await Promise.all(batch.map((id) => readSessionRowFromDisk(sessionsDir, id)));
+    rows.push(...read.filter((row) => row !== undefined));
+  }
+  return rows;
+}
+
+export async function readSessionRowFromDisk(sessionsDir: string, id: string): Promise<AgentSessionRow | undefined> {
+  const file = join(sessionsDir, id, SESSION_METADATA_FILE);
+  const text = await measureAsync('fs.read', MEASURED, () => readTextFile(file));
+  if (text === undefined) return undefined;
+  let metadata: unknown;
+  try {
+    metadata = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  return isFields(metadata) ? rowFromMetadata(id.trim(), metadata) : undefined;
+}
+
+async function folderNames(folder: string): Promise<string[]> {
+  try {
+    const entries = await measureAsync('fs.readdir', MEASURED, () => readdir(folder, { withFileTypes: true }));
+    return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+  } catch (error) {
+    // A user without any conversation; other failures must not look like one.
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}

@@ -1,0 +1,120 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { openCronSessionBindings } from '#core/cron';
+import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
+import { fetchAllSessionListRows } from './sessions-list.ts';
+import { mapSessionRow, type AgentSessionRow } from './sessions-rows.ts';
+import { LocalSessions, type LocalSessionsDeps } from './sessions.ts';
+
+let agent: AgentFixture;
+let sessions: LocalSessions;
+let ended: string[];
+
+function openSessions(changes: Partial<LocalSessionsDeps> = {}): LocalSessions {
+  return new LocalSessions({
+    client: agent.client,
+    sessionsDir: agent.sessionsDir,
+    bindings: openCronSessionBindings(agent.workspace),
+    workspaces: { resolveProjectDir: async (id) => (id === 'ws-1' ? '/work' : undefined) },
+    endTurns: async (id) => void ended.push(id),
+    ...changes,
+  });
+}
+
+beforeAll(async () => {
+  agent = await startAgentFixture();
+});
+afterAll(() => agent.close());
+beforeEach(() => {
+  ended = [];
+  sessions = openSessions();
+});
+
+describe('the conversations', () => {
+  it('are created, renamed and deleted with the agent, and found again without it', async () => {
+    const kept = await sessions.create({ title: '周报', workspaceId: 'ws-1', devuMode: 'code' });
+    const doomed = await sessions.create({ devuMode: 'devu' });
+    expect(kept).toMatchObject({ title: '周报', workspaceId: 'ws-1', devuMode: 'code', externalKey: kept.id });
+    expect(doomed.title).toBe('新对话');
+    await sessions.rename(kept.id, '月报');
+    await sessions.delete(doomed.id);
+    expect(ended).toEqual([doomed.id]);
+    const listed = await sessions.list();
+    expect(listed.map((row) => [row.id, row.title, row.devuMode])).toEqual([[kept.id, '月报', 'code']]);
+
+    await agent.kill();
+    while (agent.client.isConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
+    await mkdir(join(agent.sessionsDir, 'damaged'));
+    await writeFile(join(agent.sessionsDir, 'damaged', 'metadata.json'), '{"title": "ha');
+    expect(await openSessions().list()).toEqual(listed);
+    agent.start();
+    await agent.client.connect();
+    expect(await openSessions().list()).toEqual(listed);
+  });
+
+  it('stay in the list when the agent refuses', async () => {
+    const { id } = await sessions.create({ title: '留下', devuMode: 'devu' });
+    const refusing = openSessions({
+      client: {
+        isConnected: () => true,
+        request: async (method, params) =>
+          method === 'session.list' ? agent.client.request(method, params) : { success: false, error: '忙' },
+      },
+    });
+    await expect(refusing.delete(id)).rejects.toThrow('忙');
+    await expect(refusing.rename(id, '新名')).rejects.toThrow('忙');
+    expect((await refusing.list()).find((row) => row.id === id)?.title).toBe('留下');
+  });
+
+  it('know the folder in which they last worked', async () => {
+    const { id } = await sessions.create({ title: '文件', devuMode: 'devu' });
+    expect(await sessions.resolveProjectDir(id)).toBeUndefined();
+    await agent.client.requestStream(
+      'chat.send',
+      { session_id: id, query: '看看', project_dir: agent.projectDir },
+      { requestId: 'r1', onFrame: () => undefined },
+    );
+    // Requests are taken in their order.
+    await agent.client.request('chat.capacity');
+    expect(await sessions.resolveProjectDir(id)).toBe(agent.projectDir);
+    expect(await sessions.resolveProjectDir(`../sessions/${id}`)).toBeUndefined();
+    const bound = await sessions.create({ workspaceId: 'ws-1', devuMode: 'devu' });
+    expect(await sessions.resolveProjectDir(bound.id)).toBe('/work');
+    await sessions.delete(bound.id);
+    expect(await sessions.resolveProjectDir(bound.id)).toBeUndefined();
+  });
+
+  it('stop being read when nobody waits any more', async () => {
+    await expect(sessions.list(AbortSignal.abort())).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
+  });
+});
+
+it.each<[string, number[], number | undefined, number]>([
+  ['a short first page', [3], undefined, 1],
+  ['a full page and an empty one', [500, 0], undefined, 2],
+  ['as many as the agent has', [500], 500, 1],
+])('reads the list of %s', async (_case, pages, total, requests) => {
+  const offsets: number[] = [];
+  const rows = await fetchAllSessionListRows(async ({ offset }) => {
+    const size = pages[offsets.push(offset) - 1]!;
+    return { sessions: Array.from({ length: size }, (_, index) => ({ session_id: `s${offset + index}` })), total };
+  });
+  expect(offsets).toHaveLength(requests);
+  expect(rows).toHaveLength(pages.reduce((sum, size) => sum + size));
+});
+
+describe('a row of the list', () => {
+  const context = '<zarn_context>{"timestamp":"2026-01-01"}</zarn_context>\n\n';
+
+  it.each<[string, Partial<AgentSessionRow>, object]>([
+    ['the last words for want of a title', { last_message_text: `${context}你好\n世界` }, { title: '你好 世界' }],
+    ['the id for want of both', {}, { title: 's' }],
+    ['what the user typed', { title: `${context}写周报` }, { title: '写周报' }],
+    ['no change before its creation', { created_at: 20, updated_at: 10 }, { createdAt: 20_000, updatedAt: 20_000 }],
+    ['a former team without an expert', { expert_type: 'team' }, { wasTeam: true }],
+    ['a single expert', { expert_id: 'e', expert_type: 'x' }, { expertId: 'e', expertType: 'agent' }],
+  ])('shows %s', (_case, row, expected) => {
+    expect(mapSessionRow({ session_id: 's', ...row })).toMatchObject(expected);
+  });
+});

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto';
+import type { CronSessionBindingStore } from '#core/cron';
+import type { Conversation } from '#shared/chat/chat';
+import { textOf } from '#shared/lib/fields';
+import { preferConversationTitle } from '#shared/chat/message-order';
+import type { NewConversation } from '../../contract.ts';
+import { FrameworkError } from '../../errors.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
+import { requireSuccess } from '../link/frames.ts';
+import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
+import {
+  isInternalDovrinSessionId,
+  mapSessionRow,
+  sanitizeDisplayTitle,
+  type AgentSessionRow,
+} from './sessions-rows.ts';
+
+const CREATE_TIMEOUT_MS = 60_000;
+const DISCARD_TIMEOUT_MS = 3_000;
+/** The agent has other work to do. */
+const DISCARDED_AT_ONCE = 3;
+const DEFAULT_TITLE = '新对话';
+
+export interface LocalSessionsDeps {
+  client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
+  /** The folder in which the agent of this user keeps its sessions. */
+  sessionsDir: string;
+  /** The workspace of each conversation. */
+  bindings: CronSessionBindingStore;
+  workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
+  /** Ends what runs in a conversation; an agent still at work would bring a deleted one back. */
+  endTurns(conversationId: string): Promise<void>;
+}
+
+/** The user's conversations: each is a session of the agent. */
+export class LocalSessions {
+  readonly #deps: LocalSessionsDeps;
+  /** What the conversations were called here: the agent may list one before it has written its title. */
+  readonly #titles = new Map<string, string>();
+  /** Being deleted or gone. */
+  readonly #deleted = new Set<string>();
+
+  constructor(deps: LocalSessionsDeps) {
+    this.#deps = deps;
+  }
+
+  /** Needs no running agent: the user finds the conversations while it still starts. */
+  async list(signal?: AbortSignal): Promise<Conversation[]> {
+    const [rows, workspaces] = await Promise.all([this.rows(signal), this.#deps.bindings.all()]);
+    return rows.map(mapSessionRow).map((row) => {
+      const workspaceId = workspaces.get(row.id);
+      const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
+      return { ...row, title, ...(workspaceId && { workspaceId }) };
+    });
+  }
+
+  /** What the agent tells of its sessions, those being deleted apart. */
+  async rows(signal?: AbortSignal): Promise<AgentSessionRow[]> {
+    const { client, sessionsDir } = this.#deps;
+    const rows = client.isConnected()
+      ? await listAllSessionRows(client, signal)
+      : await readSessionRowsFromDisk(sessionsDir);
+    return rows.filter((row) => !this.#deleted.has(row.session_id));
+  }
+
+  isDeleted(conversationId: string): boolean {
+    return this.#deleted.has(conversationId);
+  }
+
+  async create({ title = DEFAULT_TITLE, workspaceId, devuMode }: NewConversation): Promise<Conversation> {
+    const id = await this.#createDesktopSession(title, devuMode);
+    if (workspaceId) await this.#deps.bindings.change((workspaces) => void workspaces.set(id, workspaceId));
+    const now = Date.now();
+    return {
+      id,
+      externalKey: id,
+      title,
+      createdAt: now,
+      updatedAt: now,
+      devuMode,
+      ...(workspaceId && { workspaceId }),
+    };
+  }
+
+  async rename(conversationId: string, title: string): Promise<void> {
+    requireSuccess(await this.#deps.client.request('session.rename', { session_id: conversationId, title }));
+    this.#rememberSessionTitle(conversationId, title);
+  }
+
+  /** Names a conversation that the agent began without a title. */
+  async nameUntitled(conversationId: string, title: string): Promise<void> {
+    const row = await this.#readRow(conversationId);
+    const current = row?.title?.trim();
+    if (row && (!current || current === conversationId)) await this.rename(conversationId, title);
+  }
+
+  /** Marks the conversation before anything else, so that no list that is read meanwhile shows it. */
+  async delete(conversationId: string): Promise<void> {
+    this.#deleted.add(conversationId);
+    await this.#deps.endTurns(conversationId);
+    try {
+      requireSuccess(await this.#deps.client.request('session.delete', { session_id: conversationId }));
+    } catch (error) {
+      this.#deleted.delete(conversationId);
+      throw error;
+    }
+    this.#titles.delete(conversationId);
+  }
+
+  /** For conversations whose workspace or task is gone: they are out of every list at once, whatever the agent does. */
+  async discard(conversationIds: readonly string[]): Promise<void> {
+    for (const id of conversationIds) {
+      this.#deleted.add(id);
+      this.#titles.delete(id);
+    }
+    const { client, endTurns } = this.#deps;
+    for (let start = 0; start < conversationIds.length; start += DISCARDED_AT_ONCE) {
+      const batch = conversationIds.slice(start, start + DISCARDED_AT_ONCE).map(async (id) => {
+        await endTurns(id);
+        await client.request('session.delete', { session_id: id }, DISCARD_TIMEOUT_MS);
+      });
+      await Promise.allSettled(batch);
+    }
+  }
+
+  /** The folder of the conversation's workspace, or else the one in which its last turn worked. */
+  async resolveProjectDir(conversationId: string): Promise<string | undefined> {
+    const { bindings, workspaces } = this.#deps;
+    const id = conversationId.trim();
+    if (this.#deleted.has(id)) return undefined;
+    const workspaceId = (await bindings.all()).get(id);
+    const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
+    return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
+  }
+
+  /** Whether a team of experts works in the conversation. */
+  async hasTeam(conversationId: string): Promise<boolean> {
+    return (await this.#readRow(conversationId))?.expert_type === 'team';
+  }
+
+  /** The scheduled task that the conversation was begun for. */
+  async cronIdOf(conversationId: string): Promise<string | undefined> {
+    return (await this.#readRow(conversationId))?.cron_id?.trim() || undefined;
+  }
+
+  async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
+    const id = conversationId.trim();
+    // The id becomes part of a path.
+    if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id) || this.#deleted.has(id)) return undefined;
+    return readSessionRowFromDisk(this.#deps.sessionsDir, id);
+  }
+
+  async #createDesktopSession(title: string, devuMode: string): Promise<string> {
+    const params = { channel_id: 'desktop', title, create_token: randomUUID(), devu_mode: devuMode };
+    const id = textOf((await this.#deps.client.request('session.create', params, CREATE_TIMEOUT_MS)).session_id);
+    if (!id) throw new FrameworkError('session.create 未返回 session_id', 'RPC_FAILED');
+    this.#rememberSessionTitle(id, title);
+    return id;
+  }
+
+  #rememberSessionTitle(conversationId: string, title: string): void {
+    const shown = sanitizeDisplayTitle(title);
+    if (shown && shown !== conversationId) this.#titles.set(conversationId, shown);
+  }
+}

@@ -1,0 +1,92 @@
+import type { WorkspaceDiffEvent, WorkspaceDiffWatch } from '#shared/chat/events';
+import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import type { WorkspaceDiffRequest } from '../../contract.ts';
+import { FrameworkError } from '../../errors.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
+import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import type { GatewayEvent } from '../gateway/web-client.ts';
+
+const DIFF_TIMEOUT_MS = 180_000;
+const WATCH_TIMEOUT_MS = 30_000;
+const EVENT_PREFIX = 'project.git.diff';
+
+export interface WorkspaceDiffsDeps {
+  client: Pick<RezuveVovizClient, 'request'>;
+  gateway(): Promise<Pick<GatewayCronJobRpc, 'rawRequest'>>;
+  onEvent(event: WorkspaceDiffEvent): void;
+}
+
+interface Watch {
+  asked: Promise<WorkspaceDiffWatch>;
+  /** Known once the gateway has answered. */
+  watchId?: string;
+}
+
+/** What changed in the folder of a conversation, as the agent sees it; its gateway tells when that changes. */
+export class WorkspaceDiffs {
+  readonly #deps: WorkspaceDiffsDeps;
+  readonly #watches = new Map<string, Watch>();
+
+  constructor(deps: WorkspaceDiffsDeps) {
+    this.#deps = deps;
+  }
+
+  async get(request: WorkspaceDiffRequest): Promise<Fields> {
+    return this.#deps.client.request('command.diff', paramsOf(request), DIFF_TIMEOUT_MS);
+  }
+
+  /** A folder has one watch, whoever asks for it. */
+  async watch(request: WorkspaceDiffRequest): Promise<WorkspaceDiffWatch> {
+    const params = paramsOf(request);
+    const folder = params.project_dir.toLowerCase();
+    const known = this.#watches.get(folder);
+    if (known) return { watchId: (await known.asked).watchId };
+    const watch: Watch = { asked: this.#ask(params) };
+    this.#watches.set(folder, watch);
+    try {
+      const answer = await watch.asked;
+      watch.watchId = answer.watchId;
+      return answer;
+    } catch (error) {
+      if (this.#watches.get(folder) === watch) this.#watches.delete(folder);
+      throw error;
+    }
+  }
+
+  async unwatch(watchId: string): Promise<void> {
+    if (!watchId.trim()) return;
+    for (const [folder, watch] of this.#watches) if (watch.watchId === watchId) this.#watches.delete(folder);
+    const gateway = await this.#deps.gateway();
+    // A watch that the gateway no longer knows has ended already.
+    await gateway.rawRequest('project.git.diff_unwatch', { watch_id: watchId }).catch(() => undefined);
+  }
+
+  /** Answers whether the event was one of a watch. */
+  receive({ event, payload }: GatewayEvent): boolean {
+    if (!event.startsWith(EVENT_PREFIX)) return false;
+    this.#deps.onEvent({ watchId: textOf(payload.watch_id) ?? '', kind: event, payload });
+    return true;
+  }
+
+  /** The gateway is gone and has forgotten its watches. Who wants to go on has to ask for a new one. */
+  loseAll(): void {
+    const lost = [...this.#watches.values()];
+    this.#watches.clear();
+    for (const { watchId } of lost) if (watchId) this.#deps.onEvent({ watchId, kind: 'lost', payload: {} });
+  }
+
+  async #ask(params: Fields): Promise<WorkspaceDiffWatch> {
+    const gateway = await this.#deps.gateway();
+    const answer = await gateway.rawRequest('project.git.diff_watch', params, WATCH_TIMEOUT_MS);
+    const watchId = textOf(answer.watch_id);
+    if (!watchId) throw new FrameworkError('订阅变更失败:未返回 watchId', 'RPC_FAILED');
+    const branch = textOf(fieldsOf(fieldsOf(answer.snapshot).repo).branch);
+    return { watchId, ...(branch && { branch }) };
+  }
+}
+
+function paramsOf({ projectDir, conversationId }: WorkspaceDiffRequest) {
+  const folder = projectDir.trim();
+  if (!folder) throw new FrameworkError('缺少工作空间目录', 'NO_WORKSPACE');
+  return { project_dir: folder, ...(conversationId && { session_id: conversationId }) };
+}

@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { once, EventEmitter } from 'node:events';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { Log } from '#core/base';
+import { AGENT_CONFIG_FILE } from '#shared/agent/agent-files';
+import type { ChatMessage } from '#shared/chat/chat';
+import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
+import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
+import { RezuveVovizFramework } from '../framework.ts';
+import { WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
+
+let agent: AgentFixture;
+let framework: RezuveVovizFramework;
+let conversationId: string;
+const arrivals = new EventEmitter();
+const events: FrameworkEvent[] = [];
+const log: Log = { info: () => undefined, warn: () => undefined, error: () => undefined, writeAudit: () => undefined };
+
+beforeAll(async () => {
+  agent = await startAgentFixture();
+  framework = new RezuveVovizFramework({
+    sink: {
+      onEvent: (event) => {
+        events.push(event);
+        arrivals.emit('event');
+      },
+      onHealthChange: () => undefined,
+    },
+    log,
+    getAgent: agent.getAgent,
+    startAgent: async () => undefined,
+    permissions: { begin: async () => false, end: async () => false },
+    getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
+    sessionsDir: agent.sessionsDir,
+    scheduling: WITHOUT_GATEWAY,
+    fileChecks: WITHOUT_FILE_CHECKS,
+  });
+});
+afterAll(async () => {
+  await framework.disconnect();
+  await agent.close();
+});
+beforeEach(async () => {
+  await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: false\n');
+  conversationId = (await framework.chat.createConversation({ title: '任务', devuMode: 'devu' })).id;
+  events.length = 0;
+});
+
+async function event<T extends FrameworkEvent['type']>(type: T): Promise<Extract<FrameworkEvent, { type: T }>> {
+  for (;;) {
+    const found = events.find((candidate) => candidate.type === type);
+    if (found) return found as Extract<FrameworkEvent, { type: T }>;
+    await once(arrivals, 'event');
+  }
+}
+
+async function send(text: string): Promise<string> {
+  const requestId = randomUUID();
+  const options = { permissionProfile: 'default' as const, projectDir: agent.projectDir };
+  await framework.chat.send(conversationId, text, options, { requestId, signal: new AbortController().signal });
+  return requestId;
+}
+
+function streamedText(): string {
+  return events.flatMap((item) => (item.type === 'delta' ? [item.text] : [])).join('');
+}
+
+function streamedThinking(): string {
+  return events.flatMap((item) => (item.type === 'thinking' ? [item.delta] : [])).join('');
+}
+
+function textOf(message: ChatMessage | undefined): string {
+  return (message?.blocks ?? []).flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n');
+}
+
+it('writes a file once the user has approved it, and remembers the turn as it was shown', async () => {
+  await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: true\n');
+  agent.model.rounds.push(
+    { thinking: '想想。', text: '我来写。', tools: [{ name: 'write_file', args: { path: '周报.md', content: '# 周报' } }] },
+    { text: '写好了。' },
+  );
+  const runId = await send('写周报');
+  const { approval } = await event('approval');
+  expect(approval.presentation).toMatchObject({ toolName: 'write_file', options: { length: 4 } });
+  await framework.approvals.resolve(approval.id, '本次允许');
+  const done = await event('done');
+
+  expect(await readFile(join(agent.projectDir, '周报.md'), 'utf8')).toBe('# 周报');
+  expect(events.filter(isTerminalEvent)).toHaveLength(1);
+  expect(events.find((item) => item.type === 'file')).toMatchObject({ block: { name: '周报.md' } });
+  const [question, answer] = await framework.chat.getMessages(conversationId, 0);
+  expect([question!.id, answer!.id]).toEqual([`${runId}:user`, done.message!.id]);
+  expect(textOf(answer)).toBe(streamedText());
+  expect(textOf(answer)).toBe(textOf(done.message));
+  expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedThinking() });
+});
+
+it('goes on with what the user answered', async () => {
+  const question = { question: '颜色？', options: [{ label: '蓝' }, { label: '红' }] };
+  agent.model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [question] } }] });
+  await send('画图');
+  const { prompt } = await event('ask-user');
+  await framework.askUser.resolve(prompt.id, [{ question: '颜色？', selected_options: ['红'], custom_input: '深一点' }]);
+  await event('done');
+  expect(agent.model.requests.at(-1)!.messages.at(-1)!.content).toContain('红、深一点');
+});
+
+it('stops a running command', async () => {
+  agent.model.rounds.push({ tools: [{ name: 'run_command', args: { command: 'sleep 60' } }] });
+  await send('等待');
+  await event('tool');
+  await framework.chat.abort(conversationId);
+  expect(events.filter(isTerminalEvent).map((item) => item.type)).toEqual(['aborted']);
+  expect((await framework.chat.getMessages(conversationId, 0)).at(-1)).toMatchObject({ historyAborted: true });
+});
+
+it('says so when the agent refuses the turn or sends a damaged frame', async () => {
+  await expect(send('拒收')).rejects.toThrow('智能体拒绝了这次请求');
+  await send('坏帧');
+  expect(textOf((await event('done')).message)).toBe('好的。');
+});
+
+it('ends the turn when the agent dies, and finds it again with the next agent', async () => {
+  await send('崩溃');
+  expect((await event('error')).error).toBe('连接断开');
+  agent.start();
+  const [, answer, failure] = await framework.chat.getMessages(conversationId, 0);
+  expect(textOf(answer)).toBe(streamedText());
+  expect(failure).toMatchObject({ historyError: true });
+});

@@ -1,0 +1,101 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { FileDescription } from '#core/account';
+import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { HandedFiles } from './handed-files.ts';
+
+const TURN = { conversationId: 'c1', runId: 'r1' };
+const silent = () => undefined;
+
+let folder: string;
+let path: string;
+let checked: FileDescription[];
+let uploaded: string[];
+let rejected: string[];
+let canUpload: boolean;
+let decide: () => 'accept' | 'reject' | Promise<'accept' | 'reject'>;
+let session: AbortController;
+let files: HandedFiles;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'handed-'));
+  path = join(folder, '报告.md');
+  await writeFile(path, '一');
+  [checked, uploaded, rejected, canUpload, session] = [[], [], [], true, new AbortController()];
+  decide = () => 'accept';
+  files = new HandedFiles({
+    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+    signal: session.signal,
+    safety: {
+      checkFile: async (file) => (checked.push(file), decide()),
+      isRejectedFilePath: (file) => rejected.includes(file),
+      recordFileReject: (file) => void rejected.push(file.path),
+    },
+    async upload(file) {
+      uploaded.push(file);
+      return canUpload ? { ok: true, fileId: 'f', fileUrl: 'https://q/f', name: 'f' } : { ok: false, error: '满了' };
+    },
+  });
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const hand = (...urls: string[]) =>
+  files.judge(urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url })), TURN);
+
+test('a file that lies in the cloud already is judged there', async () => {
+  await files.judge([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
+  expect(uploaded).toEqual([]);
+  expect(checked).toEqual([
+    { name: 'a', url: 'https://x/a', localPath: path, sessionId: 'c1', interactionId: 'r1', mimeType: undefined },
+  ]);
+});
+
+test('a file is judged once, and again when it was written anew', async () => {
+  await hand(path, path);
+  await hand(path);
+  expect(checked).toHaveLength(1);
+  await writeFile(path, '一二');
+  decide = () => 'reject';
+  expect(await hand(path)).toMatchObject([{ isError: true, fileError: 'risk-rejected' }]);
+});
+
+test('every card of a rejected file says so, also in another conversation', async () => {
+  decide = () => 'reject';
+  const cards = [...(await hand(path, path)), ...(await hand(path))];
+  expect(cards.map((card) => card.errorMessage)).toEqual(Array(3).fill('文件非法，暂不支持加载'));
+  expect(await files.judge([{ type: 'file', url: path }], { ...TURN, conversationId: 'c2' })).toMatchObject([
+    { isError: true },
+  ]);
+  expect(checked).toHaveLength(1);
+});
+
+test('a file that can not be judged is shown, and tried again the next time', async () => {
+  canUpload = false;
+  const shown = await hand(path, join(folder, 'gone'), 'notes.md', '//server/share/a');
+  expect(shown.map((card) => card.isError)).toEqual(Array(4).fill(undefined));
+  canUpload = true;
+  await hand(path);
+  expect([uploaded, checked.length]).toEqual([[path, path], 1]);
+});
+
+test('the stored conversation holds a file back until it is judged', async () => {
+  const file: FileBlock = { type: 'file', name: '报告.md', url: path };
+  const text = { type: 'text' as const, text: '写好了' };
+  const message = { id: 'r1:assistant', conversationId: 'c1', role: 'assistant' as const, createdAt: 1 };
+  const stored: ChatMessage = { ...message, blocks: [text, file] };
+  const judged = hand(path);
+  expect(files.withoutUnjudged([stored])).toEqual([{ ...stored, blocks: [text] }]);
+  await judged;
+  expect(files.withoutUnjudged([stored])).toEqual([stored]);
+});
+
+test.each([
+  ['user', () => session.abort()],
+  ['conversation', () => files.forget('c1')],
+])('a verdict that comes when the %s has gone concerns nobody', async (_, leave) => {
+  decide = () => (leave(), 'reject');
+  expect(await hand(path)).toEqual([]);
+  expect(rejected).toEqual([]);
+});

@@ -1,0 +1,125 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { RiskControlService } from '#core/account';
+import { type Log, formatError } from '#core/base';
+import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import type { CloudUploadResult } from '#shared/files/files';
+import { isNetworkPath } from '#shared/files/preview-paths';
+import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
+
+export interface FileChecks {
+  safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject'>;
+  /** Puts a file of this computer where the content-safety service can read it. */
+  upload(path: string): Promise<CloudUploadResult>;
+}
+
+export interface HandedFilesDeps extends FileChecks {
+  log: Log;
+  /** Aborted when the user leaves. */
+  signal: AbortSignal;
+}
+
+interface TurnRef {
+  conversationId: string;
+  runId: string;
+}
+
+type Verdict = 'accept' | 'reject';
+
+/** The files that the agent hands over: each is judged before the user sees it. */
+export class HandedFiles {
+  readonly #deps: HandedFilesDeps;
+  /** By conversation and version of a file. */
+  readonly #verdicts = new Map<string, Map<string, Promise<Verdict | undefined>>>();
+  /** Those without a verdict yet. */
+  readonly #unjudged = new Set<FileBlock>();
+
+  constructor(deps: HandedFilesDeps) {
+    this.#deps = deps;
+  }
+
+  /** Answers the files as they may be shown; none when their conversation or its user is gone meanwhile. */
+  async judge(files: readonly FileBlock[], turn: TurnRef): Promise<FileBlock[]> {
+    const { conversationId } = turn;
+    const known = this.#verdicts.get(conversationId) ?? new Map<string, Promise<Verdict | undefined>>();
+    this.#verdicts.set(conversationId, known);
+    const isWanted = () => this.#verdicts.get(conversationId) === known && !this.#deps.signal.aborted;
+
+    for (const file of files) this.#unjudged.add(file);
+    const verdicts = await Promise.all(files.map((file) => this.#verdictOf(file, turn, known)));
+    for (const file of files) this.#unjudged.delete(file);
+    if (!isWanted()) return [];
+    return files.map((file, index) => {
+      if (verdicts[index] !== 'reject') return file;
+      // The stored conversation shows the file again.
+      if (file.url) this.#deps.safety.recordFileReject({ path: file.url, name: file.name });
+      return { ...file, isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT };
+    });
+  }
+
+  /** Stored messages hold a file as soon as it is handed over: it is left out until it is judged. */
+  withoutUnjudged(messages: ChatMessage[]): ChatMessage[] {
+    if (this.#unjudged.size === 0) return messages;
+    const urls = new Set([...this.#unjudged].map(({ url }) => url));
+    return messages.map((message) => ({
+      ...message,
+      blocks: message.blocks.filter((block) => block.type !== 'file' || !urls.has(block.url)),
+    }));
+  }
+
+  forget(conversationId: string): void {
+    this.#verdicts.delete(conversationId);
+  }
+
+  /** Nothing for a file that the service can't read; it is asked again when the file comes again. */
+  async #verdictOf(
+    file: FileBlock,
+    turn: TurnRef,
+    known: Map<string, Promise<Verdict | undefined>>,
+  ): Promise<Verdict | undefined> {
+    const address = [file.sourceUrl, file.url].find(isWebAddress);
+    const path = file.url && isLocalPath(file.url) ? file.url : undefined;
+    if (file.url && this.#deps.safety.isRejectedFilePath(file.url)) return 'reject';
+    const key = address ?? (path && (await versionOf(path)));
+    if (!key) return undefined;
+    const verdict = known.get(key) ?? this.#moderate(file, turn, address, path);
+    known.set(key, verdict);
+    if ((await verdict) === undefined) known.delete(key);
+    return verdict;
+  }
+
+  async #moderate(
+    { name, mimeType }: FileBlock,
+    { conversationId, runId }: TurnRef,
+    address: string | undefined,
+    localPath: string | undefined,
+  ): Promise<Verdict | undefined> {
+    const { safety, upload, log } = this.#deps;
+    const file = { name, mimeType, localPath, sessionId: conversationId, interactionId: runId };
+    try {
+      if (address) return await safety.checkFile({ ...file, url: address });
+      const uploaded = await upload(localPath!);
+      if (uploaded.ok) {
+        return await safety.checkFile({ ...file, url: uploaded.fileUrl, mimeType: mimeType ?? uploaded.mimeType });
+      }
+      log.warn(`[conv-report] 本地产物上传失败 path=${localPath}: ${uploaded.error}`, { conversationId });
+    } catch (error) {
+      log.warn(`[conv-report] 本地产物上传异常 path=${localPath}: ${formatError(error)}`, { conversationId });
+    }
+    return undefined;
+  }
+}
+
+/** Changes with the content: what was accepted once may hold anything later. */
+async function versionOf(path: string): Promise<string | undefined> {
+  const found = await stat(path).catch(() => undefined);
+  return found && `${path}|${found.size}|${found.mtimeMs}`;
+}
+
+function isWebAddress(url: string | undefined): url is string {
+  return url !== undefined && /^https?:\/\//i.test(url);
+}
+
+function isLocalPath(path: string): boolean {
+  return isAbsolute(path) && !isNetworkPath(path);
+}

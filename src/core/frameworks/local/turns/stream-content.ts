@@ -1,0 +1,91 @@
+import type { ChatBlock } from '#shared/chat/chat';
+import type { ResourceCall } from '#shared/chat/events';
+import { type Fields, idOf, itemsOf, textOf } from '#shared/lib/fields';
+import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
+import { extractHistoryToolBlocks } from '../history/history-blocks.ts';
+import { extractBlocks, extractText } from '../records/records.ts';
+import type { TurnContent, TurnError } from './turn.ts';
+
+const DEFAULT_ERROR = '生成失败';
+
+const RESOURCE_CALLS = 16;
+
+/** What the user sees of an event of the agent; other events show nothing, and files are judged first. */
+export function streamContent({ eventType, data }: E2aResponseFrame): TurnContent[] {
+  const text = extractDeltaText(data);
+  switch (eventType) {
+    case 'chat.delta':
+      return text ? [{ type: 'delta', text }] : [];
+    case 'chat.reasoning':
+      return text ? [{ type: 'thinking', delta: text }] : [];
+    // These come in the form in which history returns them, and read the same in both places.
+    case 'chat.tool_call':
+    case 'chat.tool_result':
+      return extractHistoryToolBlocks({ ...data, event_type: eventType }).map((block) => {
+        const resourceCalls = normalizeResourceCalls(data.resource_calls ?? data.resourceCalls);
+        return { ...toolContent(block), ...(resourceCalls.length > 0 && { resourceCalls }) };
+      });
+    default:
+      return [];
+  }
+}
+
+function toolContent(block: ReturnType<typeof extractHistoryToolBlocks>[number]): TurnContent {
+  const toolName = block.toolName ?? 'tool';
+  const call = { type: 'tool' as const, toolName, toolCallId: block.toolCallId ?? toolName };
+  if (block.type === 'tool_result') {
+    const { toolOutput: output, isError, dynamicExpertTeam, expertHandoff } = block;
+    return { ...call, phase: 'result', output, isError, dynamicExpertTeam, expertHandoff };
+  }
+  const { toolInput, displayName } = block;
+  return { ...call, phase: 'start', input: toolInput, ...(displayName && { displayName }) };
+}
+
+/** The skills and connectors that a tool call has used. */
+function normalizeResourceCalls(value: unknown): ResourceCall[] {
+  return itemsOf(value)
+    .map((call) => ({
+      resourceType: textOf(call.resource_type ?? call.resourceType) ?? '',
+      resourceId: idOf(call.resource_id ?? call.resourceId) ?? '',
+      resourceName: textOf(call.resource_name ?? call.resourceName) ?? '',
+    }))
+    .filter(({ resourceType, resourceId, resourceName }) => resourceType && (resourceId || resourceName))
+    .slice(0, RESOURCE_CALLS);
+}
+
+function extractDeltaText(data: Fields): string {
+  const text = [data.delta, data.text, data.content].find((value) => typeof value === 'string' && value !== '');
+  return (text as string | undefined) ?? extractText(data.content);
+}
+
+/** How a turn ended in the words of its last frame; nothing when the stream only pauses. */
+export type StatedEnd = TurnError | { type: 'answer'; blocks: ChatBlock[]; text: string };
+
+export function statedEnd(result: Fields): StatedEnd | undefined {
+  switch (result.event_type) {
+    case 'chat.final': {
+      const content = result.content ?? result.message;
+      return { type: 'answer', blocks: extractBlocks(content), text: extractText(content) };
+    }
+    case 'chat.error':
+    case 'error':
+      return reportedError(result);
+    default:
+      return undefined;
+  }
+}
+
+export function reportedError(data: Fields): TurnError {
+  return turnError(textOf(data.error) ?? textOf(data.error_message), textOf(data.code), textOf(data.message));
+}
+
+export function failureEnd({ message, code, frameCode, detail }: AgentFailure): TurnError | { type: 'aborted' } {
+  const isKind = frameCode === 'chat.error' || frameCode === 'error';
+  const cause = code ?? (isKind ? undefined : frameCode);
+  if (cause?.toLowerCase() === 'cancelled') return { type: 'aborted' };
+  return turnError(message ?? frameCode, code, detail);
+}
+
+function turnError(error = DEFAULT_ERROR, errorCode?: string, errorMessage?: string): TurnError {
+  return { type: 'error', error, ...(errorCode && { errorCode }), ...(errorMessage && { errorMessage }) };
+}

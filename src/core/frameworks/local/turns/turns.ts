@@ -1,0 +1,297 @@
+import { randomUUID } from 'node:crypto';
+import type { Log } from '#core/base';
+import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
+import type { ChatSendControl, FrameworkEventSink } from '../../contract.ts';
+import { unlessCancelled } from '../link/cancellation.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
+import { requireSuccess, type E2aResponseFrame } from '../link/frames.ts';
+import type { HandedFiles } from './handed-files.ts';
+import { resolveModelParams, type OfferedModels } from './model-params.ts';
+import { PendingQuestions } from '../questions/pending-questions.ts';
+import type { AgentPermissions } from './permissions.ts';
+import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
+import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
+import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
+import { mapTeamPayloadToEvent, RUNTIME_LEADER_MEMBER_IDS } from '../experts/team.ts';
+import type { Turn, TurnContent, TurnEnd } from './turn.ts';
+
+/** The agent answers once the turn has really stopped, and a tool may take a while to end. */
+const INTERRUPT_TIMEOUT_MS = 15_000;
+/** When the application or the user's session ends: whatever is left goes with the agent's process. */
+const FAREWELL_MS = 1_000;
+const TEAM_MODE = 'team';
+
+export interface ChatTurnsDeps {
+  client: RezuveVovizClient;
+  sink: FrameworkEventSink;
+  log: Log;
+  permissions: AgentPermissions;
+  files: Pick<HandedFiles, 'judge'>;
+  /** Whether a team of experts works in the conversation. */
+  hasTeam(conversationId: string): Promise<boolean>;
+  /** Completes when the agent runs, or can't. */
+  awaitAgent(): Promise<void>;
+  getModelCatalog(): OfferedModels;
+}
+
+/** The turns under way. Each that the agent accepted ends with exactly one terminal event, whatever happens. */
+export class ChatTurns {
+  readonly #deps: ChatTurnsDeps;
+  readonly #turns = new Set<Turn>();
+  readonly questions = new PendingQuestions({
+    emit: (turn, content, seq) => this.#emit(turn, content, seq),
+    resume: (turn, answer) => this.#resume(turn, answer),
+  });
+
+  constructor(deps: ChatTurnsDeps) {
+    this.#deps = deps;
+  }
+
+  hasActiveRun(): boolean {
+    return this.#turns.size > 0;
+  }
+
+  async send(
+    conversationId: string,
+    text: string,
+    options: ChatSendOptions,
+    control: ChatSendControl,
+  ): Promise<ChatMessage> {
+    const { client, permissions } = this.#deps;
+    const turn = this.#prepare(conversationId, options, control.requestId);
+    const signal = AbortSignal.any([control.signal, turn.cancellation.signal]);
+    try {
+      await unlessCancelled(this.#deps.awaitAgent(), signal);
+      await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
+      if (await this.#deps.hasTeam(conversationId)) turn.params.mode = TEAM_MODE;
+      await client.requestAcceptedStream(
+        'chat.send',
+        { ...turn.params, query: text, content: text },
+        {
+          requestId: turn.runId,
+          metadata: turn.metadata,
+          signal,
+          onSubmitted: () => turn.openStreams.add(turn.runId),
+          onFrame: (frame) => this.#handleStreamEvent(turn, frame),
+        },
+      );
+    } catch (error) {
+      // The agent may have begun all the same, and would work on the user's files unseen.
+      void this.#bidStop(turn, [...turn.openStreams]);
+      this.#end(turn, { type: 'aborted' });
+      throw error;
+    }
+    return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
+  }
+
+  /** Fails when the agent refuses to stop; the turn then goes on. */
+  async abort(conversationId: string): Promise<void> {
+    const turns = this.#of(conversationId);
+    const running = turns.find((turn) => turn.state === 'running');
+    // Without a turn of ours the agent may still be at work in the conversation.
+    const requestIds = turns.length > 0 ? turns.flatMap(requestsToStop) : [undefined];
+    for (const turn of turns) {
+      if (turn === running) continue;
+      turn.openStreams.clear();
+      turn.cancellation.abort();
+    }
+    try {
+      for (const requestId of requestIds) await this.#interrupt(conversationId, requestId, INTERRUPT_TIMEOUT_MS);
+    } catch (error) {
+      if (running?.state !== 'ended') throw error;
+    }
+    if (running) this.#end(running, { type: 'aborted' });
+    else this.#deps.sink.onEvent({ type: 'aborted', conversationId, runId: turns[0]?.runId });
+  }
+
+  /** Ends the turns of one conversation or all, and completes when the agent has stopped or had its time. */
+  async cut(conversationId?: string): Promise<void> {
+    const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
+    const timeoutMs = conversationId === undefined ? FAREWELL_MS : INTERRUPT_TIMEOUT_MS;
+    const farewells = turns.map((turn) => this.#bidStop(turn, requestsToStop(turn), timeoutMs));
+    for (const turn of turns) {
+      turn.openStreams.clear();
+      turn.cancellation.abort();
+      this.#end(turn, { type: 'aborted' });
+    }
+    await Promise.all(farewells);
+  }
+
+  /** The agent behind the turns is gone. */
+  loseAll(): void {
+    for (const turn of this.#turns) {
+      turn.openStreams.clear();
+      if (turn.state === 'running') this.#end(turn, { type: 'error', error: '连接断开' });
+    }
+  }
+
+  #of(conversationId: string): Turn[] {
+    return [...this.#turns].filter((turn) => turn.conversationId === conversationId);
+  }
+
+  #prepare(conversationId: string, options: ChatSendOptions, runId: string): Turn {
+    const { model, projectDir, interactionId } = options;
+    const turn: Turn = {
+      conversationId,
+      runId,
+      params: {
+        session_id: conversationId,
+        mode: 'agent',
+        ...resolveModelParams(model, this.#deps.getModelCatalog()),
+        ...(projectDir && { project_dir: projectDir, cwd: projectDir }),
+      },
+      metadata: interactionId ? { interaction_id: interactionId } : {},
+      cancellation: new AbortController(),
+      state: 'sending',
+      openStreams: new Set(),
+    };
+    this.#turns.add(turn);
+    return turn;
+  }
+
+  async #resume(turn: Turn, answer: object): Promise<void> {
+    const requestId = randomUUID();
+    // Open from now on: the stream that brought the question may end before the answer is out.
+    turn.openStreams.add(requestId);
+    const params = { ...turn.params, ...answer, query: '', content: '', supports_user_interaction: true };
+    const onFrame = (frame: E2aResponseFrame) => this.#handleStreamEvent(turn, frame);
+    try {
+      await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata, onFrame });
+    } catch (error) {
+      turn.openStreams.delete(requestId);
+      throw error;
+    }
+  }
+
+  #handleStreamEvent(turn: Turn, frame: E2aResponseFrame): void {
+    const { requestId, failure, isFinal } = frame;
+    if (failure || isFinal) turn.openStreams.delete(requestId);
+    else if (frame.eventType === 'chat.accepted') return this.#admit(turn);
+    if (turn.state !== 'running') return;
+    if (failure) this.#fail(turn, failureEnd(failure));
+    else if (isFinal) this.#finishStream(turn, frame);
+    else this.#handleEvent(turn, frame);
+  }
+
+  #admit(turn: Turn): void {
+    if (turn.state === 'running') return;
+    // Too late: nobody listens to this turn any more.
+    if (turn.state === 'ended') return void this.#bidStop(turn, [turn.runId]);
+    // The agent drops a question that is still open when the user goes on with something else.
+    for (const earlier of this.#of(turn.conversationId)) {
+      if (earlier.state === 'running') this.#end(earlier, { type: 'aborted' });
+    }
+    turn.state = 'running';
+  }
+
+  #handleEvent(turn: Turn, frame: E2aResponseFrame): void {
+    if (frame.eventType === 'chat.ask_user_question') {
+      const { conversationId, runId: requestId } = turn;
+      this.#deps.log.info(describeQuestion(frame), { conversationId, requestId });
+      return this.questions.ingestAskUserQuestion(turn, frame);
+    }
+    if (frame.eventType === 'chat.file') return void this.#handOver(turn, frame);
+    if (frame.eventType?.startsWith('team.')) {
+      const event = mapTeamPayloadToEvent(frame.eventType, frame.data, turn.conversationId);
+      if (event) this.#deps.sink.onEvent({ type: 'team', event });
+      return;
+    }
+    if (frame.eventType === 'chat.error') {
+      // What one of a team can't do, another may.
+      if (!isTeamTurn(turn)) turn.reportedError = reportedError(frame.data);
+      return;
+    }
+    for (const content of streamContent(frame)) {
+      if (content.type === 'delta') turn.spokenStream = frame.requestId;
+      if (content.type === 'tool' && content.phase === 'start') {
+        this.questions.noteToolCall(turn, content.toolCallId, toolCallPurpose(content.input));
+      }
+      this.#emit(turn, content, frame.sequence);
+    }
+  }
+
+  /** The files may take longer to be judged than the turn takes to end. */
+  async #handOver(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
+    const blocks = await this.#deps.files.judge(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
+    for (const block of blocks) this.#report(turn, { type: 'file', block }, sequence);
+    if (blocks.length === 0 || !member || !isTeamTurn(turn) || RUNTIME_LEADER_MEMBER_IDS.has(member)) return;
+    const { conversationId } = turn;
+    const from = { memberId: member, memberName: member };
+    const event = { kind: 'member-file' as const, conversationId, ...from, blocks, timestamp: Date.now() };
+    this.#deps.sink.onEvent({ type: 'team', event });
+  }
+
+  #finishStream(turn: Turn, { requestId, result }: E2aResponseFrame): void {
+    const stated = statedEnd(result);
+    if (stated?.type === 'error') return this.#fail(turn, stated);
+    const goesOn =
+      turn.openStreams.size > 0 || this.questions.shouldHoldTurnForHitl(turn, requestId, stated !== undefined);
+    if (goesOn) {
+      if (stated?.text && turn.spokenStream !== requestId) this.#emit(turn, { type: 'delta', text: stated.text });
+      return;
+    }
+    if (!stated) return this.#end(turn, turn.reportedError ?? { type: 'done' });
+    const { conversationId, runId } = turn;
+    const message: ChatMessage = {
+      id: `${runId}:assistant`,
+      conversationId,
+      role: 'assistant',
+      blocks: stated.blocks,
+      createdAt: Date.now(),
+    };
+    this.#end(turn, { type: 'done', message });
+  }
+
+  #fail(turn: Turn, end: TurnEnd): void {
+    void this.#bidStop(turn, [...turn.openStreams]);
+    this.#end(turn, end);
+  }
+
+  #end(turn: Turn, end: TurnEnd): void {
+    const wasRunning = turn.state === 'running';
+    turn.state = 'ended';
+    if (!this.#turns.delete(turn)) return;
+    this.questions.clear(turn);
+    void this.#deps.permissions.end(turn.runId);
+    if (wasRunning) this.#report(turn, end);
+  }
+
+  #emit(turn: Turn, content: TurnContent, seq?: number): void {
+    if (turn.state === 'running') this.#report(turn, content, seq);
+  }
+
+  #report({ conversationId, runId }: Turn, content: TurnContent, seq?: number): void {
+    this.#deps.sink.onEvent({ ...content, conversationId, runId, ...(seq !== undefined && { seq }) });
+  }
+
+  async #interrupt(conversationId: string, requestId: string | undefined, timeoutMs: number): Promise<void> {
+    const { client } = this.#deps;
+    if (!client.isConnected()) return;
+    const params = {
+      session_id: conversationId,
+      ...(requestId && { request_id: requestId }),
+      ...(this.#of(conversationId).some(isTeamTurn) && { intent: 'pause', mode: TEAM_MODE }),
+    };
+    requireSuccess(await client.request('chat.interrupt', params, timeoutMs));
+  }
+
+  /** Never fails: nobody could do more about it. */
+  async #bidStop(
+    { conversationId }: Turn,
+    requestIds: (string | undefined)[],
+    timeoutMs = INTERRUPT_TIMEOUT_MS,
+  ): Promise<void> {
+    const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, timeoutMs));
+    await Promise.allSettled(interrupts);
+  }
+}
+
+function isTeamTurn({ params }: Turn): boolean {
+  return params.mode === TEAM_MODE;
+}
+
+/** A turn that waits for the user has no open stream: then the whole conversation is stopped. */
+function requestsToStop(turn: Turn): (string | undefined)[] {
+  if (turn.openStreams.size > 0) return [...turn.openStreams];
+  return turn.state === 'running' ? [undefined] : [];
+}

@@ -1,0 +1,61 @@
+import { resultOf } from '#core/base';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import type { AgentConfig } from '../config/index.ts';
+import type { AgentControl } from '../contract.ts';
+import type { ModelCatalogs } from './catalog.ts';
+import type { ModelGateways } from './gateways.ts';
+import type { RemoteModels } from './remote-models.ts';
+import type { ModelProxySettings } from './settings.ts';
+
+export function createModelsHandlers(
+  catalogs: ModelCatalogs,
+  remote: Pick<RemoteModels, 'refreshRemoteModels'>,
+): AreaHandlers<'models'> {
+  const list = () => {
+    const { models } = catalogs.getModelCatalog();
+    return models.map(({ value, name, ...details }) => ({ id: value, label: name, ...details }));
+  };
+  return {
+    list,
+    async refreshRemote() {
+      const ok = await remote.refreshRemoteModels();
+      return { ok, models: list(), defaultModel: catalogs.getModelCatalog().defaultModel };
+    },
+    getDefault: () => catalogs.getModelCatalog().defaultModel,
+    setCatalog: (models, defaultModel) => resultOf(catalogs.setModelCatalog(models, defaultModel)),
+  };
+}
+
+export interface ModelConfigHandlersDeps {
+  settings: ModelProxySettings;
+  gateways: Pick<ModelGateways, 'defaultBase'>;
+  agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
+  agent: Pick<AgentControl, 'restart'>;
+}
+
+export function createModelConfigHandlers({
+  settings,
+  gateways,
+  agentConfig,
+  agent,
+}: ModelConfigHandlersDeps): Pick<AreaHandlers<'rezuvevoviz'>, 'getModelConfig' | 'setModelConfig'> {
+  return {
+    getModelConfig() {
+      const { apiKey, ...config } = settings.getModelProxyConfig();
+      return {
+        ...config,
+        accountApiBase: gateways.defaultBase(),
+        hasApiKey: Boolean(apiKey),
+        configured: config.modelName !== '',
+      };
+    },
+    setModelConfig: (input) =>
+      resultOf(
+        (async () => {
+          await settings.setModelProxyConfig(input);
+          // The model proxy reads the rest at every call: most changes cost no running turn.
+          if (await agentConfig.syncModelEndpoint()) await agent.restart();
+        })(),
+      ),
+  };
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { UPDATE_ERROR_MESSAGES as texts } from '#shared/desktop/updates';
+import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
+
+const clixml = (error: string) => `#< CLIXML\r\n<Objs><S S="Error">${error}_x000D__x000A_</S><S S="Error">+</S></Objs>`;
+
+test.each([
+  ['Error: INSTALL_LAUNCH_ERROR:1223', texts.cancelled],
+  ['INSTALL_LAUNCH_ERROR:{"code":740}\n{"exitCode":1}', texts.permission],
+  ['INSTALL_LAUNCH_ERROR:{"code":"5"} sharing violation', texts.busy],
+  ['INSTALL_LAUNCH_ERROR:{"code":87}', texts.launch],
+  ['Error: spawn powershell.exe ENOENT', texts.missing],
+  [clixml('The operation was canceled_x0020_by the user.'), texts.cancelled],
+  ['something of the system', texts.launch],
+])('a launch that failed with %j', (raw, text) => expect(formatInstallerLaunchError(raw)).toBe(text));
+
+test.each([
+  ['Error: ENOSPC: no space left on device', texts.diskFull],
+  ["Error: EBUSY: resource busy, open 'x.exe'", texts.busy],
+  ["Error: EACCES: permission denied, open 'x'", texts.downloadPermission],
+  ['Error: aborted ECONNRESET', texts.interrupted],
+  ['Error: getaddrinfo ENOTFOUND download.example', texts.network],
+  [`Error: ${texts.checksum}`, texts.checksum],
+  ['Error: 更新清单缺少有效 version', texts.check],
+])('a check that failed with %j', (raw, text) => expect(formatUpdateOperationError(raw, 'check')).toBe(text));

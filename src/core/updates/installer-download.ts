@@ -1,0 +1,157 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { basename, dirname, join } from 'node:path';
+import { Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { formatError, openRequest, retryBusy } from '#core/base';
+import { errorCode, errorMessage } from '#shared/lib/errors';
+import { UPDATE_ERROR_MESSAGES } from '#shared/desktop/updates';
+import { MAX_REDIRECTS, type UpdateRoute, updateTarget, USER_AGENT } from './requests.ts';
+
+export interface InstallerDownload {
+  url: string;
+  /** An existing folder. */
+  folder: string;
+  /** In lower case. */
+  expectedSha256: string;
+  route: UpdateRoute;
+  /** Told at most four times a second; the total is unknown when the service doesn't announce it. */
+  onProgress(received: number, total?: number): void;
+  /** How long nothing may arrive. */
+  idleMs?: number;
+}
+
+export interface DownloadedInstaller {
+  path: string;
+  sha256: string;
+  size: number;
+}
+
+const DOWNLOAD_IDLE_MS = 30_000;
+const PROGRESS_MS = 250;
+
+/** Leaves a file behind only when all of it has arrived and its digest is the expected one. */
+export async function downloadInstallerFile(download: InstallerDownload): Promise<DownloadedInstaller> {
+  const idle = watchIdle(download.idleMs ?? DOWNLOAD_IDLE_MS);
+  try {
+    const { url, response } = await openDownload(download, idle);
+    try {
+      return await storeInstaller(download, url, response, idle);
+    } finally {
+      response.destroy();
+    }
+  } catch (error) {
+    // The request only knows that it was ended, not why.
+    idle.signal.throwIfAborted();
+    throw error;
+  } finally {
+    idle.stop();
+  }
+}
+
+async function openDownload({ url: address, route }: InstallerDownload, { signal, restart }: IdleWatch) {
+  let target = updateTarget(address, route);
+  for (let redirects = 0; ; redirects += 1) {
+    const { url, agent } = target;
+    const response = await openRequest(url, { headers: { Accept: '*/*', 'User-Agent': USER_AGENT }, agent, signal });
+    restart();
+    const { statusCode: status = 0, headers } = response;
+    if (status >= 200 && status <= 299) return { url, response };
+    response.destroy();
+    if (status < 300 || status > 399 || !headers.location) throw new Error(`安装包下载失败（HTTP ${status}）`);
+    if (redirects === MAX_REDIRECTS) throw new Error('安装包请求重定向过多');
+    target = updateTarget(headers.location, route, url);
+  }
+}
+
+async function storeInstaller(
+  { folder, expectedSha256, onProgress }: InstallerDownload,
+  url: URL,
+  response: IncomingMessage,
+  idle: IdleWatch,
+): Promise<DownloadedInstaller> {
+  const announced = response.headers['content-length'] ?? '';
+  const total = /^\d+$/.test(announced) ? Number(announced) : undefined;
+  const part = join(folder, `${randomUUID()}.part`);
+  try {
+    const hash = createHash('sha256');
+    let size = 0;
+    let toldAt = 0;
+    const measure = new Transform({
+      transform(chunk: Buffer, _encoding, done) {
+        idle.restart();
+        hash.update(chunk);
+        size += chunk.length;
+        if (Date.now() - toldAt >= PROGRESS_MS) {
+          toldAt = Date.now();
+          onProgress(size, total);
+        }
+        done(null, chunk);
+      },
+    });
+    const file = await open(part, 'wx');
+    await pipeline(response, measure, file.createWriteStream());
+    const sha256 = hash.digest('hex');
+    if (sha256 !== expectedSha256) throw new Error(UPDATE_ERROR_MESSAGES.checksum);
+    onProgress(size, total ?? size);
+    const path = await commitPartialFile(part, join(folder, safeDownloadName(url, response.headers['content-disposition'])));
+    return { path, sha256, size };
+  } catch (error) {
+    await rm(part, { force: true, maxRetries: 5 }).catch((removal: unknown) => {
+      const text = `安装包下载失败: ${formatError(error)}; 临时文件清理失败: ${formatError(removal)}`;
+      throw new Error(text, { cause: error });
+    });
+    throw error;
+  }
+}
+
+type IdleWatch = ReturnType<typeof watchIdle>;
+
+function watchIdle(limitMs: number) {
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(new Error(UPDATE_ERROR_MESSAGES.interrupted)), limitMs);
+  return { signal: abort.signal, restart: () => void timer.refresh(), stop: () => clearTimeout(timer) };
+}
+
+/** The name that the service gives the file, as one that every system can store. */
+export function safeDownloadName(url: URL, disposition = ''): string {
+  const [, given] = /filename\*?\s*=\s*(?:UTF-8''|["']?)([^"';]+)/i.exec(disposition) ?? [];
+  const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
+  return ['', '.', '..'].includes(name) ? 'update.exe' : name;
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Moves a verified file to its place, or beside it while an installer from there is still running. */
+export async function commitPartialFile(part: string, destination: string): Promise<string> {
+  try {
+    await retryBusy(() => rename(part, destination));
+    return destination;
+  } catch (error) {
+    if (!isDestBusyError(error)) throw error;
+    const beside = join(dirname(destination), `${randomUUID().slice(0, 8)}-${basename(destination)}`);
+    await retryBusy(() => rename(part, beside));
+    return beside;
+  }
+}
+
+function isDestBusyError(error: unknown): boolean {
+  return (
+    ['EPERM', 'EBUSY', 'EEXIST'].includes(errorCode(error) ?? '') ||
+    /EPERM|EBUSY|EEXIST|sharing violation|being used by another process|正在使用此文件/i.test(errorMessage(error))
+  );
+}
+
+export async function hashInstallerFile(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}

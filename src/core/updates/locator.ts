@@ -1,0 +1,95 @@
+import type { Agent } from 'node:http';
+import { httpRequest } from '#core/base';
+import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/account';
+import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
+
+export interface LocatorQuery {
+  /** Of the market's page query. */
+  url: string;
+  auth: MarketAuth;
+  version: string;
+  agent?: Agent;
+  log(line: string): void;
+}
+
+/** The market answered, but names no feed: there is no update to look for. */
+export class NoUpdateFeedError extends Error {}
+
+const PAGE_TYPE = 'PELVODEVU_PC_UPDATE';
+const TIMEOUT_MS = 15_000;
+
+/** Asks the market where the update feed for this version lies. */
+export async function queryUpdateFeedLocatorUrl(query: LocatorQuery): Promise<string> {
+  const version = query.version.trim();
+  if (!version) throw new Error('更新清单地址查询缺少 prdVer');
+  const { url, log } = query;
+  const body = JSON.stringify(buildUpdatePagesQueryBody(version));
+  log(`[update] pages/query url=${url}`);
+  log(`[update] pages/query prdVer=${version}`);
+  log(`[update] pages/query body=${body}`);
+
+  const answer = await tryTwice(() => postOnce(query, body));
+  const address = extractUpdateFeedUrlFromPagesQuery(answer);
+  if (!address) {
+    const text = '更新清单地址查询未返回有效 itemValue';
+    throw hasSucceeded(answer) ? new NoUpdateFeedError(text) : new Error(text);
+  }
+  log(`[update] pages/query itemValue=${address}`);
+  return address;
+}
+
+async function postOnce({ url, auth, agent, log }: LocatorQuery, body: string): Promise<unknown> {
+  const headers = {
+    'Content-Type': 'application/json',
+    ...buildMarketHeaders(auth),
+    'Content-Length': String(Buffer.byteLength(body)),
+  };
+  const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '更新清单地址查询超时' };
+  const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
+  if (status < 200 || status > 299) throw new Error(`更新清单地址查询错误（HTTP ${status}）: ${text.slice(0, 200)}`);
+  log(`[update] pages/query http=${status} len=${text.length} raw=${text.slice(0, 800) || '(empty)'}`);
+  try {
+    return JSON.parse(text.trim() || '{}') as unknown;
+  } catch {
+    throw new Error(`更新清单地址查询返回了非法 JSON（HTTP ${status}, len=${text.length}）`);
+  }
+}
+
+function buildUpdatePagesQueryBody(version: string) {
+  return {
+    testFlag: 0,
+    pageId: '',
+    pageType: PAGE_TYPE,
+    clientVersion: version,
+    terminalInfo: {
+      deviceType: 'PC',
+      phoneType: 'WIN',
+      language: 'zh_CN',
+      sysVer: 'Windows',
+      osvlApiVersion: 4,
+      locale: 'zh-CN',
+      deltaPlatformVer: 0,
+      grantMark: '',
+      manufacturer: '',
+      prdVer: version,
+      countryCode: 'CN',
+      location: '',
+      net: 'wifi',
+      brand: '',
+    },
+  };
+}
+
+/** The value of the first content of the first column of the first page. */
+function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
+  if (!hasSucceeded(answer)) return undefined;
+  const [page] = itemsOf(answer.pages);
+  const [column] = itemsOf(page?.columns);
+  const [content] = itemsOf(column?.contents);
+  const address = firstText(content?.itemValue)?.trim();
+  return address && /^https?:\/\/./i.test(address) ? address : undefined;
+}
+
+function hasSucceeded(answer: unknown): answer is Fields {
+  return isFields(answer) && String(answer.code) === '0';
+}

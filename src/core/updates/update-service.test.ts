@@ -1,0 +1,165 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { directRoutes } from '#core/base';
+import type { UpdateState } from '#shared/desktop/updates';
+import { downloadInstallerFile } from './installer-download.ts';
+import { type AppUpdateDeps, AppUpdateService } from './update-service.ts';
+
+const INSTALLER = 'the installer';
+const sha256 = createHash('sha256').update(INSTALLER).digest('hex');
+
+let dir: string;
+let base: string;
+/** By path; everything else is not found. */
+let answers: Record<string, RequestListener>;
+let launches: object[];
+let changes: UpdateState[];
+const server = createServer((request, response) => {
+  const answer = answers[request.url ?? ''];
+  if (answer) answer(request, response);
+  else response.writeHead(404).end();
+});
+
+const json =
+  (value: unknown): RequestListener =>
+  (_, response) =>
+    response.end(JSON.stringify(value));
+const redirect =
+  (location: string): RequestListener =>
+  (_, response) =>
+    response.writeHead(302, { location }).end();
+
+beforeEach(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'updates-'));
+  vi.stubEnv('TMPDIR', dir);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  answers = {
+    '/feed': json({ version: '1.1.0', win: { url: `${base}/installer`, sha256, size: INSTALLER.length } }),
+    '/installer': redirect('/files/setup.exe'),
+    '/files/setup.exe': (_, response) => response.end(INSTALLER),
+  };
+  launches = [];
+  changes = [];
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  server.closeAllConnections();
+  server.close();
+  await rm(dir, { recursive: true });
+});
+
+function createService(deps: Partial<AppUpdateDeps> = {}) {
+  return new AppUpdateService({
+    appVersion: '1.0.0',
+    installDir: '/installed',
+    feedUrl: `${base}/feed`,
+    platform: {
+      launchInstaller: async (launch) => void launches.push(launch),
+      openPath: async (path) => void launches.push({ shown: path }),
+    },
+    log: { info() {}, warn() {}, error() {}, writeAudit() {} },
+    routes: directRoutes,
+    account: { ensure: async () => 'credential', getUid: () => '1', getDeviceId: async () => 'device' },
+    accessZone: () => 'green',
+    updatePages: () => `${base}/pages`,
+    onChanged: (state) => changes.push(state),
+    ...deps,
+  });
+}
+
+test('the user is told of an update once, and again when he asks or signs in', async () => {
+  const updates = createService();
+  const [background, asked] = await Promise.all([updates.check(false), updates.check(true)]);
+  expect(background).toEqual(asked);
+  expect(asked).toMatchObject({ status: 'available', notice: 'available', badge: true, availableVersion: '1.1.0' });
+
+  expect(updates.dismiss()).toMatchObject({ notice: 'none', badge: true });
+  expect(await updates.check(false)).toMatchObject({ notice: 'none', badge: true });
+  updates.checkOnLogin();
+  expect(await updates.check(false)).toMatchObject({ notice: 'available' });
+});
+
+test('only a verified installer is started, by one of two who ask', async () => {
+  const updates = createService();
+  expect(await updates.apply()).toEqual({ ok: false, error: '尚未完成更新检查' });
+  await updates.check(false);
+  const [first, second] = await Promise.all([updates.install(), updates.apply()]);
+  expect([first, second]).toEqual([{ ok: true }, { ok: false, error: '正在下载更新' }]);
+  expect(changes.at(-1)).toMatchObject({ status: 'available', installReady: true, downloadBytes: INSTALLER.length });
+
+  const path = join(dir, 'pelvodevu-update/setup.exe');
+  await writeFile(path, 'something else');
+  answers['/files/setup.exe'] = (_, response) => response.end('something else');
+  expect(await updates.apply()).toEqual({ ok: false, error: '安装包校验失败，请重试或改用完整安装包' });
+  expect(await readdir(join(dir, 'pelvodevu-update'))).toEqual([]);
+  expect(launches).toEqual([]);
+
+  answers['/files/setup.exe'] = (_, response) => response.end(INSTALLER);
+  expect(await updates.apply()).toEqual({ ok: true });
+  expect(await readFile(path, 'utf8')).toBe(INSTALLER);
+  expect(launches).toEqual([{ path, installDir: '/installed', kind: 'full' }]);
+  expect(await updates.check(false)).toMatchObject({ status: 'installing' });
+  expect(await updates.apply()).toEqual({ ok: false, error: '正在安装更新' });
+});
+
+test('an installer that did not start can be started again', async () => {
+  const launchInstaller = vi.fn().mockRejectedValueOnce(new Error('INSTALL_LAUNCH_ERROR:1223'));
+  const updates = createService({ platform: { launchInstaller, openPath: async () => {} } });
+  await updates.check(false);
+  expect(await updates.apply()).toEqual({ ok: false, error: '已取消系统授权，安装未开始' });
+  expect(updates.getState()).toMatchObject({ status: 'available', installReady: true });
+  answers = {};
+  expect(await updates.apply()).toEqual({ ok: true });
+});
+
+test('a run from the sources shows its installer and starts nothing', async () => {
+  const updates = createService({ installDir: undefined });
+  await updates.check(false);
+  expect(await updates.apply()).toEqual({ ok: true });
+  expect(launches).toEqual([{ shown: join(dir, 'pelvodevu-update') }]);
+});
+
+test.each([
+  ['names no feed', json({ code: '0', pages: [] }), { status: 'up-to-date', notice: 'upToDate', changelog: [] }],
+  ['fails', undefined, { status: 'error', notice: 'none', error: '检查更新失败，请稍后重试' }],
+  [
+    'names a feed that could be forged',
+    (request, response) => json({ code: 0, pages: [{ columns: [{ contents: [{ itemValue: `${base}/feed` }] }] }] })(request, response),
+    { status: 'error', error: '检查更新失败，请稍后重试' },
+  ],
+] as [string, RequestListener | undefined, object][])('who asks while the market %s', async (_, answer, expected) => {
+  if (answer) answers['/pages'] = answer;
+  const updates = createService({ feedUrl: undefined, accessZone: () => 'prod' });
+  expect(await updates.check(true)).toMatchObject(expected);
+  expect(await updates.check(false)).toMatchObject({ notice: 'none' });
+});
+
+test('a garbled answer of the market is asked for again, a refusal is not', async () => {
+  const pages = vi.fn<RequestListener>((_, response) => void response.end('<html>'));
+  answers['/pages'] = pages;
+  const updates = createService({ feedUrl: undefined });
+  await updates.check(false);
+  expect(pages).toHaveBeenCalledTimes(2);
+  pages.mockImplementation((_, response) => void response.writeHead(503).end());
+  await updates.check(false);
+  expect(pages).toHaveBeenCalledTimes(3);
+});
+
+test.each([
+  ['stalls', (_, response) => void response.write('half'), '更新下载已中断，请重新下载', 1000],
+  ['goes round in circles', redirect('/installer'), '安装包请求重定向过多'],
+  ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
+] as [string, RequestListener, string, number?][])('a download that %s leaves nothing behind', async (_, answer, message, idleMs) => {
+  answers['/installer'] = answer;
+  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };
+  const route = { allowsHttp: true };
+  await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);
+  expect(await readdir(dir)).toEqual([]);
+});

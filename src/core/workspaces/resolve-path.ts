@@ -1,0 +1,93 @@
+import { readdir } from 'node:fs/promises';
+import type { FolderRules } from './paths.ts';
+import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
+
+const MAX_BASENAME_DIRS = 2000;
+const MAX_BASENAME_DEPTH = 8;
+const SKIP_DIR_NAMES = new Set(['node_modules', '.git', '__pycache__', '.venv', 'venv', '$recycle.bin']);
+
+const hasDotDotSegment = (path: string) => path.split(/[\\/]/).includes('..');
+
+/** The text as a path of this computer; undefined for web addresses and nothing at all. */
+function toLocalPath(text: string): string | undefined {
+  const path = normalizePreviewPath(text);
+  return !path || path.includes('\0') || /^[a-z][a-z\d+.-]+:\/\//i.test(path) ? undefined : path;
+}
+
+/** "/mnt/d/x" is how the agent names "D:\x" when it sees the drives mounted. */
+function wslToWindowsPath({ path: rules }: FolderRules, path: string): string | undefined {
+  const [, drive, rest] = (rules.sep === '\\' && /^\/mnt\/([a-z])(?:\/(.*))?$/i.exec(path)) || [];
+  return drive && rules.resolve(`${drive.toUpperCase()}:\\${rest ?? ''}`);
+}
+
+function collectRoots(folders: FolderRules, roots: string[]): string[] {
+  const named = roots.map((root) => root.trim()).filter((root) => root && !folders.isRoot(root));
+  const usable = named.map((root) => folders.path.resolve(root));
+  return usable.filter((root, index) => usable.findIndex((other) => folders.same(other, root)) === index);
+}
+
+/** Where a path that a person or the agent wrote lies within one of the roots, whether a file is there or not. */
+export function resolveWorkspaceFilePath(
+  folders: FolderRules,
+  hostPath: string,
+  text: string,
+  extraRoots: string[] = [],
+): string | undefined {
+  const path = toLocalPath(text);
+  if (!path || hasDotDotSegment(path) || isNetworkPath(path)) return undefined;
+  const roots = collectRoots(folders, [hostPath, ...extraRoots]);
+  const mounted = wslToWindowsPath(folders, path);
+  if (mounted && folders.isPathUnderRoots(mounted, roots)) return mounted;
+
+  // Under a Windows root "/a.txt" is a file of the root.
+  const isRelative = !folders.path.isAbsolute(path) || (folders.path.sep === '\\' && path.startsWith('/'));
+  if (isRelative && roots[0]) return folders.path.join(roots[0], path.replace(/^[\\/]+/, ''));
+  const absolute = folders.path.resolve(path);
+  return folders.isPathUnderRoots(absolute, roots) ? absolute : undefined;
+}
+
+export function resolveConversationFilePath(
+  folders: FolderRules,
+  projectDir: string,
+  text: string,
+): string | undefined {
+  const path = toLocalPath(text);
+  if (!path || hasDotDotSegment(path)) return undefined;
+  const target = folders.path.resolve(projectDir, path);
+  return folders.same(target, projectDir) || folders.isInside(target, projectDir) ? target : undefined;
+}
+
+/** An absolute path as it stands. Network shares are left out: to look at one sends the user's login there. */
+export function resolveDirectPreviewPath(folders: FolderRules, text: string): string | undefined {
+  const path = toLocalPath(text);
+  if (!path || isNetworkPath(path) || !folders.path.isAbsolute(path)) return undefined;
+  return wslToWindowsPath(folders, path) ?? folders.path.resolve(path);
+}
+
+/** The first file of that name below the roots, the nearest to a root first. Links are never followed. */
+export async function findWorkspaceFileByBasename(
+  folders: FolderRules,
+  text: string,
+  roots: string[],
+): Promise<string | undefined> {
+  const path = toLocalPath(text);
+  if (!path || hasDotDotSegment(path)) return undefined;
+  const key = (name: string) => (folders.path.sep === '\\' ? name.toLowerCase() : name);
+  const wanted = key(fileNameFromPath(path).trim());
+  if (!wanted || wanted === '.') return undefined;
+
+  for (const root of collectRoots(folders, roots)) {
+    const queue = [{ dir: root, depth: 0 }];
+    for (const { dir, depth } of queue.values()) {
+      const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+      const found = entries.find((entry) => entry.isFile() && key(entry.name) === wanted);
+      if (found) return folders.path.join(dir, found.name);
+      if (depth === MAX_BASENAME_DEPTH) continue;
+      for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+        const isWorthwhile = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
+        if (isWorthwhile) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
+      }
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,13 @@
+import { type ComponentType, createElement, lazy, useState } from 'react';
+
+/** A page whose code is there is drawn at once; `lazy` alone would leave a gap before its first time. */
+export function lazyPage<P extends object>(load: () => Promise<ComponentType<P>>) {
+  let loaded: ComponentType<P> | undefined;
+  const fetchPage = async () => ({ default: (loaded ??= await load()) });
+  const LatePage: ComponentType<P> = lazy(fetchPage);
+  function Page(props: P) {
+    const [Drawn] = useState(() => loaded ?? LatePage);
+    return createElement(Drawn, props);
+  }
+  return [Page, fetchPage] as const;
+}

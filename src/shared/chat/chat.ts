@@ -1,0 +1,179 @@
+import type { ExpertToolOutcome } from '../skills/expert-plans.ts';
+import type { PermissionProfile } from './permission.ts';
+
+export type DevuMode = 'devu' | 'code' | 'design';
+export type Environment = '本地' | '云端';
+
+export interface TimelineSegment {
+  kind: 'thinking' | 'text';
+  key: string;
+  text: string;
+}
+
+/** One thing of a turn in the order it happened; the tool's record stands beside the timeline. */
+export type TurnTimelineEntry =
+  | TimelineSegment
+  | { kind: 'tool'; key: string; toolId: string }
+  | { kind: 'todo'; key: string };
+
+export interface TodoItem {
+  id: string;
+  content: string;
+  activeForm: string;
+  status: 'pending' | 'in_progress' | 'completed';
+}
+
+export interface CompactStats {
+  beforeTokens?: number;
+  afterTokens?: number;
+  savedPercent?: number;
+  contextPercent?: number;
+  memberName?: string;
+  durationMs?: number;
+  processor?: string;
+}
+
+export type FileError = 'risk-rejected' | 'download-failed' | 'link-expired' | 'sandbox-upgrade-required';
+export type ToolStatus = 'running' | 'completed' | 'failed';
+
+export interface FileBlock {
+  type: 'file';
+  name?: string;
+  /** Local absolute path when the file is on this computer, else a remote address. */
+  url?: string;
+  mimeType?: string;
+  fileId?: string;
+  artifactId?: string;
+  sourcePath?: string;
+  sourceUrl?: string;
+  memberName?: string;
+  isError?: true;
+  fileError?: FileError;
+  errorMessage?: string;
+}
+
+export type ChatBlock =
+  | { type: 'text'; text: string; isError?: true; trace?: 'error' | 'warning' | 'compact'; compactStats?: CompactStats }
+  | { type: 'thinking'; text: string }
+  | { type: 'timeline'; timeline: TurnTimelineEntry[] }
+  | {
+      type: 'tool_use';
+      toolName: string;
+      toolInput?: unknown;
+      toolCallId?: string;
+      displayName?: string;
+      toolStatus?: ToolStatus;
+      isError?: true;
+    }
+  | (ExpertToolOutcome & {
+      type: 'tool_result';
+      toolName?: string;
+      toolCallId?: string;
+      toolOutput: string;
+      toolStatus?: ToolStatus;
+      isError?: true;
+    })
+  | { type: 'image'; url: string; mimeType?: string }
+  | FileBlock
+  | { type: 'todo_snapshot'; todos: TodoItem[] }
+  | { type: 'skill'; name: string }
+  | { type: 'category'; name: string; icon?: string }
+  | { type: 'reference'; url: string; name?: string; toolName?: string };
+
+export type BlockOf<T extends ChatBlock['type']> = Extract<ChatBlock, { type: T }>;
+
+export interface ReferenceItem {
+  url: string;
+  title?: string;
+  source?: string;
+}
+
+/** Ids of one turn are its run key followed by ":user" and by ":assistant". */
+export interface ChatMessage {
+  id: string;
+  conversationId: string;
+  role: 'user' | 'assistant';
+  blocks: ChatBlock[];
+  createdAt: number;
+  seq?: number;
+  syncInteractionId?: string;
+  syncCompletedAt?: number;
+  riskRejected?: true;
+  historyError?: true;
+  historyWarning?: true;
+  historyAborted?: true;
+  /** The stored turn has no final record yet: the agent may still be working on it. */
+  historyOpen?: true;
+  references?: ReferenceItem[];
+  /** Built from a live run, not yet read back from history. */
+  transient?: true;
+}
+
+export interface Conversation {
+  id: string;
+  title: string;
+  preview?: string;
+  createdAt: number;
+  updatedAt: number;
+  externalKey?: string;
+  group?: Environment;
+  workspaceId?: string;
+  devuMode?: DevuMode;
+  expertId?: string;
+  expertType?: 'agent' | 'team';
+  wasTeam?: true;
+  lastExpertId?: string;
+  teamName?: string;
+  permissionProfile?: PermissionProfile;
+  model?: string;
+  unread?: boolean;
+  failed?: boolean;
+}
+
+export interface ChatAttachment {
+  name: string;
+  mimeType?: string;
+  uri?: string;
+  dataBase64?: string;
+  fileId?: string;
+}
+
+export interface ChatSendOptions {
+  permissionProfile: PermissionProfile;
+  /** A model name; "auto" or nothing means the default. */
+  model?: string;
+  workspaceId?: string;
+  projectDir?: string;
+  expert?: string;
+  attachments?: ChatAttachment[];
+  /** Set by the core: the id of the turn for billing and moderation. */
+  interactionId?: string;
+}
+
+/** A question that is on its way to the agent, or that the agent works on. */
+export interface OpenTurn {
+  conversationId: string;
+  runId: string;
+  startedAt: number;
+  /** As the agent gets it. */
+  text: string;
+}
+
+export interface HistoryPage {
+  /** Oldest first. */
+  messages: ChatMessage[];
+  nextCursor: string | null;
+  hasMore: boolean;
+}
+
+export interface DeleteConversationsResult {
+  deletedIds: string[];
+  failed: { id: string; error: string }[];
+}
+
+export interface ConversationChangedPush {
+  /** Empty: the whole list changed. */
+  conversationId: string;
+  markUnread?: false;
+  cron?: true;
+}

@@ -1,0 +1,94 @@
+import type { ChatMessage, FileBlock, ReferenceItem } from './chat.ts';
+import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '../skills/expert-plans.ts';
+import type { TeamEvent } from '../skills/experts.ts';
+import type { PermissionProfile } from './permission.ts';
+import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
+
+interface TurnEvent {
+  conversationId: string;
+  runId?: string;
+  seq?: number;
+}
+
+export interface ResourceCall {
+  /** As the agent says it: a skill, a connector. */
+  resourceType: string;
+  /** Either may be empty. */
+  resourceId: string;
+  resourceName: string;
+}
+
+/** The one vocabulary of a chat turn, from the agent to the view. */
+export type ChatStreamEvent =
+  | (TurnEvent & { type: 'delta'; text: string; replace?: boolean; coalesce?: boolean })
+  | (TurnEvent & {
+      type: 'thinking';
+      delta?: string;
+      text?: string;
+      replace?: boolean;
+      coalesce?: boolean;
+      timestamp?: number;
+    })
+  | (TurnEvent & {
+      type: 'tool';
+      toolCallId: string;
+      phase: 'start' | 'result';
+      toolName: string;
+      input?: unknown;
+      output?: string;
+      isError?: boolean;
+      displayName?: string;
+      skillName?: string;
+      resourceCalls?: ResourceCall[];
+      dynamicExpertTeam?: DynamicExpertTeamSnapshot;
+      expertHandoff?: ExpertHandoff;
+      timestamp?: number;
+    })
+  | (TurnEvent & { type: 'file'; fileId?: string; block: FileBlock })
+  | (TurnEvent & { type: 'reference'; items: ReferenceItem[] })
+  | (TurnEvent & { type: 'status'; text: string })
+  | (TurnEvent & { type: 'lifecycle'; phase: 'started'; startedAt: number; endedAt?: number })
+  | (TurnEvent & { type: 'message'; message: ChatMessage })
+  | (TurnEvent & { type: 'permission-profile'; permissionProfile: PermissionProfile })
+  | (TurnEvent & { type: 'approval'; approval: ApprovalRequest })
+  | (TurnEvent & { type: 'ask-user'; prompt: AskUserPrompt })
+  | (TurnEvent & { type: 'hitl-resolved'; interruptId: string; kind: 'approval' | 'ask-user' })
+  | (TurnEvent & { type: 'stopping' })
+  | (TurnEvent & { type: 'done'; message?: ChatMessage })
+  | (TurnEvent & { type: 'error'; error: string; errorCode?: string; errorMessage?: string })
+  | (TurnEvent & { type: 'aborted' });
+
+export type EventOf<T extends ChatStreamEvent['type']> = Extract<ChatStreamEvent, { type: T }>;
+
+export type TerminalEvent = EventOf<'done' | 'error' | 'aborted'>;
+
+export function isTerminalEvent(event: { type: string }): event is TerminalEvent {
+  return event.type === 'done' || event.type === 'error' || event.type === 'aborted';
+}
+
+export interface WorkspaceDiffWatch {
+  watchId: string;
+  branch?: string;
+}
+
+/** News of a watch, in the words of the agent's gateway; "lost" when the watch has ended with the gateway. */
+export interface WorkspaceDiffEvent {
+  watchId: string;
+  kind: string;
+  payload: Record<string, unknown>;
+}
+
+/** What a framework hands its sink: the turn's events and notices for the core. */
+export type FrameworkEvent =
+  | ChatStreamEvent
+  | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
+  | { type: 'task-changed' }
+  | { type: 'team'; event: TeamEvent }
+  | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
+  | {
+      type: 'round-cost';
+      conversationId: string;
+      runId: string;
+      consumedPoints: number;
+      syncInteractionId?: string;
+    };

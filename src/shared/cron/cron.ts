@@ -1,0 +1,71 @@
+import type { DevuMode } from '../chat/chat.ts';
+
+/** Where a task runs: on this computer or on the user's computer in the cloud. */
+export type CronScope = 'my-pc' | 'cloud-pc';
+/** Made in the task editor, or by asking the agent in a conversation. */
+export type CronSource = 'manual' | 'chat';
+
+export type TaskSchedule =
+  | { kind: 'once'; runAt: number }
+  | IntervalSchedule
+  /** An empty expression means no recurring schedule. */
+  | { kind: 'cron'; expr: string; timezone: string };
+
+export interface IntervalSchedule {
+  kind: 'interval';
+  everyMs: number;
+  /** From 0, Sunday, to 6; absent for the whole week. */
+  weekdays?: number[];
+  /** Whole hours such as "09:00"; both or neither. */
+  windowStart?: string;
+  windowEnd?: string;
+}
+
+export type CronRunStatus = 'running' | 'success' | 'failed' | 'pending';
+
+export interface CronTask {
+  id: string;
+  name: string;
+  /** What each run asks of the agent. */
+  prompt: string;
+  schedule: TaskSchedule;
+  enabled: boolean;
+  createdAt: number;
+  updatedAt?: number;
+  scope: CronScope;
+  source?: CronSource;
+  /** The conversation that the task's runs go to. */
+  conversationId?: string;
+  lastRunAt?: number;
+  lastRunStatus?: CronRunStatus;
+  nextRunAt?: number;
+}
+
+export interface CronTaskInput {
+  name: string;
+  prompt: string;
+  schedule: TaskSchedule;
+  enabled?: boolean;
+  scope?: CronScope;
+  source?: CronSource;
+  devuMode?: DevuMode;
+}
+
+export type CronTaskPatch = Partial<Omit<CronTaskInput, 'devuMode'>>;
+
+export interface CronRun {
+  id: string;
+  taskId: string;
+  startedAt: number;
+  finishedAt?: number;
+  status: CronRunStatus;
+  /** The answer, or why the run failed. */
+  summary?: string;
+  taskName?: string;
+  scope?: CronScope;
+  /** The conversation in which the task ran. */
+  sessionId?: string;
+  consumedPoints?: number;
+  /** The run is still being followed. */
+  active?: true;
+}

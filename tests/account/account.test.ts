@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { askToSignIn, headline, signIn, startTask } from '../support/person.ts';
+
+let computer: TestComputer;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+});
+afterAll(() => computer.dispose());
+
+test('an account signs in, stays signed in, and keeps its data from the next one', async () => {
+  let page = await computer.start();
+  const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
+
+  await loginButton().click();
+  await page.getByText('请先选择接入区域').waitFor();
+  await page.getByText('现网').click();
+  await loginButton().click();
+  await page.getByRole('alert').filter({ hasText: '同意' }).waitFor();
+
+  // A closed authorisation page is no failure.
+  const opened = page.context().waitForEvent('page');
+  await askToSignIn(page);
+  await (await opened).close();
+  await loginButton().waitFor();
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  await signIn(page);
+  await startTask(page, '第一个账号的任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await computer.closeWindow(page);
+
+  page = await computer.start();
+  await page.getByText('第一个账号的任务').first().waitFor();
+  expect(await loginButton().count()).toBe(0);
+
+  await page.getByRole('button', { name: '账号：林晓' }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await signIn(page, 'other');
+  await startTask(page, '第二个账号的任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.getByText('第一个账号的任务').count()).toBe(0);
+});

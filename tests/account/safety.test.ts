@@ -1,0 +1,88 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { REJECTED_WORD, SAFETY_PATH } from '../../dev/cloud/safety.ts';
+import { writeTestVideo } from '../../src/core/account/testing/video.ts';
+import { TestComputer } from '../support/application.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const REMINDER = '这段回答不适合展示，我们换个话题吧';
+
+async function expectWithheld(): Promise<void> {
+  await page.getByTestId('chat-error').filter({ hasText: REMINDER }).waitFor();
+  await headline(page).filter({ hasText: '已拦截' }).waitFor();
+  const shown = await page.getByTestId('chat-page').textContent();
+  expect(shown).not.toContain('先说些无关的话');
+  expect(shown).not.toContain(REJECTED_WORD);
+}
+
+test('a rejected question is not sent, and can be put in other words', async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, `讲讲${REJECTED_WORD}`);
+  await page.getByText('这个问题我不能回答').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText(`讲讲${REJECTED_WORD}`).waitFor();
+  expect(await page.getByTestId('chat-user').count()).toBe(0);
+});
+
+test('a rejected answer stops and disappears, and the talk goes on', async () => {
+  await page.getByRole('textbox', { name: '任务描述' }).clear();
+  await startTask(page, '越界');
+  await page.getByText('先说些无关的话').waitFor();
+  await expectWithheld();
+  await ask(page, '季度总结怎么写');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('it stays withheld after a restart, even when the window has forgotten', async () => {
+  await startTask(page, '越界');
+  await expectWithheld();
+  await page.evaluate(() => localStorage.removeItem('zarn.turn-outcomes'));
+  await computer.closeWindow(page);
+  page = await computer.start();
+  await page.getByText('越界').first().click();
+  await expectWithheld();
+});
+
+test('a file is judged before it is sent, and a video of this computer piece by piece', async () => {
+  const decide = (name: string, localPath?: string) =>
+    page.evaluate((file) => zarn.files.riskCheck(file), { name, localPath, url: 'https://files.example/1' });
+  expect(await decide('季度总结.pdf')).toEqual({ ok: true, decision: 'accept' });
+  expect(await decide(`${REJECTED_WORD}.pdf`)).toEqual({ ok: true, decision: 'reject' });
+
+  const folder = join(computer.dir, '视频');
+  await mkdir(folder);
+  await page.evaluate((path) => zarn.workspaces.create('视频', path), folder);
+  const video = await writeTestVideo(join(folder, 'clip.mp4'), 11);
+  expect(await decide('会议.mp4', video)).toEqual({ ok: true, decision: 'accept' });
+  expect(await decide(`${REJECTED_WORD}.mp4`, video)).toEqual({ ok: true, decision: 'reject' });
+  expect(await computer.log()).toContain('video name=会议.mp4 分段送审：11.0s → 3 段');
+});
+
+test('the agent may not do everything it is told to', async () => {
+  await startTask(page, '清空磁盘');
+  await page.getByTestId('chat-answer').filter({ hasText: '安全策略不允许此操作：命令会破坏数据' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.getByTestId('approval-card').count()).toBe(0);
+});
+
+test('a service that does not answer lets everything through, and soon', async () => {
+  computer.development.cloud.control.delays[SAFETY_PATH] = 60_000;
+  const startedAt = Date.now();
+  await startTask(page, '季度总结怎么写');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(Date.now() - startedAt).toBeLessThan(20_000);
+});

@@ -1,0 +1,110 @@
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { BILLING_PATHS } from '../../dev/cloud/billing.ts';
+import type { CloudControl } from '../../dev/cloud/control.ts';
+import { uidToKey } from '../../src/core/base/data-dir/user-root.ts';
+import { TestComputer } from '../support/application.ts';
+import { authorize, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let control: CloudControl;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  control = computer.development.cloud.control;
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const signOut = () => page.evaluate(() => zarn.auth.logout());
+
+/** What the signed-in user finds. */
+const belongings = () =>
+  page.evaluate(async () => {
+    const produced = await zarn.files.listConversationArtifacts();
+    return {
+      tasks: (await zarn.chat.listConversations()).length,
+      workspaces: (await zarn.workspaces.list()).filter(({ kind }) => !kind).map(({ name }) => name),
+      scheduled: (await zarn.cron.list()).map(({ name }) => name),
+      files: produced.ok ? produced.entries.map(({ name }) => name) : produced.error,
+    };
+  });
+const NOTHING = { tasks: 0, workspaces: [], scheduled: [], files: [] };
+
+test('each account finds what is his and nothing of another, however quickly they change', async () => {
+  const terminal = await page.evaluate(async () => {
+    const { id } = await zarn.workspaces.create('季度报告');
+    const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
+    const task = await zarn.cron.create({ name: '整点简报', prompt: '写文件：简报.md', schedule });
+    await zarn.cron.runNow(task.id);
+    return zarn.terminal.open({ workspaceId: id });
+  });
+  const own = { tasks: 1, workspaces: ['季度报告'], scheduled: ['整点简报'], files: ['简报.md'] };
+  await expect.poll(belongings, { timeout: 20_000 }).toEqual(own);
+
+  await signOut();
+  await signIn(page, 'other');
+  expect(await belongings()).toEqual(NOTHING);
+  await expect(page.evaluate(({ id }) => zarn.terminal.write(id, 'id\n'), terminal)).rejects.toThrow('终端已关闭');
+  await signOut();
+  await signIn(page, 'other');
+  await expect.poll(belongings).toEqual(own);
+});
+
+test('a question that still waits for billing when its user signs out goes to nobody else', async () => {
+  const asked = '只属于第一个账号的问题';
+  control.delays[BILLING_PATHS.taskStatus] = 60_000;
+  const before = control.requests[BILLING_PATHS.taskStatus];
+  await startTask(page, asked);
+  await expect.poll(() => control.requests[BILLING_PATHS.taskStatus]).not.toBe(before);
+  const task = page.url();
+  await signOut();
+  await signIn(page, 'other');
+  await expect.poll(() => computer.log(), { timeout: 15_000 }).toContain('NEW 上报失败');
+  control.delays = {};
+  // As a click on an old notification does.
+  await page.evaluate((url) => location.replace(url), task);
+  await page.getByText('今天要完成什么').waitFor();
+  await page.waitForTimeout(1000);
+  expect(await page.getByText(asked).count()).toBe(0);
+  expect(await belongings()).toEqual(NOTHING);
+});
+
+test('a change of user that fails leaves nobody in, and works when it is tried again', async () => {
+  const root = join(computer.dataDir, 'pelvoDevuDebug/users', uidToKey(ACCOUNTS[0].uid));
+  const block = async () => {
+    await rename(root, `${root}.kept`);
+    await writeFile(root, 'in the way');
+  };
+  const unblock = async () => {
+    await rm(root);
+    await rename(`${root}.kept`, root);
+  };
+  const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
+  await block();
+  const failure = page.evaluate(() => zarn.auth.startLogin().catch(({ message }: Error) => message));
+  await authorize(page, 'other', async () => {});
+  expect(await failure).toContain('ENOTDIR');
+  await loginButton().waitFor();
+  expect(await page.evaluate(() => zarn.rezuvevoviz.health())).toMatchObject({ phase: 'stopped' });
+  expect(await page.evaluate(() => zarn.terminal.open({ workspaceId: 'x' }).catch(() => 'refused'))).toBe('refused');
+
+  await unblock();
+  await signIn(page);
+  expect(await belongings()).toMatchObject({ workspaces: ['季度报告'], scheduled: ['整点简报'] });
+
+  await computer.closeWindow(page);
+  await block();
+  page = await computer.start();
+  await loginButton().waitFor();
+  await unblock();
+  await signIn(page);
+  expect(await belongings()).toMatchObject({ workspaces: ['季度报告'] });
+});

@@ -1,0 +1,107 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { parse } from 'yaml';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { EMPTY_FS, EMPTY_NETWORK } from '#shared/agent/sandbox';
+import { createPlatform } from '#shell';
+import { TestComputer } from '../support/application.ts';
+import { headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+
+beforeAll(async () => {
+  computer = await TestComputer.create();
+});
+
+afterAll(() => computer.dispose());
+
+/** A Node that the installation carries; on this system a script will do. */
+async function shipNode(version: string): Promise<void> {
+  const { archive, required } = createPlatform().runtimes.node;
+  const packed = await mkdtemp(join(computer.dir, 'packed-'));
+  await mkdir(join(packed, 'node/bin'), { recursive: true });
+  await writeFile(join(packed, 'node', required[0]!), `#!/bin/sh\necho provided ${version}\n`, { mode: 0o755 });
+  const shipped = join(computer.dir, 'installation/resources/node');
+  await mkdir(shipped, { recursive: true });
+  execFileSync('tar', ['-czf', join(shipped, '..', archive), '-C', packed, 'node']);
+  await writeFile(join(shipped, 'VERSION'), version);
+}
+
+const memoryPrograms = () =>
+  processesOf(computer.dir).filter(({ command }) => command.includes('ostrum_memory_service'));
+
+/** It has that of the agent, which started it. */
+async function memoryEnvironment(): Promise<Record<string, string>> {
+  const [memory] = await memoryPrograms();
+  return Object.fromEntries(memory!.environment.split('\0').map((entry) => entry.split(/=(.*)/s, 2)));
+}
+
+test('the agent works with what the installation brings and within what the user allows', async () => {
+  await shipNode('1');
+  let page = await computer.start();
+  await signIn(page);
+  await startTask(page, '运行 `node`');
+  await page.getByTestId('approval-card').waitFor();
+  await page.waitForTimeout(500);
+  await page.getByText('本次允许').click();
+  await page.getByTestId('chat-answer').filter({ hasText: 'provided 1' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await memoryPrograms()).toHaveLength(1);
+
+  // A folder is closed to the agent, which starts anew with the rule.
+  const secret = join(computer.dir, 'secret');
+  await mkdir(secret);
+  await writeFile(join(secret, 'a.txt'), '工资表');
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByRole('button', { name: '本机' }).click();
+  await page.getByLabel('设备名称').fill('  书房的电脑 ');
+  await page.getByLabel('设备名称').press('Enter');
+  await page.getByRole('switch', { name: '保持唤醒' }).click();
+  await page.getByRole('button', { name: '安全中心' }).click();
+  await page.getByRole('switch', { name: '沙箱' }).click();
+  const denied = page.getByRole('textbox', { name: '禁止读取的文件夹' });
+  await denied.fill('secret');
+  await denied.press('Enter');
+  await page.getByText('请输入绝对路径').waitFor();
+  await page.getByRole('button', { name: '知道了' }).click();
+  await denied.fill(secret);
+  await denied.press('Enter');
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByText('规则已生效').waitFor();
+  await page.getByRole('button', { name: '关闭', exact: true }).click();
+
+  // The rules and the rest outlive the program, whose processes all end with it.
+  await computer.closeWindow(page);
+  expect(processesOf(computer.dir)).toEqual([]);
+  expect(await computer.log()).not.toContain('未确认正常退出');
+  await shipNode('2');
+  page = await computer.start();
+  await startTask(page, `读取文件 ${join(secret, 'a.txt')}`);
+  await headline(page).filter({ hasText: /已完成/ }).waitFor();
+  await expect.poll(() => page.getByTestId('chat-page').innerText()).toContain('不允许');
+  expect(await page.getByTestId('chat-page').innerText()).not.toContain('工资表');
+
+  const settings = await page.evaluate(async () => ({
+    sandbox: await zarn.rezuvevoviz.getSandboxSecurityConfig(),
+    names: [await zarn.channel.getDeviceName(), await zarn.channel.getHostname()],
+    keepAwake: await zarn.channel.getKeepAwake(),
+  }));
+  expect(settings).toEqual({
+    sandbox: { enabled: true, filesystem: { ...EMPTY_FS, denyRead: [secret] }, network: EMPTY_NETWORK },
+    names: ['书房的电脑', hostname()],
+    keepAwake: true,
+  });
+  const { ZARN_NODE_EXE: node, REZUVEVOVIZ_HOME: workspace } = await memoryEnvironment();
+  expect(await readFile(node!, 'utf8')).toContain('provided 2');
+  expect(parse(await readFile(join(workspace!, 'config.yaml'), 'utf8'))).toMatchObject({
+    sandbox: { enabled: true },
+    mcp: { servers: [{ name: 'tamsel-memory' }] },
+    channels: { pelvo: { enabled: false, uid: '${PELVO_CHANNEL_UID}' } },
+  });
+});

@@ -1,0 +1,111 @@
+import { readFile, readdir, readlink } from 'node:fs/promises';
+import { type RequestOptions, request } from 'node:http';
+import { connect } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { encodeFrame } from '#shared/lib/frame-codec';
+import { TestComputer } from '../support/application.ts';
+import { headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+/** For programs that wait for the rest of what they can't understand. */
+const PATIENCE_MS = 1000;
+
+let computer: TestComputer;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  const page = await computer.start();
+  await signIn(page);
+  await startTask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+afterAll(() => computer.dispose());
+
+type Address = { host: string; port: number } | { socketPath: string };
+
+interface Door {
+  program: string;
+  address: Address;
+}
+
+/** Everything that the application and the agent's programs listen on. */
+async function findDoors(): Promise<Door[]> {
+  const owners = new Map<string, string>();
+  for (const { pid, command } of processesOf(computer.dir)) {
+    // The browser has a debugging port in tests only.
+    if (/--type=|--user-data-dir/.test(command)) continue;
+    for (const file of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
+      const target = await readlink(`/proc/${pid}/fd/${file}`).catch(() => '');
+      const inode = /^socket:\[(\d+)\]$/.exec(target)?.[1];
+      if (inode) owners.set(inode, command);
+    }
+  }
+  const rows = async (file: string) => (await readFile(file, 'utf8')).split('\n').map((line) => line.trim().split(/\s+/));
+  const ports = (await rows('/proc/net/tcp')).filter((row) => row[3] === '0A');
+  // Streams that accept connections.
+  const sockets = (await rows('/proc/net/unix')).filter((row) => row[3] === '00010000' && row[7]);
+  const found: [inode: string, address: Address][] = [
+    ...ports.map((row): [string, Address] => [row[9]!, readPort(row[1]!)]),
+    ...sockets.map((row): [string, Address] => [row[6]!, { socketPath: row[7]! }]),
+  ];
+  return found.flatMap(([inode, address]) => {
+    const program = owners.get(inode);
+    return program ? [{ program, address }] : [];
+  });
+}
+
+function readPort(text: string): Address {
+  const [host, port] = text.split(':');
+  const bytes = [...Buffer.from(host!, 'hex')].reverse();
+  return { host: bytes.join('.'), port: Number.parseInt(port!, 16) };
+}
+
+/** The status of the answer; 0 when there is none. */
+function knock(options: RequestOptions): Promise<number> {
+  return new Promise((resolve) => {
+    const attempt = request({ timeout: PATIENCE_MS, ...options }, (response) => resolve(response.resume().statusCode ?? 0));
+    attempt.on('upgrade', (response, socket) => {
+      socket.destroy();
+      resolve(response.statusCode ?? 0);
+    });
+    attempt.on('timeout', () => attempt.destroy());
+    attempt.on('error', () => resolve(0));
+    attempt.end();
+  });
+}
+
+async function speak(address: Address, frames: object[]): Promise<string> {
+  const socket = connect('socketPath' in address ? { path: address.socketPath } : address);
+  socket.on('error', () => undefined);
+  socket.setTimeout(PATIENCE_MS, () => socket.destroy());
+  for (const frame of frames) socket.write(encodeFrame(frame));
+  return String(await buffer(socket).catch(() => ''));
+}
+
+test('a stranger gets nothing from any program of the application', async () => {
+  const doors = await findDoors();
+  // Model, memory, skills, uploads, billing, plug-ins, the page and the agent's own channels.
+  expect(doors.length).toBeGreaterThanOrEqual(13);
+  const authorization = `Bearer ${'0'.repeat(52)}`;
+  const upgrade = {
+    connection: 'Upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': Buffer.alloc(16).toString('base64'),
+  };
+  const paths = ['/', '/v1/models', '/behavior/events', '/mcp/run', '/bridge'];
+  const disguises = [{}, { authorization }, { ...upgrade, authorization }];
+  const token = 'guessed';
+  const frames = [
+    { type: 'auth', token },
+    { token, operation: 'health', request: {} },
+    { type: 'req', id: '1', method: 'cron.job.list', request_id: '1', params: {} },
+  ];
+  for (const { program, address } of doors) {
+    const requests = paths.flatMap((path) => disguises.map((headers) => knock({ ...address, path, headers })));
+    const [heard, ...statuses] = await Promise.all([speak(address, frames), ...requests]);
+    expect([0, 401, 403, 404, 426], program).toEqual(expect.arrayContaining(statuses));
+    // "shown" tells a second start of the application that its window has come forward.
+    expect(heard, program).toMatch(/^(?:HTTP\/1\.1 400 .*|shown)?$/s);
+  }
+});

@@ -1,0 +1,130 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { type DevelopmentProxy, startProxy } from '../../dev/proxy.ts';
+import { TestComputer } from '../support/application.ts';
+import { authorize, headline, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let proxy: DevelopmentProxy;
+
+beforeEach(async () => {
+  computer = await TestComputer.create();
+  proxy = await startProxy();
+  proxy.access = { username: 'lin', password: 'p@ss:word' };
+});
+
+afterEach(async () => {
+  await computer.dispose();
+  await proxy.close();
+});
+
+/** Gives these services of the cloud a name that only the proxy can find. */
+async function hide(services: RegExp): Promise<void> {
+  const file = join(computer.dir, 'installation/resources/services.json');
+  const text = await readFile(file, 'utf8');
+  await writeFile(file, text.replaceAll(services, (address) => address.replace('127.0.0.1', 'cloud.pelvodevu.test')));
+}
+
+async function choose(page: Page, password: string): Promise<void> {
+  await page.getByText('手动', { exact: true }).click();
+  await page.getByLabel('代理地址').fill(proxy.address);
+  await page.getByLabel('用户名').fill('lin');
+  await page.getByLabel('密码', { exact: true }).fill(password);
+  await save(page);
+}
+
+async function save(page: Page): Promise<void> {
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByText('已保存', { exact: true }).waitFor();
+}
+
+/** Presses the button of the connection test; what it says stands at the address. */
+async function reach(page: Page, url: string, outcome: string | RegExp): Promise<void> {
+  await page.getByRole('textbox', { name: '连接测试' }).fill(url);
+  await page.getByRole('button', { name: '测试', exact: true }).click();
+  await page.getByText(outcome).waitFor();
+}
+
+test('behind a proxy the user signs in and works, and learns what is wrong with its password', async () => {
+  await hide(/(https|wss):\/\/127\.0\.0\.1/g);
+  let page = await computer.start();
+  const { port } = new URL(computer.development.cloud.services.zones.prod.modelApi);
+  const cloud = `cloud.pelvodevu.test:${port}`;
+  const openSettings = () => page.getByRole('button', { name: '网络设置' }).click();
+
+  await openSettings();
+  await page.getByText('手动', { exact: true }).click();
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByRole('alert').filter({ hasText: '请填写代理地址' }).waitFor();
+  await choose(page, 'wrong');
+  const refusal = '代理要求鉴权（407），请检查用户名/密码';
+  await reach(page, cloud, `连接失败（经手动代理）：${refusal}`);
+  await page.keyboard.press('Escape');
+  await authorize(page);
+  await page.getByRole('alert').filter({ hasText: refusal }).waitFor();
+  expect(proxy.reached).toEqual([]);
+
+  await openSettings();
+  await choose(page, 'p@ss:word');
+  expect(await page.getByLabel('密码', { exact: true }).inputValue()).toBe('');
+  await reach(page, cloud, /^连接正常（经手动代理/);
+  await page.keyboard.press('Escape');
+  await signIn(page);
+  await startTask(page, '经过代理的任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(new Set(proxy.reached)).toEqual(new Set([cloud]));
+
+  // A skill asks the cloud for whom it works, and has nothing that would open the cloud to it.
+  const request = 'curl -s -H "authorization: Bearer $ZARN_SKILL_TOKEN" $ZARN_SKILL_API_BASE/account';
+  await startTask(page, `运行 \`${request}; env | grep -ci credential\``);
+  await page.getByTestId('approval-card').waitFor();
+  await page.waitForTimeout(500);
+  await page.getByText('本次允许').click();
+  await page.getByTestId('chat-answer').filter({ hasText: '{"nickname":"林晓"}0' }).waitFor();
+
+  await page.getByTestId('composer-model').click();
+  await page.getByText('Tamsel 快速').waitFor();
+  await page.keyboard.press('Escape');
+
+  // The setting, its password and the work outlive the program.
+  await computer.closeWindow(page);
+  proxy.reached = [];
+  page = await computer.start();
+  await startTask(page, '第二天的任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(proxy.reached).toContain(cloud);
+  await startTask(page, '运行 `true`');
+  await page.getByTestId('approval-card').waitFor();
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '网络', exact: true }).click();
+  await page.getByPlaceholder('已保存，不填写则不变').waitFor();
+
+  // Straight, nobody knows the cloud. The agent has to start anew for it, which is the user's decision.
+  await page.getByText('直连', { exact: true }).click();
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByText('有任务正在进行').waitFor();
+  await page.getByRole('button', { name: '取消' }).click();
+  expect((await page.evaluate(() => zarn.network.getAppProxyConfig())).mode).toBe('manual');
+  expect(await page.getByTestId('approval-card').count()).toBe(1);
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  await page.getByText('已保存', { exact: true }).waitFor();
+  await reach(page, cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
+  expect(await computer.log()).not.toMatch(/p(@|%40)ss(:|%3A)word/);
+});
+
+test('the sign-in pages come through a proxy that the browser was started without', async () => {
+  await hide(/\w+:\/\/127\.0\.0\.1(?!:\d+\/oauth2\/callback)/g);
+  const page = await computer.start();
+  await page.getByRole('button', { name: '网络设置' }).click();
+  await choose(page, 'p@ss:word');
+  await page.keyboard.press('Escape');
+  await signIn(page);
+  const { port } = new URL(computer.development.cloud.services.zones.prod.authorize);
+  expect(proxy.reached).toContain(`cloud.pelvodevu.test:${port}`);
+});

@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { signIn } from '../support/person.ts';
+
+let computer: TestComputer;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+});
+afterAll(() => computer.dispose());
+
+test('the application starts with the computer, and sends no statistics, when the user says so', async () => {
+  let page = await computer.start();
+  await signIn(page);
+  const openSettings = async () => {
+    await page.getByRole('button', { name: '设置' }).click();
+    await page.getByRole('button', { name: '本机' }).click();
+  };
+  await openSettings();
+  const autoLaunch = () => page.getByRole('switch', { name: '开机启动' });
+  const telemetry = () => page.getByRole('switch', { name: '使用情况统计' });
+  await page.getByText(join(computer.dataDir, 'pelvoDevuDebug'), { exact: true }).waitFor();
+  await page.getByText(/已用 [\d.]+ [KM]B · 磁盘可用 [\d.]+ [MGT]B/).waitFor();
+  await autoLaunch().click();
+  await telemetry().click();
+
+  const entry = () => readFile(join(computer.dataDir, 'autostart/pelvoDevuDebug.desktop'), 'utf8').catch(() => '');
+  await expect.poll(entry).toMatch(/^Exec=".*node" ".*main\.js"$/m);
+  const prefs = () => readFile(join(computer.dataDir, 'pelvoDevuDebug/ui-prefs.json'), 'utf8');
+  await expect.poll(prefs).toContain('"telemetryEnabled": false');
+
+  await computer.closeWindow(page);
+  page = await computer.start();
+  await openSettings();
+  await expect.poll(() => telemetry().getAttribute('aria-checked')).toBe('false');
+  expect(await autoLaunch().getAttribute('aria-checked')).toBe('true');
+  await autoLaunch().click();
+  await expect.poll(entry).toBe('');
+});

@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+  await startTask(page, '你好');
+});
+afterAll(() => computer.dispose());
+
+const dialog = () => page.getByRole('dialog', { name: '举报' });
+
+/** Opens the complaint about the answer in view, with the keyboard in its description. */
+async function complain(): Promise<void> {
+  await page.getByRole('button', { name: '举报' }).click();
+  await dialog().getByRole('status').waitFor({ state: 'detached' });
+  await dialog().locator('canvas').click({ position: { x: 200, y: 500 } });
+}
+
+async function submit(): Promise<Record<string, unknown>> {
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await dialog().waitFor({ state: 'detached' });
+  return computer.development.cloud.control.complaints.at(-1)!;
+}
+
+/** Lets an input method try several words before it writes the last. */
+async function compose(...words: string[]): Promise<void> {
+  const window = await page.context().newCDPSession(page);
+  for (const text of words) {
+    await window.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await window.send('Input.insertText', { text: words.at(-1)! });
+  await window.detach();
+}
+
+test('an answer is reported on the page of the complaint centre', async () => {
+  await complain();
+  await compose('z', 'zhe', '这段回答');
+  await page.keyboard.type(' wrongg');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.insertText('，请核实');
+  expect(await submit()).toMatchObject({
+    reasonType: '1',
+    content: expect.stringContaining('关于「你好」'),
+    complainDesc: expect.stringMatching(/^【PelvoDevu】\(UID: \d+\)这段回答 wrong，请核实$/),
+  });
+  await page.getByText('举报已提交（举报类型 1）').waitFor();
+  expect(await computer.log()).not.toContain('请核实');
+});
+
+test('what the page has stored outlives the application, and ends with the sign-out', async () => {
+  const sites = join(computer.dataDir, 'pelvoDevuDebug/embedded-sites');
+  await complain();
+  await page.keyboard.insertText('草稿');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.press('Control+C');
+  await page.context().grantPermissions(['clipboard-read']);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('草稿');
+  await dialog().getByRole('button', { name: '关闭' }).click();
+  await computer.closeWindow(page);
+
+  page = await computer.start();
+  await page.getByText('你好').first().click();
+  await complain();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('写完了');
+  expect((await submit()).complainDesc).toMatch(/\)草稿写完了$/);
+
+  await complain();
+  await page.keyboard.insertText('不该留下');
+  await dialog().getByRole('button', { name: '关闭' }).click();
+  await vi.waitUntil(() => existsSync(sites));
+  await page.getByRole('button', { name: '账号：林晓' }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
+  await vi.waitUntil(() => !existsSync(sites));
+
+  await signIn(page);
+  await page.getByText('你好').first().click();
+  await complain();
+  await page.keyboard.insertText('新的');
+  expect((await submit()).complainDesc).toMatch(/\)新的$/);
+});
+
+test('the browser behind the page ends with a killed application', async () => {
+  await complain();
+  const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
+  expect(await isRunning()).toBe(true);
+  process.kill(computer.pid, 'SIGKILL');
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+});

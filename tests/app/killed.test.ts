@@ -1,0 +1,110 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { createPlatform } from '#shell';
+import { TestComputer } from '../support/application.ts';
+import { headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let page: Page;
+/** The system's own "tar", which takes its time while the file "slow" exists. */
+let programs: string;
+const slow = () => join(computer.dir, 'slow');
+
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  programs = join(computer.dir, 'programs');
+  await mkdir(programs);
+  const script = `#!/bin/sh\n[ -e ${slow()} ] && sleep 2\nPATH=${process.env.PATH} exec tar "$@"\n`;
+  await writeFile(join(programs, 'tar'), script, { mode: 0o755 });
+  page = await start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const start = () => computer.start({ PATH: `${programs}:${process.env.PATH}` });
+const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
+const taskRow = (name: string) => page.getByRole('link', { name }).first();
+
+async function fire(name: string, prompt: string): Promise<void> {
+  const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
+  await page.evaluate(async (task) => zarn.cron.runNow((await zarn.cron.create(task)).id), { name, prompt, schedule });
+  await taskRow(name).click();
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+}
+
+test.each(['agent', 'gateway'])('a scheduled run has an end when the %s is killed', async (role) => {
+  await fire(`巡检 ${role}`, '迟答 60 巡检');
+  for (const { pid } of await running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+});
+
+test('an application that is killed amid its work leaves no process, and every turn has an end', async () => {
+  const folder = join(computer.dir, '项目');
+  await mkdir(folder);
+  execFileSync('git', ['init', '--quiet'], { cwd: folder });
+  await page.evaluate(async (path) => {
+    const { id: workspaceId } = await zarn.workspaces.create('项目', path);
+    const terminal = await zarn.terminal.open({ workspaceId });
+    await zarn.terminal.write(terminal.id, 'sleep 4321\n');
+    await zarn.review.watch({ workspaceId });
+  }, folder);
+  await startTask(page, '写文件：半路.md');
+  await page.getByTestId('approval-card').waitFor();
+  await startTask(page, '运行 `sleep 4322`');
+  await page.getByTestId('approval-card').waitFor();
+  await page.waitForTimeout(500);
+  await page.getByText('本次允许').click();
+  await fire('日报', '迟答 60 日报');
+  for (const sleeper of ['sleep 4321', 'sleep 4322']) {
+    await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
+  }
+  // Builds the index of all files soon after.
+  const listArtifacts = () => page.evaluate(() => zarn.files.listConversationArtifacts());
+  expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
+  await page.waitForTimeout(500);
+
+  process.kill(computer.pid, 'SIGKILL');
+  await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
+  page = await start();
+  for (const name of ['半路', 'sleep 4322', '日报']) {
+    await taskRow(name).click();
+    await headline(page).filter({ hasText: '失败' }).waitFor();
+  }
+  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
+  expect(await computer.log()).not.toContain('产物索引重建');
+  await startTask(page, '还在吗');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('a runtime whose unpacking was cut short is whole after the next start', async () => {
+  await computer.closeWindow(page);
+  const { archive, required } = createPlatform().runtimes.node;
+  const resources = join(computer.dir, 'installation/resources');
+  const packed = await mkdtemp(join(computer.dir, 'packed-'));
+  await mkdir(join(packed, 'node/bin'), { recursive: true });
+  await writeFile(join(packed, 'node', required[0]!), '#!/bin/sh\n', { mode: 0o755 });
+  await mkdir(join(resources, 'node'));
+  execFileSync('tar', ['-czf', join(resources, archive), '-C', packed, 'node']);
+  await writeFile(join(resources, 'node/VERSION'), '1');
+
+  await writeFile(slow(), '');
+  page = await start();
+  await expect.poll(() => running('.staging-'), { timeout: 10_000 }).not.toEqual([]);
+  process.kill(computer.pid, 'SIGKILL');
+  await rm(slow());
+  page = await start();
+  await startTask(page, '接着来');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const runtimes = join(computer.dataDir, 'pelvoDevuDebug/runtime');
+  expect(await readdir(runtimes)).toEqual(['.version', 'node']);
+  expect(await readFile(join(runtimes, 'node', required[0]!), 'utf8')).toBe('#!/bin/sh\n');
+});

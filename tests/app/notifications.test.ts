@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { TestComputer } from '../support/application.ts';
+import { headline, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+/** A tool of the desktop: writes down what it was told to show, and says what the user does as soon as a file holds it. */
+const TOOL = `#!/bin/sh
+name="$(dirname "$0")/shown/$(basename "$0")-$$"
+printf '%s\\n' "$@" > "$name.new" && mv "$name.new" "$name"
+while true; do
+  while [ ! -e "$name.choice" ]; do sleep 0.05; done
+  cat "$name.choice" && rm "$name.choice"
+  case "$name" in *notify-send*) exit ;; esac
+done
+`;
+
+let computer: TestComputer;
+let page: Page;
+let desktop: string;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  desktop = join(computer.dir, 'desktop');
+  await mkdir(join(desktop, 'shown'), { recursive: true });
+  for (const tool of ['notify-send', 'yad']) {
+    await writeFile(join(desktop, tool), TOOL);
+    await chmod(join(desktop, tool), 0o755);
+  }
+  page = await computer.start({ PATH: `${desktop}:${process.env.PATH}` });
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const minimize = () => page.evaluate(() => zarn.window.minimize());
+
+async function windowState(): Promise<string | undefined> {
+  const session = await page.context().newCDPSession(page);
+  const { bounds } = await session.send('Browser.getWindowForTarget');
+  await session.detach();
+  return bounds.windowState;
+}
+
+interface Shown {
+  text: string;
+  choose(what: string): Promise<void>;
+}
+
+async function shownBy(tool: 'notify-send' | 'yad', text = ''): Promise<Shown[]> {
+  const names = (await readdir(join(desktop, 'shown'))).filter((name) => name.startsWith(tool) && !name.includes('.'));
+  const all = names.map(async (name) => {
+    const file = join(desktop, 'shown', name);
+    const choose = async (what: string) => {
+      await writeFile(`${file}.new`, `${what}\n`);
+      await rename(`${file}.new`, `${file}.choice`);
+    };
+    return { text: await readFile(file, 'utf8'), choose };
+  });
+  return (await Promise.all(all)).filter((each) => each.text.includes(text));
+}
+
+function notification(text: string): Promise<Shown> {
+  return vi.waitUntil(async () => (await shownBy('notify-send', text))[0], { timeout: 20_000, interval: 50 });
+}
+
+test('who works elsewhere is told of a finished task, and a click brings him to it', async () => {
+  await startTask(page, '第一个任务');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await shownBy('notify-send')).toEqual([]);
+
+  await minimize();
+  await startTask(page, '第二个任务');
+  const task = page.url();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('button', { name: '设置' }).click();
+  const finished = await notification('任务已完成，您可以回到PelvoDevu查看结果。');
+  expect(await windowState()).toBe('minimized');
+  await finished.choose('default');
+  await page.waitForURL(task);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await expect.poll(windowState).toBe('normal');
+});
+
+test('he is told what the agent waits for', async () => {
+  await minimize();
+  await startTask(page, '写文件：周报.md');
+  expect((await notification('任务等待你的授权')).text).toContain('权限审批：写入 周报.md');
+  await startTask(page, '提问');
+  expect((await notification('任务等待你的回答')).text).toContain('结果用什么格式？');
+});
+
+test('the icon of the application brings its window back, and ends it', async () => {
+  const [tray] = await shownBy('yad');
+  await minimize();
+  await tray!.choose('tray');
+  await expect.poll(windowState).toBe('normal');
+
+  await tray!.choose('menu 1');
+  await expect.poll(() => existsSync(`/proc/${computer.pid}`), { timeout: 10_000 }).toBe(false);
+});

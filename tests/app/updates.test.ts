@@ -1,0 +1,68 @@
+import { mkdir, readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CloudControl } from '../../dev/cloud/control.ts';
+import { TestComputer } from '../support/application.ts';
+import { signIn } from '../support/person.ts';
+
+const NEWER = '99.1.0';
+
+let computer: TestComputer;
+let control: CloudControl;
+let page: Page;
+let installDir: string;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  control = computer.development.cloud.control;
+  installDir = join(computer.dir, 'Pelvo Devu');
+  await mkdir(installDir);
+  page = await computer.start({ ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir });
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const button = (name: string) => page.getByRole('button', { name });
+const installed = () => readFile(join(installDir, 'installed.txt'), 'utf8').catch(() => '');
+const downloads = () => readdir(join(computer.dir, 'pelvodevu-update'));
+
+test('who has the newest version is told so', async () => {
+  await button('设置').click();
+  await button('关于').click();
+  await button('检查更新').click();
+  await page.getByText('已是最新版本').waitFor();
+});
+
+test('an installer that is not the one of the feed, or comes unencrypted, is refused', async () => {
+  control.updateVersion = NEWER;
+  control.installerFault = 'changed';
+  await button('检查更新').click();
+  const card = page.getByRole('dialog', { name: `发现新版本 v${NEWER}` });
+  await card.getByText('长对话打开更快').waitFor();
+  await card.getByRole('button', { name: '下载更新' }).click();
+  await card.getByText('安装包校验失败，请重试或改用完整安装包').waitFor();
+  control.installerFault = 'unencrypted';
+  await card.getByRole('button', { name: '重新下载' }).click();
+  await card.getByText('更新安装包下载失败，请稍后重试').waitFor();
+  expect(await downloads()).toEqual([]);
+});
+
+test('the right one is downloaded and started', async () => {
+  control.installerFault = 'stalled';
+  const card = page.getByRole('dialog', { name: `发现新版本 v${NEWER}` });
+  await card.getByRole('button', { name: '重新下载' }).click();
+  await card.getByRole('button', { name: /下载中 \d+%/ }).waitFor();
+  await card.getByRole('button', { name: '后台下载' }).click();
+  await page.keyboard.press('Escape');
+  await button(`新版本 v${NEWER}`).filter({ hasText: '下载中' }).waitFor();
+  control.installerFault = undefined;
+
+  await button(`新版本 v${NEWER}`).filter({ hasText: '立马重启' }).click();
+  expect(await downloads()).toEqual(['PelvoDevu 安装程序.exe']);
+  await card.getByRole('button', { name: '查看日志' }).click();
+  await page.getByText('PelvoDevu 正式发布').waitFor();
+  await page.keyboard.press('Escape');
+  await card.getByRole('button', { name: '立马重启' }).click();
+  await page.getByText(`正在安装更新 ${NEWER}`).waitFor();
+  await expect.poll(installed).toBe(`PelvoDevu ${NEWER}\n/UPDATE\n/KIND=full\n/INSTDIR=${installDir}\n`);
+});

@@ -1,0 +1,88 @@
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { ask, signIn } from '../support/person.ts';
+
+let computer: TestComputer;
+let page: Page;
+let folder: string;
+
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  folder = join(computer.dir, '季度报告');
+  page = await computer.start({ PATH: `${await provideFolderDialog()}:${process.env.PATH}` });
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+beforeEach(async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await input().click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+});
+
+const input = (): Locator => page.getByRole('textbox', { name: '任务描述' });
+
+/** In place of the system's: whoever is asked picks the one folder. */
+async function provideFolderDialog(): Promise<string> {
+  const programs = join(computer.dir, 'programs');
+  await mkdir(programs);
+  await mkdir(folder);
+  await writeFile(join(programs, 'zenity'), `#!/bin/sh\necho '${folder}'\n`);
+  await chmod(join(programs, 'zenity'), 0o755);
+  return programs;
+}
+
+test('Enter neither sends what an input method still proposes, nor a line that Shift breaks', async () => {
+  const keyboard = await page.context().newCDPSession(page);
+  await page.keyboard.type('1');
+  await page.keyboard.press('Shift+Enter');
+  await keyboard.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
+  // The input method keeps the key's own effect from the page.
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
+  await keyboard.send('Input.insertText', { text: '你好' });
+  expect(await input().innerText()).toBe('1\n你好');
+  await page.keyboard.press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '你好' }).waitFor();
+});
+
+test('a task runs in the folder and with the permission that were chosen for it', async () => {
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
+  await page.getByRole('button', { name: '工作空间：季度报告' }).waitFor();
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '完全访问' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '允许' }).click();
+  await ask(page, '写文件：汇总.md');
+  await page.getByTestId('file-card').waitFor();
+  expect(await readFile(join(folder, '汇总.md'), 'utf8')).toBeTruthy();
+  expect(await page.getByTestId('composer-folder').innerText()).toBe('季度报告');
+
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('button', { name: '权限档位：默认权限' }).waitFor();
+});
+
+test('a first message that the agent refuses comes back', async () => {
+  await ask(page, '整理照片 拒收');
+  await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+  expect(await input().innerText()).toBe('整理照片 拒收');
+});
+
+test('a pasted megabyte in one line can be edited', async () => {
+  const megabyte = JSON.stringify(Array.from({ length: 25_000 }, (_, id) => ({ id, name: `名字${id}`, size: 'large' })));
+  await input().evaluate((element, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, megabyte);
+  await page.keyboard.type('!');
+  const startedAt = performance.now();
+  await page.keyboard.type('12345678');
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  // The browser's own text field takes seconds for each key.
+  expect((performance.now() - startedAt) / 8).toBeLessThan(200);
+  expect(await input().innerText()).toContain('!12345678');
+});

@@ -1,0 +1,72 @@
+import { readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+let computer: TestComputer;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+});
+afterAll(() => computer.dispose());
+
+const API_KEY = 'sk-journey-7f3a91c2d4';
+/** How every token and credential of the small cloud begins. */
+const TICKET = 'eyJhbGciOi';
+
+async function filesWith(folder: string, secrets: string[]): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const found = await Promise.all(
+    entries
+      .filter((entry) => entry.isFile())
+      .map(async (entry) => {
+        const path = join(entry.parentPath, entry.name);
+        const text = await readFile(path, 'latin1').catch(() => '');
+        return secrets.some((secret) => text.includes(secret)) ? [path] : [];
+      }),
+  );
+  return found.flat();
+}
+
+test('the next day everything is there, and in between nothing runs and no secret lies open', async () => {
+  let page = await computer.start();
+  await signIn(page);
+  await startTask(page, '失败工具 看看');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await ask(page, '模型错误 400');
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  // The agent notes a question a moment later than the window.
+  const shown = async () => (await page.getByTestId('chat-list').innerText()).replace(/\d\d:\d\d:\d\d/g, '');
+  const openSteps = async () => {
+    for (const line of await page.getByTestId('chat-headline').all()) {
+      if ((await line.getAttribute('aria-expanded')) === 'false') await line.click();
+    }
+  };
+  await openSteps();
+  const before = await shown();
+
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '模型服务' }).click();
+  await page.getByText('自定义', { exact: true }).click();
+  await page.getByLabel('接口地址').fill('https://model.example/v1');
+  await page.getByLabel('密钥').fill(API_KEY);
+  await page.getByLabel('默认模型').fill('example-model');
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByText('已保存').waitFor();
+
+  const running = processesOf(computer.dir);
+  expect(running.length).toBeGreaterThan(3);
+  for (const { command, environment } of running) {
+    for (const secret of [API_KEY, TICKET]) expect(`${command} ${environment}`).not.toContain(secret);
+  }
+  await computer.closeWindow(page);
+  expect(processesOf(computer.dir)).toEqual([]);
+  expect(await filesWith(join(computer.dataDir, 'pelvoDevuDebug'), [API_KEY, TICKET])).toEqual([]);
+
+  page = await computer.start();
+  await page.getByText('失败工具 看看').first().click();
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  await openSteps();
+  expect(await shown()).toBe(before);
+});

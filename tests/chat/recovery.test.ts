@@ -1,0 +1,81 @@
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+const programOf = (role: 'agent' | 'gateway') =>
+  processesOf(computer.dir).find(({ command }) => command.includes(`--desktop-run-${role}`));
+
+test('an agent that dies in mid-turn ends the turn and is back for the next one', async () => {
+  await startTask(page, '请 崩溃 一次');
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  await ask(page, '现在还好吗');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.getByTestId('chat-user').count()).toBe(2);
+});
+
+test('a request that is made just when the agent has died waits for the next one', async () => {
+  process.kill((await programOf('agent'))!.pid, 'SIGKILL');
+  await startTask(page, '重新来过');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('a stop that the agent refuses is told, and the turn goes on', async () => {
+  await startTask(page, '拒停 2 列出文件');
+  await page.getByTestId('composer-stop').click();
+  await page.getByText('停止失败，任务仍在运行').waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('a gateway that was killed comes back by itself', async () => {
+  const before = await programOf('gateway');
+  process.kill(before!.pid, 'SIGKILL');
+  await expect.poll(async () => (await programOf('gateway'))?.pid, { timeout: 8000 }).not.toBe(before!.pid);
+  await expect.poll(() => programOf('gateway'), { timeout: 8000 }).toBeDefined();
+});
+
+test('an answer that is cut off and a service that refuses are told, and lose nothing', async () => {
+  await startTask(page, '断线');
+  await headline(page).filter({ hasText: '失败' }).waitFor();
+  await page.getByText('这段回答说到一半').waitFor();
+  await ask(page, '模型错误 401');
+  await expect.poll(() => page.getByTestId('chat-error').count()).toBe(2);
+  expect(await headline(page).textContent()).toContain('失败');
+});
+
+test('a damaged workspace list is told and kept, and work goes on', async () => {
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const [user] = await readdir(users);
+  const root = join(users, user!);
+  await writeFile(join(root, 'workspaces.json'), '[{"id": "ws-');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, '列出文件');
+  await page.getByText('工作空间列表已损坏').first().waitFor();
+  await page.getByRole('textbox', { name: '任务描述' }).press('Enter');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const kept = (await readdir(root)).find((name) => name.startsWith('workspaces.json.'));
+  expect(await readFile(join(root, kept!), 'utf8')).toBe('[{"id": "ws-');
+});
+
+test('a pasted megabyte is sent whole and the window stays quick', async () => {
+  const pasted = JSON.stringify(Array.from({ length: 12_000 }, (_, id) => ({ id, 名称: `第 ${id} 行`, 内容: '数据'.repeat(20) })));
+  expect(pasted.length).toBeGreaterThan(900_000);
+  await startTask(page, pasted);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const started = Date.now();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('textbox', { name: '任务描述' }).waitFor();
+  expect(Date.now() - started).toBeLessThan(2000);
+});

@@ -1,0 +1,59 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestComputer } from '../support/application.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+test('a window that is loaded anew shows an answer that is under way whole, and no part of it twice', async () => {
+  await startTask(page, '长答案');
+  const sections = () => page.getByTestId('chat-answer').locator('h3').allTextContents();
+  await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
+  await page.reload();
+  await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(20);
+  // The last one may have only begun.
+  const shown = (await sections()).slice(0, -1).map((title) => Number.parseInt(title, 10));
+  expect(shown).toEqual(shown.map((_, index) => index + 1));
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
+test('it goes on with a silent turn, the messages behind it and what was being written', async () => {
+  await startTask(page, '好好想想 迟答 4');
+  await page.getByTestId('composer-stop').waitFor();
+  await ask(page, '第二件');
+  await ask(page, '第三件');
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await input.pressSequentially('还没写完');
+  await page.reload();
+
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  expect(await page.getByTestId('composer-queued').count()).toBe(2);
+  expect(await input.innerText()).toBe('还没写完');
+  const questions = page.getByTestId('chat-user');
+  await questions.filter({ hasText: '第三件' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect((await questions.allInnerTexts()).map((text) => text.split('\n')[0])).toEqual([
+    '好好想想 迟答 4',
+    '第二件',
+    '第三件',
+  ]);
+});
+
+test('it knows of a question that the agent has not taken on yet, and can still take it back', async () => {
+  await startTask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await ask(page, '请等等 迟收 3');
+  await headline(page).filter({ hasText: '正在提交' }).waitFor();
+  await page.reload();
+  await page.getByTestId('chat-user').filter({ hasText: '请等等' }).waitFor();
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});

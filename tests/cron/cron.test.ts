@@ -1,0 +1,109 @@
+import { readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
+import type { ZarnApi } from '../../src/shared/bridge/contract.ts';
+import type { TaskSchedule } from '../../src/shared/cron/cron.ts';
+import { TestComputer } from '../support/application.ts';
+import { headline, signIn } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+/** Due at once unless told otherwise. */
+const createTask = (name: string, prompt: string, schedule: TaskSchedule = { kind: 'once', runAt: Date.now() }) =>
+  page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
+const listTasks = () => page.evaluate(() => zarn.cron.list());
+const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
+
+/** The files of the user in which a text stands, or whose path holds it. */
+async function tracesOf(text: string): Promise<string[]> {
+  const roots = [join(computer.dataDir, 'pelvoDevuDebug/users'), join(computer.dataDir, 'Documents')];
+  const entries = await Promise.all(roots.map((root) => readdir(root, { recursive: true, withFileTypes: true })));
+  const paths = entries.flat().map((entry) => ({ isFile: entry.isFile(), path: join(entry.parentPath, entry.name) }));
+  const holds = async ({ isFile, path }: (typeof paths)[number]) =>
+    path.includes(text) || (isFile && (await readFile(path, 'utf8').catch(() => '')).includes(text));
+  const found = await Promise.all(paths.map(async (entry) => ((await holds(entry)) ? entry.path : [])));
+  return found.flat();
+}
+
+async function killGateway(): Promise<void> {
+  const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
+  process.kill(gateway!.pid, 'SIGKILL');
+}
+
+test('a task that is due runs in a conversation of its own, in a folder of its own', async () => {
+  const task = await createTask('晨间简报', '写文件：简报-7f3a.md');
+  expect(task).toMatchObject({ name: '晨间简报', enabled: true, scope: 'my-pc', schedule: { kind: 'once' } });
+  await taskRow('晨间简报').click();
+  // Nobody had to be asked.
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.getByTestId('file-card').waitFor();
+  await expect.poll(listTasks).toEqual([]);
+  const files = (await tracesOf('7f3a')).filter((path) => path.endsWith('简报-7f3a.md'));
+  expect(files).toEqual([expect.stringContaining('定时任务-')]);
+  const runs = await page.evaluate(() => zarn.cron.listRuns());
+  expect(runs).toEqual([expect.objectContaining({ taskId: task.id, status: 'success', taskName: '晨间简报' })]);
+});
+
+test('a run is seen while it goes on, the next one follows in the same conversation', async () => {
+  const { id } = await createTask('整点提醒', '迟答 1 喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
+  const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
+  const questions = page.getByTestId('chat-user').filter({ hasText: '喝水-5c1d' });
+  for (const runs of [1, 2]) {
+    await runNow();
+    if (runs === 1) await taskRow('整点提醒').click();
+    await questions.nth(runs - 1).waitFor();
+    await headline(page).filter({ hasText: '正在思考' }).waitFor();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+  expect(await taskRow('整点提醒').count()).toBe(1);
+  expect(await page.getByRole('region', { name: /定时任务/ }).getByRole('link').allTextContents()).toEqual([
+    '整点提醒',
+    '晨间简报',
+  ]);
+});
+
+test('a removed task leaves nothing behind, even when the gateway dies meanwhile', async () => {
+  const [task] = await listTasks();
+  expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
+  await killGateway();
+  await page.evaluate((id) => zarn.cron.remove(id), task!.id);
+  expect(await listTasks()).toEqual([]);
+
+  // What it has done is the user's until he deletes it.
+  expect(await tracesOf('喝水-5c1d')).not.toEqual([]);
+  await taskRow('整点提醒').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('button', { name: '删除', exact: true }).click();
+  await taskRow('整点提醒').waitFor({ state: 'detached' });
+  for (const trace of ['喝水-5c1d', task!.id, task!.conversationId!]) {
+    await expect.poll(() => tracesOf(trace), { timeout: 8000 }).toEqual([]);
+  }
+  const folders = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
+  expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(1);
+});
+
+test('a file that a task hands over is checked first, and a rejected one stays closed', async () => {
+  await createTask('荐书', `写文件：${REJECTED_FILE}.md`);
+  const expectRejected = async () => {
+    await taskRow('荐书').click();
+    const card = page.getByRole('button', { name: `打开 ${REJECTED_FILE}.md`, disabled: true });
+    await card.filter({ hasText: '文件非法，暂不支持加载' }).waitFor();
+  };
+  await expectRejected();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await computer.closeWindow(page);
+  page = await computer.start();
+  await expectRejected();
+});

@@ -1,0 +1,66 @@
+import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { TestComputer } from '../support/application.ts';
+import { signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+let computer: TestComputer;
+let page: Page;
+beforeAll(async () => {
+  computer = await TestComputer.create();
+  page = await computer.start();
+  await signIn(page);
+});
+afterAll(() => computer.dispose());
+
+async function listed() {
+  const listing = await page.evaluate(() => zarn.files.listConversationArtifacts());
+  if (!listing.ok) throw new Error(listing.error);
+  return listing.entries;
+}
+const names = async () => (await listed()).map(({ relativePath }) => relativePath);
+
+async function letWrite(name: string): Promise<void> {
+  await startTask(page, `写文件：${name}`);
+  const card = page.getByTestId('approval-card');
+  await card.waitFor();
+  await page.waitForTimeout(500);
+  await card.getByText('本次允许').click();
+  await page.getByTestId('file-card').waitFor();
+}
+
+test('what the agent wrote is listed, followed when it moves, and survives a damaged index', async () => {
+  await letWrite('计划.md');
+  await letWrite('总结.md');
+  await expect.poll(async () => (await names()).sort()).toEqual(['总结.md', '计划.md']);
+  const answered = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
+  await expect.poll(answered, { timeout: 15_000 }).toBe(true);
+
+  const [plan, summary] = ['计划.md', '总结.md'].map((name) => async () =>
+    (await listed()).find((entry) => entry.name === name),
+  );
+  const { path, size, conversationTitle } = (await plan!())!;
+  expect(conversationTitle).toContain('计划.md');
+  expect(size).toBe((await readFile(path)).length);
+  await mkdir(join(dirname(path), '归档'));
+  await rename(path, join(dirname(path), '归档', basename(path)));
+  expect((await names()).sort()).toEqual(['归档/计划.md', '总结.md'].sort());
+  await rm((await summary!())!.path);
+  expect(await names()).toEqual(['归档/计划.md']);
+
+  await computer.closeWindow(page);
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const root = join(users, (await readdir(users))[0]!);
+  const index = (await readdir(root)).filter((name) => name.startsWith('conversation-artifacts'));
+  expect(index).toEqual(['conversation-artifacts.db']);
+  await writeFile(join(root, index[0]!), '已损坏');
+
+  page = await computer.start();
+  await page.getByRole('button', { name: '新建任务' }).waitFor();
+  await expect.poll(names, { timeout: 15_000 }).toEqual(['归档/计划.md']);
+  expect(await computer.log()).toContain('产物索引重建');
+});
