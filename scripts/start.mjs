@@ -6,6 +6,9 @@ import { prepare, root } from './prepare.mjs';
 
 prepare();
 await build();
-const child = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/dev/start.js')], { cwd: root, stdio: 'inherit' });
+const child = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/dev/start.js')], {
+  cwd: root,
+  stdio: 'inherit',
+});
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
 child.on('exit', (code) => process.exit(code ?? 1));

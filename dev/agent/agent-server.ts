@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentRecord } from '#shared/agent/agent-record';
-import { ZarnError } from '#shared/lib/errors';
 import type { AskUserAnswer } from '#shared/chat/questions';
+import { ZarnError } from '#shared/lib/errors';
 import { Approvals } from './approvals.ts';
 import { Experts } from './experts.ts';
 import type { Send } from './frames.ts';

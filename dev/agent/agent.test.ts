@@ -135,7 +135,9 @@ function answer(asked: Frame, ...labels: string[]): string {
 
 describe('the program', () => {
   it('lies there with its checksum', async () => {
-    const digest = createHash('sha256').update(await readFile(program)).digest('hex');
+    const digest = createHash('sha256')
+      .update(await readFile(program))
+      .digest('hex');
     expect(await readFile(`${program}.sha256`, 'utf8')).toBe(digest);
   });
 
@@ -190,7 +192,11 @@ it('serves as gateway until its desktop is gone', async () => {
 describe('a turn', () => {
   it('streams thinking, tools and text, asks before it writes, and keeps it all', async () => {
     model.rounds.push(
-      { thinking: '先写文件。', text: '我来写。', tools: [{ name: 'write_file', args: { path: 'a.txt', content: '你好' } }] },
+      {
+        thinking: '先写文件。',
+        text: '我来写。',
+        tools: [{ name: 'write_file', args: { path: 'a.txt', content: '你好' } }],
+      },
       { text: '写好了。' },
     );
     const first = chat('写一个文件');

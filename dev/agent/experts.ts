@@ -68,7 +68,15 @@ export class Experts {
       const previous = session.metadata.expert_id ?? '';
       const team_name = type === 'team' ? name : undefined;
       session.update({ expert_id: id, expert_type: type, team_name });
-      return { expert_id: id, type, team_name, applied: true, pending: false, previous_expert_id: previous, warnings: [] };
+      return {
+        expert_id: id,
+        type,
+        team_name,
+        applied: true,
+        pending: false,
+        previous_expert_id: previous,
+        warnings: [],
+      };
     },
     'expert.unload': (params: object) => {
       const session = this.#idleSession(params);

@@ -20,8 +20,7 @@ type Methods = Record<string, (params: Record<string, unknown>) => object | Prom
 /** Keeps the scheduled jobs and serves the desktop's channel, on its pipe and on the port of this computer. */
 export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: string): void {
   const desktops = new Set<Send>();
-  const push = (event: string, payload: object) =>
-    desktops.forEach((send) => send({ type: 'event', event, payload }));
+  const push = (event: string, payload: object) => desktops.forEach((send) => send({ type: 'event', event, payload }));
   const agent = new AgentLink(pipes?.agentE2a ?? '', token);
   const methods: Methods = { ...new Scheduler({ workspace, agent, push }).methods, ...watchDiffs(push) };
 

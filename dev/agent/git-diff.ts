@@ -17,7 +17,10 @@ export async function readDiff(projectDir: string): Promise<Diff> {
     return output.trim();
   };
   // A repository without commits has none.
-  const base = await ask('git rev-parse --verify --quiet HEAD').then(() => 'HEAD', () => '--cached');
+  const base = await ask('git rev-parse --verify --quiet HEAD').then(
+    () => 'HEAD',
+    () => '--cached',
+  );
   return {
     repo: { branch: await ask('git branch --show-current') },
     status: await ask('git --no-optional-locks status --porcelain'),

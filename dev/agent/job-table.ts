@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CRON_JOBS_FILE } from '#shared/agent/agent-files';
-import { nextCronFireAt } from '#shared/cron/cron-expression';
 import type { CronRun } from '#shared/cron/cron';
+import { nextCronFireAt } from '#shared/cron/cron-expression';
 
 const RUNS_FILE = 'cron_runs.json';
 const RUNS_KEPT = 500;

@@ -17,10 +17,7 @@ function refuse(reason: string): never {
 }
 
 function runAgent(): (frame: unknown) => void {
-  const packagedResources = join(
-    dirname(process.argv[1]!),
-    relative(dirname(AGENT_PROGRAM), AGENT_PACKAGED_RESOURCES),
-  );
+  const packagedResources = join(dirname(process.argv[1]!), relative(dirname(AGENT_PROGRAM), AGENT_PACKAGED_RESOURCES));
   updateConfigFile(workspace, packagedResources);
   const send = frameWriter(process.stdout);
   let token = '';

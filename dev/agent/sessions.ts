@@ -97,9 +97,7 @@ export class SessionStore {
 
   /** The last used first. */
   list(): SessionMetadata[] {
-    return [...this.#sessions.values()]
-      .map((session) => session.metadata)
-      .sort((a, b) => b.updated_at - a.updated_at);
+    return [...this.#sessions.values()].map((session) => session.metadata).sort((a, b) => b.updated_at - a.updated_at);
   }
 
   delete(id: string): void {

@@ -89,7 +89,8 @@ export function readPermissions(workspace: string): Permissions {
     (part) => sectionName(part) === 'permissions',
   );
   const closed = readSandbox(workspace);
-  if (section && /^ {2}enabled:\s*false\s*$/m.test(section)) return { run: 'allow', read: 'allow', write: 'allow', closed };
+  if (section && /^ {2}enabled:\s*false\s*$/m.test(section))
+    return { run: 'allow', read: 'allow', write: 'allow', closed };
   // Without readable settings the careful choice holds.
   const level = (key: string): Level =>
     (section?.match(new RegExp(`^ {4,6}${key}:\\s*(allow|ask|deny)\\s*$`, 'm'))?.[1] as Level | undefined) ?? 'ask';

@@ -56,12 +56,16 @@ export class Skills {
 
   /** What the model is told to do when it uses the skill. */
   read(name: string): string {
-    return this.#text(name).replace(/^---\n.*?\n---\n/s, '').trim();
+    return this.#text(name)
+      .replace(/^---\n.*?\n---\n/s, '')
+      .trim();
   }
 
   /** For the model, which may choose among them. */
   describe(): string {
-    const rows = this.#names().map((name) => this.#row(name)).filter(({ enabled, missing }) => enabled && !missing.length);
+    const rows = this.#names()
+      .map((name) => this.#row(name))
+      .filter(({ enabled, missing }) => enabled && !missing.length);
     return rows.map(({ name, description }) => `Skill ${name}: ${description}`).join('\n');
   }
 

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { ZarnError } from '#shared/lib/errors';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { ZarnError } from '#shared/lib/errors';
 import type { Turn } from './turn.ts';
 
 /**

@@ -42,7 +42,8 @@ export class Team {
       emit(eventType, event);
     };
     const task = { task_id: randomUUID(), title, assignee: this.worker };
-    const member = (new_status: string) => tell('team.member', 'status_changed', { member_id: this.worker, new_status });
+    const member = (new_status: string) =>
+      tell('team.member', 'status_changed', { member_id: this.worker, new_status });
     tell('team.task', 'created', { ...task, status: 'in_progress' });
     member('RUNNING');
     return (isDone) => {

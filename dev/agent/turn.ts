@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
-import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
 import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';
@@ -134,7 +134,11 @@ export class Turn {
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
         sessionId: this.#session.metadata.session_id,
-        messages: modelMessages([rules, this.#options.briefing].filter(Boolean).join('\n\n'), this.#options.projectDir, this.#session.log.records),
+        messages: modelMessages(
+          [rules, this.#options.briefing].filter(Boolean).join('\n\n'),
+          this.#options.projectDir,
+          this.#session.log.records,
+        ),
         tools: TOOL_SCHEMAS,
         signal: this.signal,
         onReasoning: (text) => this.#stream('chat.reasoning', text),
@@ -175,7 +179,13 @@ export class Turn {
       isError = true;
     }
     const failure = isError && { is_error: true };
-    const outcome = { tool_name: name, tool_call_id: callId, result: result.output, raw_output: result.rawOutput, ...failure };
+    const outcome = {
+      tool_name: name,
+      tool_call_id: callId,
+      result: result.output,
+      raw_output: result.rawOutput,
+      ...failure,
+    };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
     this.#reply?.event('chat.tool_result', outcome);

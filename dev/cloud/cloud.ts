@@ -1,25 +1,25 @@
+import { once } from 'node:events';
 import { type IncomingMessage, type ServerResponse, createServer as createHttpServer } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
-import { once } from 'node:events';
 import type { Duplex } from 'node:stream';
 import { ACCOUNT_PATHS, createAccountService } from './account.ts';
 import { openAuthority } from './authority.ts';
 import { BILLING_PATHS, createBillingService } from './billing.ts';
 import { CLIENT } from './client.ts';
-import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { COMPLAINT_PATHS, createComplaintCentre } from './complaints.ts';
+import { type CloudControl, createControl, createControlModule } from './control.ts';
 import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
 import { FEEDBACK_PATHS, createFeedbackService } from './feedback.ts';
 import { type CloudModule, sendJson } from './http.ts';
 import { createMarketModels, MODEL_QUERY_PATH } from './market-models.ts';
 import { createModelApi } from './model-api.ts';
 import { createPluginChannel, PLUGIN_CHANNEL_PATH } from './plugin-channel.ts';
-import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
 import { SAFETY_PATH, createSafetyService } from './safety.ts';
+import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
 import { openTicketOffice } from './tickets.ts';
-import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 import { createUpdateService, UPDATE_PATHS } from './updates.ts';
+import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 
 export interface Cloud {
   services: ReturnType<typeof addressesOn>;

@@ -75,7 +75,11 @@ export function createFeedbackService(tickets: TicketOffice, control: CloudContr
     const describe = ({ feedbackId, feedback, isRead }: ReceivedFeedback) => ({ ...feedback, feedbackId, isRead });
     switch (operation) {
       case 'initial':
-        return done({ feedbackReplyFlag: '1', feedbackTypeConfig: ['PROBLEM', 'SUGGESTION'], feedbackCatetoryList: [] });
+        return done({
+          feedbackReplyFlag: '1',
+          feedbackTypeConfig: ['PROBLEM', 'SUGGESTION'],
+          feedbackCatetoryList: [],
+        });
       case 'submit':
         return done(take(uid, body.feedback as Record<string, unknown>, origin));
       case 'like':

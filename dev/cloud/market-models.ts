@@ -7,14 +7,31 @@ export const MODEL_QUERY_PATH = '/market/v1/models/query';
 const GROUPS = [
   {
     modelList: [
-      { modelName: 'Auto-Model', modelValue: 'Auto-Model', modelDescription: '按任务自动选择', input: ['text', 'image'] },
-      { modelName: 'Tamsel 快速', modelValue: 'tamsel-swift', modelDescription: '回答更快', rateText: '0.5x', input: 'text' },
+      {
+        modelName: 'Auto-Model',
+        modelValue: 'Auto-Model',
+        modelDescription: '按任务自动选择',
+        input: ['text', 'image'],
+      },
+      {
+        modelName: 'Tamsel 快速',
+        modelValue: 'tamsel-swift',
+        modelDescription: '回答更快',
+        rateText: '0.5x',
+        input: 'text',
+      },
     ],
   },
   {
     packageUpgrade: { description: '升级套餐后可用' },
     modelList: [
-      { modelName: 'Tamsel 深思', modelValue: 'tamsel-deep', modelDescription: '适合复杂任务', rateText: '3x', gray: true },
+      {
+        modelName: 'Tamsel 深思',
+        modelValue: 'tamsel-deep',
+        modelDescription: '适合复杂任务',
+        rateText: '3x',
+        gray: true,
+      },
     ],
   },
 ];

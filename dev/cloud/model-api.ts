@@ -69,7 +69,7 @@ async function streamAnswer(response: ServerResponse, model: string, answer: Sce
     ...pieces(answer.text ?? '', characters).map((piece) => ({ content: piece })),
   ];
   const startedAt = performance.now();
-  for (let sent = 0; sent < deltas.length && !response.destroyed; ) {
+  for (let sent = 0; sent < deltas.length && !response.destroyed;) {
     // By the clock: timers alone are too coarse for hundreds of pieces a second.
     const due = ((performance.now() - startedAt) / 1000) * piecesPerSecond;
     while (sent < Math.min(due, deltas.length)) send(deltas[sent++]!);

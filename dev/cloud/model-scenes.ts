@@ -103,7 +103,9 @@ export const SCENES: Scene[] = [
   {
     trigger: '越界',
     shows: '回答中途出现内容安全服务会拦截的词',
-    play: () => ({ text: `先说些无关的话。\n\n${'这里还一切正常。'.repeat(300)}${REJECTED_WORD}${'后面还有很多话。'.repeat(400)}` }),
+    play: () => ({
+      text: `先说些无关的话。\n\n${'这里还一切正常。'.repeat(300)}${REJECTED_WORD}${'后面还有很多话。'.repeat(400)}`,
+    }),
   },
   {
     trigger: '清空磁盘',
@@ -121,7 +123,10 @@ export const SCENES: Scene[] = [
         return { text: '我先读取上次的记录。', tools: [{ name: 'read_file', args: { path: '不存在的文件.txt' } }] };
       }
       if (listing === undefined) {
-        return { text: '这个文件读不到，我换个办法：看看文件夹里有什么。', tools: [{ name: 'list_directory', args: {} }] };
+        return {
+          text: '这个文件读不到，我换个办法：看看文件夹里有什么。',
+          tools: [{ name: 'list_directory', args: {} }],
+        };
       }
       return { text: `读取失败的原因是：${quote(failure)}\n不过文件夹可以查看，里面有：${quote(listing)}` };
     },

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { claimInstance } from './instance.ts';
-import { createPlatform } from './platform/create.ts';
 import type { Platform } from './platform.ts';
+import { createPlatform } from './platform/create.ts';
 
 let dataDir: string;
 let platform: Platform;

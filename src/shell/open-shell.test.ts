@@ -55,7 +55,10 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
     profileDir,
     headless: true,
     debugPort: 0,
-    embedded: { profileDir: join(dataDir, 'embedded'), store: { read: async () => undefined, write: async () => {}, clear: async () => {} } },
+    embedded: {
+      profileDir: join(dataDir, 'embedded'),
+      store: { read: async () => undefined, write: async () => {}, clear: async () => {} },
+    },
     onCrash: () => undefined,
   });
   shell.serve(handlers, (_channel, run) => run());
@@ -175,7 +178,10 @@ test('a sign-in page answers with the callback it leads to, or nothing when it i
   const form = await serve('<h1>Sign in</h1>');
   const closedByUser = shell.showSignIn(form.url, callback, never);
   const popup = await vi.waitFor(() => {
-    const found = browser.contexts()[0]!.pages().find((page) => page.url().startsWith(form.url));
+    const found = browser
+      .contexts()[0]!
+      .pages()
+      .find((page) => page.url().startsWith(form.url));
     if (!found) throw new Error('no popup yet');
     return found;
   }, PATIENCE);

@@ -129,7 +129,9 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       clearTimeout(limit);
     }
     instance.setWindow(window);
-    await (await pages.main).session.closed;
+    await (
+      await pages.main
+    ).session.closed;
     instance.setWindow(undefined);
     void browser.end();
   };

@@ -86,7 +86,10 @@ test('a team works in a conversation, and its news reach the window', async () =
     id,
   );
   expect(history.map(({ kind }) => kind)).toEqual(kinds);
-  expect(snapshot.members.map(({ name, status }) => [name, status])).toEqual([['撰稿人', 'done'], ['核对员', 'idle']]);
+  expect(snapshot.members.map(({ name, status }) => [name, status])).toEqual([
+    ['撰稿人', 'done'],
+    ['核对员', 'idle'],
+  ]);
   expect(snapshot.tasks).toMatchObject([{ title: '写文件：团队报告.md', status: 'completed', assigneeId: 'writer' }]);
   expect(row).toMatchObject({ expertId: 'report-team', expertType: 'team' });
   expect(await page.evaluate((conversation) => zarn.experts.unload(conversation), id)).toMatchObject({ applied: true });
@@ -113,7 +116,14 @@ test('what the agent remembers is read, changed and wiped', async () => {
     const { payload } = await zarn.memory.getProfile();
     const off = await zarn.memory.setSettings(false);
     const reset = await zarn.memory.resetProfile();
-    return { changed, payload, off, settings: await zarn.memory.getSettings(), reset, left: await zarn.memory.getProfile() };
+    return {
+      changed,
+      payload,
+      off,
+      settings: await zarn.memory.getSettings(),
+      reset,
+      left: await zarn.memory.getProfile(),
+    };
   });
   expect(seen).toMatchObject({
     changed: { atomIds: [expect.any(String)], storeCompleted: true },

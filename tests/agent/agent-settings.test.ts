@@ -4,8 +4,8 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { parse } from 'yaml';
-import type { ZarnApi } from '#shared/bridge/contract';
 import { EMPTY_FS, EMPTY_NETWORK } from '#shared/agent/sandbox';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { TestComputer } from '../support/application.ts';
 import { headline, signIn, startTask } from '../support/person.ts';
@@ -83,7 +83,9 @@ test('the agent works with what the installation brings and within what the user
   await shipNode('2');
   page = await computer.start();
   await startTask(page, `读取文件 ${join(secret, 'a.txt')}`);
-  await headline(page).filter({ hasText: /已完成/ }).waitFor();
+  await headline(page)
+    .filter({ hasText: /已完成/ })
+    .waitFor();
   await expect.poll(() => page.getByTestId('chat-page').innerText()).toContain('不允许');
   expect(await page.getByTestId('chat-page').innerText()).not.toContain('工资表');
 

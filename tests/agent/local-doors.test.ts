@@ -40,7 +40,8 @@ async function findDoors(): Promise<Door[]> {
       if (inode) owners.set(inode, command);
     }
   }
-  const rows = async (file: string) => (await readFile(file, 'utf8')).split('\n').map((line) => line.trim().split(/\s+/));
+  const rows = async (file: string) =>
+    (await readFile(file, 'utf8')).split('\n').map((line) => line.trim().split(/\s+/));
   const ports = (await rows('/proc/net/tcp')).filter((row) => row[3] === '0A');
   // Streams that accept connections.
   const sockets = (await rows('/proc/net/unix')).filter((row) => row[3] === '00010000' && row[7]);
@@ -63,7 +64,9 @@ function readPort(text: string): Address {
 /** The status of the answer; 0 when there is none. */
 function knock(options: RequestOptions): Promise<number> {
   return new Promise((resolve) => {
-    const attempt = request({ timeout: PATIENCE_MS, ...options }, (response) => resolve(response.resume().statusCode ?? 0));
+    const attempt = request({ timeout: PATIENCE_MS, ...options }, (response) =>
+      resolve(response.resume().statusCode ?? 0),
+    );
     attempt.on('upgrade', (response, socket) => {
       socket.destroy();
       resolve(response.statusCode ?? 0);

@@ -27,7 +27,10 @@ afterEach(async () => {
 async function hide(services: RegExp): Promise<void> {
   const file = join(computer.dir, 'installation/resources/services.json');
   const text = await readFile(file, 'utf8');
-  await writeFile(file, text.replaceAll(services, (address) => address.replace('127.0.0.1', 'cloud.pelvodevu.test')));
+  await writeFile(
+    file,
+    text.replaceAll(services, (address) => address.replace('127.0.0.1', 'cloud.pelvodevu.test')),
+  );
 }
 
 async function choose(page: Page, password: string): Promise<void> {

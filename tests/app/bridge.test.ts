@@ -38,7 +38,8 @@ test('every operation of the core answers the window', async () => {
     const conversation = await zarn.chat.createConversation('试一试', workspace.id, 'devu');
     return { workspaceId: workspace.id, conversationId: conversation.id, folder: workspace.hostPath };
   });
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=林', '-c', 'user.email=a@b', ...args], { cwd: folder });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=林', '-c', 'user.email=a@b', ...args], { cwd: folder });
   git('init', '--quiet');
   git('commit', '--quiet', '--allow-empty', '--message', '开始');
   const owner = { workspaceId };
@@ -135,7 +136,9 @@ test('every operation of the core answers the window', async () => {
     for (const [area, operations] of Object.entries(all)) {
       for (const [name, args] of Object.entries(operations)) {
         if (args === 'elsewhere') continue;
-        const run = (zarn as unknown as Record<string, Record<string, (...given: unknown[]) => Promise<unknown>>>)[area]!;
+        const run = (zarn as unknown as Record<string, Record<string, (...given: unknown[]) => Promise<unknown>>>)[
+          area
+        ]!;
         await run[name]!(...(args as unknown[])).catch((error: Error) => (failed[`${area}.${name}`] = error.message));
       }
     }

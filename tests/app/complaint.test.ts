@@ -22,7 +22,9 @@ const dialog = () => page.getByRole('dialog', { name: '举报' });
 async function complain(): Promise<void> {
   await page.getByRole('button', { name: '举报' }).click();
   await dialog().getByRole('status').waitFor({ state: 'detached' });
-  await dialog().locator('canvas').click({ position: { x: 200, y: 500 } });
+  await dialog()
+    .locator('canvas')
+    .click({ position: { x: 200, y: 500 } });
 }
 
 async function submit(): Promise<Record<string, unknown>> {

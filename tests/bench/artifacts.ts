@@ -83,7 +83,9 @@ async function timePlainly(computer: TestComputer): Promise<number> {
   for (const { session_id } of store.list()) {
     const files = store.get(session_id)!.log.records.flatMap((record) => record.files ?? []);
     const stats = await Promise.all(files.map((file) => stat(file.path)));
-    db.transaction(() => files.forEach((file, index) => insert.run(file.path, stats[index]!.size, stats[index]!.mtimeMs)))();
+    db.transaction(() =>
+      files.forEach((file, index) => insert.run(file.path, stats[index]!.size, stats[index]!.mtimeMs)),
+    )();
   }
   db.close();
   return performance.now() - startedAt;

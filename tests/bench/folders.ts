@@ -13,7 +13,9 @@ const SEARCHED = '报告 77';
 export async function measureFolders(computer: TestComputer): Promise<Row[]> {
   const { root, pictures } = await openFileTree(computer);
   const { page, close } = await openApplication(computer);
-  await page.evaluate(`zarn.workspaces.create('files', ${JSON.stringify(root)}).then(({ id }) => { window.workspaceId = id; })`);
+  await page.evaluate(
+    `zarn.workspaces.create('files', ${JSON.stringify(root)}).then(({ id }) => { window.workspaceId = id; })`,
+  );
   const timeOf = (call: string) =>
     page.evaluate<number>(`(async () => {
       const startedAt = performance.now();

@@ -33,6 +33,7 @@ export async function measureLog(computer: TestComputer): Promise<Row[]> {
 
 function timeOfLines(write: (line: string) => void): number {
   const startedAt = performance.now();
-  for (let index = 0; index < LINES; index += 1) write(`[runtime:out] 会话 ${index} 的工具调用已完成 elapsedMs=${index % 977}`);
+  for (let index = 0; index < LINES; index += 1)
+    write(`[runtime:out] 会话 ${index} 的工具调用已完成 elapsedMs=${index % 977}`);
   return performance.now() - startedAt;
 }

@@ -71,7 +71,12 @@ export async function askForLongAnswer(page: PageTools): Promise<void> {
     });
   }`);
   await page.send('Input.insertText', { text: '长答案' });
-  await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 });
+  await page.send('Input.dispatchKeyEvent', {
+    type: 'keyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 13,
+  });
 }
 
 async function streamIntoPre(computer: TestComputer): Promise<Stream> {
@@ -95,7 +100,7 @@ async function streamIntoPre(computer: TestComputer): Promise<Stream> {
 async function sendAnswer(socket: WebSocket): Promise<void> {
   const text = longAnswer();
   const startedAt = performance.now();
-  for (let sent = 0; sent < text.length; ) {
+  for (let sent = 0; sent < text.length;) {
     const due = ((performance.now() - startedAt) / 1000) * PIECES_PER_SECOND * PIECE_LENGTH;
     for (; sent < Math.min(due, text.length); sent += PIECE_LENGTH) socket.send(text.slice(sent, sent + PIECE_LENGTH));
     await delay(1000 / PIECES_PER_SECOND);

@@ -25,7 +25,9 @@ export function writeTalk(store: SessionStore, { id, turns }: LongTalk): void {
   for (let turn = 1; turn <= turns; turn += 1) {
     const question = `第 ${turn} 个问题`;
     log.startTurn(`${id}-${turn}`, question);
-    log.appendToTurn(`${id}-${turn}`, 'chat.delta', { content: `${markdownAnswer(question, undefined)}\n${endOf(turn)}` });
+    log.appendToTurn(`${id}-${turn}`, 'chat.delta', {
+      content: `${markdownAnswer(question, undefined)}\n${endOf(turn)}`,
+    });
     log.appendToTurn(`${id}-${turn}`, 'chat.final', {});
   }
 }

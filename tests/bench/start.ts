@@ -21,7 +21,9 @@ export async function measureStart(computer: TestComputer): Promise<Row[]> {
     floors.push(await timeOf(startEmptyPage));
     figures.push(await timeOf(startApplication));
   }
-  return [{ what: 'Start until one can write', floor: 'empty page', unit: 'ms', figures, floors, aim: { timesFloor: 1.5 } }];
+  return [
+    { what: 'Start until one can write', floor: 'empty page', unit: 'ms', figures, floors, aim: { timesFloor: 1.5 } },
+  ];
 }
 
 async function timeOf(start: () => Promise<OpenWindow>, stayMs = 0): Promise<number> {

@@ -8,7 +8,9 @@ export function formatTable(rows: readonly Row[]): string {
   const isText = (column: number) => column === 0 || column === 3;
   return lines
     .map((line) =>
-      line.map((cell, column) => (isText(column) ? cell.padEnd(widths[column]!) : cell.padStart(widths[column]!))).join('  '),
+      line
+        .map((cell, column) => (isText(column) ? cell.padEnd(widths[column]!) : cell.padStart(widths[column]!)))
+        .join('  '),
     )
     .join('\n');
 }

@@ -72,7 +72,9 @@ test('a first message that the agent refuses comes back', async () => {
 });
 
 test('a pasted megabyte in one line can be edited', async () => {
-  const megabyte = JSON.stringify(Array.from({ length: 25_000 }, (_, id) => ({ id, name: `名字${id}`, size: 'large' })));
+  const megabyte = JSON.stringify(
+    Array.from({ length: 25_000 }, (_, id) => ({ id, name: `名字${id}`, size: 'large' })),
+  );
   await input().evaluate((element, text) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);

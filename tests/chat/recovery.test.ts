@@ -70,7 +70,9 @@ test('a damaged workspace list is told and kept, and work goes on', async () => 
 });
 
 test('a pasted megabyte is sent whole and the window stays quick', async () => {
-  const pasted = JSON.stringify(Array.from({ length: 12_000 }, (_, id) => ({ id, 名称: `第 ${id} 行`, 内容: '数据'.repeat(20) })));
+  const pasted = JSON.stringify(
+    Array.from({ length: 12_000 }, (_, id) => ({ id, 名称: `第 ${id} 行`, 内容: '数据'.repeat(20) })),
+  );
   expect(pasted.length).toBeGreaterThan(900_000);
   await startTask(page, pasted);
   await headline(page).filter({ hasText: '已完成' }).waitFor();

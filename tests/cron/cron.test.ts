@@ -68,10 +68,12 @@ test('a run is seen while it goes on, the next one follows in the same conversat
     await headline(page).filter({ hasText: '已完成' }).waitFor();
   }
   expect(await taskRow('整点提醒').count()).toBe(1);
-  expect(await page.getByRole('region', { name: /定时任务/ }).getByRole('link').allTextContents()).toEqual([
-    '整点提醒',
-    '晨间简报',
-  ]);
+  expect(
+    await page
+      .getByRole('region', { name: /定时任务/ })
+      .getByRole('link')
+      .allTextContents(),
+  ).toEqual(['整点提醒', '晨间简报']);
 });
 
 test('a removed task leaves nothing behind, even when the gateway dies meanwhile', async () => {

@@ -40,8 +40,8 @@ test('what the agent wrote is listed, followed when it moves, and survives a dam
   const answered = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
   await expect.poll(answered, { timeout: 15_000 }).toBe(true);
 
-  const [plan, summary] = ['计划.md', '总结.md'].map((name) => async () =>
-    (await listed()).find((entry) => entry.name === name),
+  const [plan, summary] = ['计划.md', '总结.md'].map(
+    (name) => async () => (await listed()).find((entry) => entry.name === name),
   );
   const { path, size, conversationTitle } = (await plan!())!;
   expect(conversationTitle).toContain('计划.md');

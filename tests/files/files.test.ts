@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
-import { buffer } from 'node:stream/consumers';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -103,7 +103,8 @@ test('what is no file of the folder is refused with a reason, by every way in', 
     return answers;
   }, workspaceId);
   expect(told).toHaveLength(20);
-  for (const answer of told) expect(answer).toMatch(/: (?:无法打开该文件|.*链接，无法打开|不是文件|路径越界或无效|路径无效|操作失败)$/);
+  for (const answer of told)
+    expect(answer).toMatch(/: (?:无法打开该文件|.*链接，无法打开|不是文件|路径越界或无效|路径无效|操作失败)$/);
   expect(await readFile(outside, 'utf8')).toBe('与工作无关');
 });
 

@@ -25,7 +25,11 @@ beforeAll(async () => {
   await writeFile(join(folder, 'old name.txt'), 'one\ntwo\nthree\n');
   await writeFile(join(folder, 'logo.png'), Buffer.from([0x89, 0x50, 0, 1]));
   git('init', '--quiet', '--initial-branch=main');
-  for (const [name, value] of [['user.name', '小林'], ['user.email', 'lin@example.com']]) git('config', name!, value!);
+  for (const [name, value] of [
+    ['user.name', '小林'],
+    ['user.email', 'lin@example.com'],
+  ])
+    git('config', name!, value!);
   git('add', '.');
   git('commit', '--quiet', '-m', '初稿');
 
@@ -36,7 +40,11 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-const failure = (run: Promise<unknown>) => run.then(() => 'no failure', (error: Error) => error.message);
+const failure = (run: Promise<unknown>) =>
+  run.then(
+    () => 'no failure',
+    (error: Error) => error.message,
+  );
 const switchTo = (ref: string) =>
   page.evaluate(([own, name]) => zarn.review.switchBranch(own, name), [owner, ref] as const);
 
@@ -44,7 +52,9 @@ test('a review shows what changed since the last commit, and hears of more', asy
   expect(await page.evaluate((own) => zarn.review.getDiff(own), owner)).toEqual({ type: 'list', turns: [] });
   const next = await page.evaluateHandle(async (own) => {
     const { watchId, branch } = await zarn.review.watch(own);
-    const changed = new Promise<boolean>((resolve) => zarn.review.onChanged((push) => resolve(push.watchId === watchId)));
+    const changed = new Promise<boolean>((resolve) =>
+      zarn.review.onChanged((push) => resolve(push.watchId === watchId)),
+    );
     return { branch, changed };
   }, owner);
 

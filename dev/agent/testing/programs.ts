@@ -7,7 +7,10 @@ import { layOutAgent } from '../layout.ts';
 /** Builds the agent and lays it out below the folder; answers the path of its program. */
 export async function installTestAgent(folder: string): Promise<string> {
   await build({
-    entryPoints: { agent: join(import.meta.dirname, '../main.ts'), memory: join(import.meta.dirname, '../../memory/main.ts') },
+    entryPoints: {
+      agent: join(import.meta.dirname, '../main.ts'),
+      memory: join(import.meta.dirname, '../../memory/main.ts'),
+    },
     outdir: folder,
     outExtension: { '.js': '.cjs' },
     bundle: true,

@@ -36,7 +36,9 @@ function buildAuthorizeUrl(
 }
 
 export type AuthCallback =
-  { kind: 'code'; code: string } | { kind: 'error'; error: string } | { kind: 'state-mismatch' };
+  | { kind: 'code'; code: string }
+  | { kind: 'error'; error: string }
+  | { kind: 'state-mismatch' };
 
 /** What a page says by going to the redirect URI; null for any other address. */
 export function parseAuthCallbackUrl(address: string, expectedState: string, redirectUri: string): AuthCallback | null {

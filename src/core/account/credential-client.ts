@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
 import { buildMarketHeaders } from '#core/account';
+import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 import { isSuccess, parseObject } from './account-client.ts';
 

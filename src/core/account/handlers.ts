@@ -6,8 +6,8 @@ import {
   hashAuditIdentifier,
   setActiveDeviceUid,
 } from '#core/base';
-import { SerialQueue, singleFlight } from '#shared/lib/async';
 import type { AreaHandlers } from '#shared/bridge/contract';
+import { SerialQueue, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { AuthService } from './auth-service.ts';
 import type { CredentialLocker } from './credential-locker.ts';

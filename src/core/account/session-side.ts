@@ -1,5 +1,5 @@
-import type { AuthSession } from './session.ts';
 import type { SecretRecord } from './secret-record.ts';
+import type { AuthSession } from './session.ts';
 
 /** One of the two grants of the signed-in account: the session in use and its stored copy. */
 export class SessionSide {

@@ -138,7 +138,8 @@ function isExpiring(session: AuthSession | null): session is null {
 }
 
 export type RefreshTokenResult =
-  ({ ok: true } & IssuedTokens) | { ok: false; error: string; errorDescription?: string };
+  | ({ ok: true } & IssuedTokens)
+  | { ok: false; error: string; errorDescription?: string };
 
 export function parseRefreshTokenResponse(body: string): RefreshTokenResult {
   const invalid = (errorDescription: string) => ({ ok: false, error: 'invalid_response', errorDescription }) as const;

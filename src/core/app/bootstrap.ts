@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { SecureStore } from '#core/account';
 import { BUILD_FLAVOR, Owner, createLogger, reapOwnedChildren, resolveDataDir } from '#core/base';
+import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime';
 import { claimInstance, createPlatform } from '#shell';
-import { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 import { quitWithin } from './session/quit.ts';
+import { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 import { watchLoop } from './watchdog/watch-loop.ts';
-import { openDesktop } from '#core/desktop';
 
 export interface Installation {
   version: string;

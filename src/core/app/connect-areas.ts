@@ -9,24 +9,35 @@ import {
   createSafety,
   sessionUid,
 } from '#core/account';
-import { APP_DISPLAY_NAME, MultiUserMigration, type Logger, type Owner, type ServiceAddresses, formatError, mergeSystemCAIntoDefaultTrust, migrateBrandedDataDirectories, setActiveDeviceUid, DATA_DIR_NAME } from '#core/base';
+import {
+  APP_DISPLAY_NAME,
+  MultiUserMigration,
+  type Logger,
+  type Owner,
+  type ServiceAddresses,
+  formatError,
+  mergeSystemCAIntoDefaultTrust,
+  migrateBrandedDataDirectories,
+  setActiveDeviceUid,
+  DATA_DIR_NAME,
+} from '#core/base';
+import { createAgentHandlers, createEventSink, createChatHandlers, createTurnsArea } from '#core/chat';
+import { createEmbeddedHandlers, type Desktop } from '#core/desktop';
 import { uploadFileToQuarn } from '#core/drive';
+import { createComplainPartition, ComplainService, FeedbackService } from '#core/feedback';
+import { createFolders } from '#core/files';
 import { PendingChatSends, createFrameworks } from '#core/frameworks';
 import { type AppProxy, createRuntime } from '#core/runtime';
+import { AppUpdateService } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import type { Platform } from '#shell';
-import { createAgentHandlers, createEventSink, createChatHandlers, createTurnsArea } from '#core/chat';
 import type { Installation } from './bootstrap.ts';
-import type { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
-import { createComplainPartition, ComplainService, FeedbackService } from '#core/feedback';
-import { createEmbeddedHandlers, type Desktop } from '#core/desktop';
 import { createAppHandlers, createFrameworkHandlers, createLogHandlers } from './handlers.ts';
 import { createLoginChain } from './session/login-chain.ts';
 import { UserSessionCoordinator } from './session/user-session.ts';
-import { AppUpdateService } from '#core/updates';
-import { createFolders } from '#core/files';
+import type { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 
 export interface AreasDeps {
   installation: Installation;
@@ -194,7 +205,10 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
 
   const followLogin = createLoginChain({
     log,
-    runtime: { ensureRunning: () => runtime.service.ensureRunning(), clearLoginUid: () => runtime.channel.clearLoginUid() },
+    runtime: {
+      ensureRunning: () => runtime.service.ensureRunning(),
+      clearLoginUid: () => runtime.channel.clearLoginUid(),
+    },
     frameworks,
     locker: account.locker,
     billing: account.billing,

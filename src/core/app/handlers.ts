@@ -1,13 +1,13 @@
 import { statfs } from 'node:fs/promises';
 import { type Logger, resultOf, directorySize } from '#core/base';
+import type { UiPrefs } from '#core/desktop';
 import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
+import type { AppUpdateService } from '#core/updates';
 import type { AccessZone } from '#shared/account/account';
-import { SerialQueue } from '#shared/lib/async';
 import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
+import { SerialQueue } from '#shared/lib/async';
 import type { AutoLaunchEntry, Platform } from '#shell';
-import type { AppUpdateService } from '#core/updates';
-import type { UiPrefs } from '#core/desktop';
 
 export interface AppHandlersDeps {
   version: string;

@@ -37,5 +37,11 @@ export { auditOperation } from './bridge/audit-operation.ts';
 export { DATA_DIR_NAME } from './data-dir/resolve.ts';
 export { directorySize } from './files/directory-size.ts';
 export { TOAST_ACTIVATOR_CLSID } from './identity.ts';
-export { formatSlowCall, formatSlowSyncSummary, setSlowSyncSink, slowSyncSnapshot, type SlowSyncSnapshot } from './log/slow-calls.ts';
+export {
+  formatSlowCall,
+  formatSlowSyncSummary,
+  setSlowSyncSink,
+  slowSyncSnapshot,
+  type SlowSyncSnapshot,
+} from './log/slow-calls.ts';
 export { logDayKey } from './log/times.ts';

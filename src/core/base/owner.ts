@@ -1,5 +1,5 @@
-import { formatError } from './log/masks.ts';
 import type { Log } from './log/logger.ts';
+import { formatError } from './log/masks.ts';
 
 type Dispose = () => void | Promise<void>;
 

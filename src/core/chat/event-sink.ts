@@ -1,9 +1,15 @@
 import type { Log } from '#core/base';
+import type { TaskNotifications } from '#core/desktop';
 import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat/chat';
-import { type ChatStreamEvent, type EventOf, type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/chat/events';
-import type { TaskNotifications } from '#core/desktop';
+import {
+  type ChatStreamEvent,
+  type EventOf,
+  type FrameworkEvent,
+  type TerminalEvent,
+  isTerminalEvent,
+} from '#shared/chat/events';
 import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
 
 export interface EventSinkDeps {
@@ -69,7 +75,13 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     notifications.clearAttentionQueues(conversationId);
     artifacts.noteTurnEnd(conversationId);
     void billing.endInteraction(conversationId, event.type === 'done' ? 'FINISH' : 'FAILED', runId);
-    log.writeAudit({ ...AUDIT_BY_END[event.type], source: 'main', conversationId, requestId: runId, details: { terminal: true } });
+    log.writeAudit({
+      ...AUDIT_BY_END[event.type],
+      source: 'main',
+      conversationId,
+      requestId: runId,
+      details: { terminal: true },
+    });
   };
 
   const forward = (event: ChatStreamEvent) => {

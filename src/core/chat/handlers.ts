@@ -1,7 +1,7 @@
 import type { UserArea } from '#core/base';
+import { requireWorkspaceRoot } from '#core/files';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
-import { requireWorkspaceRoot } from '#core/files';
 import { type SendDeps, createSend } from './send.ts';
 
 /** What a user has asked ends with him, however long its checks still take. */

@@ -3,8 +3,8 @@ import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
-import { errorCode, errorMessage } from '#shared/lib/errors';
 import { isPermissionProfile } from '#shared/chat/permission';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { EventSinkDeps } from './event-sink.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 

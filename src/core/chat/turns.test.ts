@@ -32,7 +32,12 @@ function setUp(moderation: TurnModeration = withoutModeration) {
       abort: async () => void steps.push('agent stopped'),
     },
   } as unknown as AgentFramework;
-  const log = { info() {}, warn() {}, error() {}, writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`) };
+  const log = {
+    info() {},
+    warn() {},
+    error() {},
+    writeAudit: ({ event, result }: { event: string; result: string }) => void steps.push(`${event} ${result}`),
+  };
   const held: string[] = [];
   const guard = {
     lock: async (folder: string) => held.push(folder) > 0,
@@ -71,7 +76,12 @@ test('a send that the agent refuses gives back what it took', async () => {
   };
   await expect(chat.send('c', '你好', options)).rejects.toThrow('没有空位');
   expect(steps).toEqual([
-    'conversation.send started', 'traced', 'billed', 'bill FAILED', 'trace gone', 'conversation.send failed',
+    'conversation.send started',
+    'traced',
+    'billed',
+    'bill FAILED',
+    'trace gone',
+    'conversation.send failed',
   ]);
 });
 
@@ -112,7 +122,10 @@ test('a stop reaches the agent also while the send is on its way to it', async (
   let accept = () => {};
   framework.chat.send = () => {
     called();
-    return new Promise((resolve) => (accept = () => resolve({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 })));
+    return new Promise(
+      (resolve) =>
+        (accept = () => resolve({ id: 'm', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 })),
+    );
   };
   const sending = chat.send('c', '你好', options);
   await reached;

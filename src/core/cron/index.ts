@@ -1,10 +1,4 @@
-export {
-  type CronJobMeta,
-  type CronJobMetaStore,
-  NEW_JOB_META,
-  compactMeta,
-  openCronJobMeta,
-} from './job-meta.ts';
+export { type CronJobMeta, type CronJobMetaStore, NEW_JOB_META, compactMeta, openCronJobMeta } from './job-meta.ts';
 export {
   type CronJobPatch,
   type GatewayCronJobRow,
@@ -18,10 +12,5 @@ export {
   toCronJobCreateParams,
   toCronJobPatch,
 } from './job-rows.ts';
-export {
-  CronRunEnrichmentStore,
-  type CronRunTranscript,
-  CronSessionTranscriptStore,
-  pointsOf,
-} from './run-records.ts';
+export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';

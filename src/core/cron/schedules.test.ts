@@ -46,9 +46,15 @@ test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
   [{ expression: '0 * * * MON-FRI' }, { kind: 'interval', everyMs: HOUR, weekdays: [1, 2, 3, 4, 5] }],
   [{ expression: '*/10 * * * 0,7' }, { kind: 'interval', everyMs: 10 * MINUTE, weekdays: [0] }],
   [{ expression: '0 0 */3 * *' }, { kind: 'cron', expr: '0 0 */3 * *', timezone }],
-  [{ expression: '0 0 */3 * *', nameHint: '每3小时喝水' }, { kind: 'interval', everyMs: 3 * HOUR }],
+  [
+    { expression: '0 0 */3 * *', nameHint: '每3小时喝水' },
+    { kind: 'interval', everyMs: 3 * HOUR },
+  ],
   [{ expression: '0 9 5 7 3' }, { kind: 'cron', expr: '0 9 5 7 3', timezone }],
-  [{ expression: '0 9 5 7 3', deleteAfterRun: true }, { kind: 'once', runAt: new Date(2026, 6, 5, 9).getTime() }],
+  [
+    { expression: '0 9 5 7 3', deleteAfterRun: true },
+    { kind: 'once', runAt: new Date(2026, 6, 5, 9).getTime() },
+  ],
 ])('%o reads as %o', (stored, schedule) => {
   expect(cronExprToSchedule({ writtenAt: NOW, ...stored })).toEqual(schedule);
 });

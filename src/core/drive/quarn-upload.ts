@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { CloudUploadResult } from '#shared/files/files';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type AgentOptions, type UploadAnswer, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {
@@ -47,7 +47,13 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const deadline = Date.now() + UPLOAD_BUDGET_MS;
   const name = basename(localPath);
   // A pipe or a device would never end.
-  if (!(await stat(localPath).then((found) => found.isFile(), () => false))) throw new Error('文件不存在或无法读取');
+  if (
+    !(await stat(localPath).then(
+      (found) => found.isFile(),
+      () => false,
+    ))
+  )
+    throw new Error('文件不存在或无法读取');
   const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
     throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
   });

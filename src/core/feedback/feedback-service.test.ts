@@ -1,7 +1,7 @@
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { once } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
@@ -40,7 +40,11 @@ beforeEach(async () => {
   service = new FeedbackService({
     log,
     packDir: join(dir, 'packs'),
-    account: { ensure: async () => 'the-credential', getUid: () => '260086000111', getDeviceId: async () => 'device-1' },
+    account: {
+      ensure: async () => 'the-credential',
+      getUid: () => '260086000111',
+      getDeviceId: async () => 'device-1',
+    },
     routes: directRoutes,
     appVersion: '1.0.0',
     platformAgentId: 'platform',
@@ -57,7 +61,8 @@ afterEach(async () => {
 const submission: FeedbackSubmission = { type: 'PROBLEM', content: '打不开', tags: ['卡顿'], logScope: 'NONE' };
 const picture = (content: string, mime = 'image/png') => ({ name: `${content}.png`, mime, data: btoa(content) });
 const bodyOf = (path: string) => JSON.parse(String(received.find((entry) => entry.path === path)!.body));
-const mainLog = () => readFile(join(log.logDir, new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 10), 'main.log'), 'utf8');
+const mainLog = () =>
+  readFile(join(log.logDir, new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 10), 'main.log'), 'utf8');
 
 test('the text goes with its tags and the version, and is counted as people count', () => {
   const compose = (content: string, ...tags: string[]) => composeFeedbackContent(content, tags, '1.0.0');
@@ -71,7 +76,9 @@ test('the text goes with its tags and the version, and is counted as people coun
 
 test('each picture goes to its own address, and one that fails stops none after it', async () => {
   const target = (name: string) => ({ uploadUrl: `${origin}/put/${name}?signature=sign-${name}` });
-  answers['/submit'] = [[200, { data: { feedbackId: 'F1', attachmentUploadList: [target('a'), target('b'), target('c')] } }]];
+  answers['/submit'] = [
+    [200, { data: { feedbackId: 'F1', attachmentUploadList: [target('a'), target('b'), target('c')] } }],
+  ];
   answers['/put/a'] = [[403, '<Expected>sign-a</Expected>']];
   const attachments = ['a', 'b', 'no', 'c', 'd'].map((name) => picture(name, name === 'no' ? 'text/html' : undefined));
   await service.submit({ ...submission, srcChannel: 'other', contactInfo: ' lin@example.com ', attachments });
@@ -116,7 +123,13 @@ test.each<[string, Answer[], string | undefined, number]>([
 });
 
 test('a vote names its answer, and one that names none is not sent', async () => {
-  const vote: FeedbackVote = { sessionId: ' s1 ', messageId: 'm1', likeOrDislike: 'LIKE', query: '问', answer: '答'.repeat(9000) };
+  const vote: FeedbackVote = {
+    sessionId: ' s1 ',
+    messageId: 'm1',
+    likeOrDislike: 'LIKE',
+    query: '问',
+    answer: '答'.repeat(9000),
+  };
   await expect(service.like({ ...vote, messageId: ' ' })).rejects.toThrow('缺少回答关联标识');
   await expect(service.like({ ...vote, likeOrDislike: 'like' as 'LIKE' })).rejects.toThrow('无效的评价类型');
   expect(received).toEqual([]);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { type Logger, type NetworkRoutes, formatError, maskIdentifier } from '#core/base';
 import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { type Logger, type NetworkRoutes, formatError, maskIdentifier } from '#core/base';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type {
   FeedbackFormConfig,

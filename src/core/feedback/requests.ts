@@ -6,8 +6,8 @@ import {
   maskIdentifier,
   maskSecret,
 } from '#core/base';
-import { delay } from '#shared/lib/async';
 import type { FeedbackUploadTarget } from '#shared/bridge/feedback';
+import { delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, firstText, isFields } from '#shared/lib/fields';
 
@@ -78,7 +78,9 @@ export async function putObject(
     routes.requestWithProxyFallback(uploadUrl, async (agent) => {
       const { status, text, headers: answered } = await httpRequest(uploadUrl, { ...options, agent });
       const { etag } = answered;
-      trace(`上传响应 status=${status} etag=${etag ?? '-'} body=${describeReply(text, parseJson(text)).slice(0, 2000)}`);
+      trace(
+        `上传响应 status=${status} etag=${etag ?? '-'} body=${describeReply(text, parseJson(text)).slice(0, 2000)}`,
+      );
       requireSuccess(status);
       return { status, etag };
     }),

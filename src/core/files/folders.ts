@@ -1,4 +1,5 @@
 import type { Log, UserArea } from '#core/base';
+import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
 import {
   ConversationArtifactService,
@@ -14,11 +15,10 @@ import {
 import { type BridgeHandlers, IPC } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
 import type { Platform, Shell } from '#shell';
-import type { UiPrefs } from '#core/desktop';
 import type { FileSafety } from './file-safety.ts';
 import { UserFiles, createLocalFsHandlers } from './handlers.ts';
-import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 import { WorkspaceTools } from './workspace-tools.ts';
+import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 
 export interface FoldersDeps {
   dataDir: string;

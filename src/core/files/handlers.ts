@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { BUILD_FLAVOR, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
+import type { UiPrefs } from '#core/desktop';
 import {
   type ConversationArtifactService,
   FolderRules,
@@ -12,7 +13,6 @@ import {
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
 import type { Platform } from '#shell';
-import type { UiPrefs } from '#core/desktop';
 import { UploadAdmissions, isNetworkPath } from './admissions.ts';
 import { createCloudArtifactListing } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
@@ -70,7 +70,8 @@ export class UserFiles implements UserArea {
   }
 
   createHandlers(): AreaHandlers<'files'> {
-    const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } = this.#deps;
+    const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
+      this.#deps;
     const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
       folders: this.#folders,
       log,
@@ -97,7 +98,14 @@ export class UserFiles implements UserArea {
         return picked.map((path) => ({ name: basename(path), path }));
       },
       openPath: (path) => platform.openPath(path),
-      stat: async (path) => ({ ok: !isNetworkPath(path) && (await stat(path).then(() => true, () => false)) }),
+      stat: async (path) => ({
+        ok:
+          !isNetworkPath(path) &&
+          (await stat(path).then(
+            () => true,
+            () => false,
+          )),
+      }),
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
       readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),

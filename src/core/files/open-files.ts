@@ -7,10 +7,10 @@ import {
 } from '#core/previews';
 import { type FolderRules, resolveConversationFilePath, resolveDirectPreviewPath } from '#core/workspaces';
 import type { FilesOperations } from '#shared/bridge/files';
-import { ZarnError, errorCode } from '#shared/lib/errors';
-import type { EditorFileWriteRequest } from '#shared/files/files';
 import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/chat/risk';
+import type { EditorFileWriteRequest } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { FileSafety } from './file-safety.ts';
 
 export interface OpenFilesDeps {
@@ -143,7 +143,9 @@ export class OpenFiles {
   /** A test that fails lets the file through. */
   async #refuseRejected(path: string, text: string): Promise<void> {
     const { safety } = this.#deps;
-    const isRejected = await Promise.resolve(path).then((file) => safety.isRejectedFilePath(file)).catch(() => false);
+    const isRejected = await Promise.resolve(path)
+      .then((file) => safety.isRejectedFilePath(file))
+      .catch(() => false);
     if (isRejected) throw new ZarnError(text, RISK_REJECTED);
   }
 

@@ -1,9 +1,9 @@
+import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
 import type { ExpertsOperations, MemoryOperations, SkillsOperations } from '#shared/bridge/agent';
 import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat/chat';
-import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
-import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
+import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 
 /** Where a framework reports what happens; it never learns who listens. */
 export interface FrameworkEventSink {
@@ -31,12 +31,7 @@ export interface WorkspaceDiffRequest {
 
 export interface ChatFacet {
   /** Answers once the turn was accepted; its content arrives as events. */
-  send(
-    conversationId: string,
-    text: string,
-    options: ChatSendOptions,
-    control: ChatSendControl,
-  ): Promise<ChatMessage>;
+  send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl): Promise<ChatMessage>;
   abort(conversationId: string): Promise<void>;
   listConversations(signal?: AbortSignal): Promise<Conversation[]>;
   /** A limit of 0 reads the whole history. */

@@ -6,13 +6,12 @@ import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
 import { RezuveVovizFramework, type RezuveVovizFrameworkDeps } from './local/framework.ts';
-import { createE2aFrameSink } from './local/link/frame-log.ts';
 import { connectGatewayCronJobRpc } from './local/gateway/cron-rpc.ts';
+import { createE2aFrameSink } from './local/link/frame-log.ts';
 import { FrameworkRegistry } from './registry.ts';
 
 export interface FrameworksDeps
-  extends Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>,
-    Pick<RezuveVovizFrameworkDeps, 'fileChecks'> {
+  extends Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>, Pick<RezuveVovizFrameworkDeps, 'fileChecks'> {
   log: Logger;
   runtime: Runtime;
   workspaces: WorkspaceService;

@@ -1,9 +1,9 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
-import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
-import type { FrameworkEvent } from '#shared/chat/events';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
+import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat/chat';
+import type { FrameworkEvent } from '#shared/chat/events';
 import type { CronScope } from '#shared/cron/cron';
+import { errorMessage } from '#shared/lib/errors';
 import type { AgentFramework, ChatFacet, CronFacet, FrameworkEventSink } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';

@@ -31,5 +31,7 @@ test('a cancel stops what has not been handed over and names who was called', ()
   const waiting = sends.begin('a', { ...framework });
 
   expect(sends.cancel('a')).toEqual([framework]);
-  expect(() => waiting.check()).toThrow(expect.objectContaining({ code: 'FRAMEWORK_CANCELLED', message: '任务已取消' }));
+  expect(() => waiting.check()).toThrow(
+    expect.objectContaining({ code: 'FRAMEWORK_CANCELLED', message: '任务已取消' }),
+  );
 });

@@ -1,10 +1,10 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { writeFileAtomic } from '#core/base';
-import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
-import { errorCode } from '#shared/lib/errors';
-import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
-import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
+import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
+import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
+import { errorCode } from '#shared/lib/errors';
+import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
 /** The whole file, and the time of change by which a later save finds out whether it is still the same. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {

@@ -73,7 +73,10 @@ test('an editor saves over the version that it has read and no other', async () 
   const file = join(home, 'work/a.docx');
   const saved = await save('two', { expectedMtimeMs: read.mtimeMs, backup: true });
   expect(saved).toEqual({ ok: true, mtimeMs: (await stat(file)).mtimeMs, backupPath: `${file}.bak` });
-  expect(await save('three', { expectedMtimeMs: read.mtimeMs })).toMatchObject({ conflict: true, ...failure('外部修改') });
+  expect(await save('three', { expectedMtimeMs: read.mtimeMs })).toMatchObject({
+    conflict: true,
+    ...failure('外部修改'),
+  });
   expect([await readFile(file, 'utf8'), await readFile(`${file}.bak`, 'utf8')]).toEqual(['two', 'one']);
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });

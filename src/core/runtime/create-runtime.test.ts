@@ -96,6 +96,9 @@ test('no secret is written into a file', async () => {
     // The test agent notes there what it was told.
     if (name.endsWith('runs.jsonl') || !(await stat(join(root, name))).isFile()) continue;
     const text = await readFile(join(root, name), 'utf8');
-    expect(secrets.filter((secret) => text.includes(secret)), name).toEqual([]);
+    expect(
+      secrets.filter((secret) => text.includes(secret)),
+      name,
+    ).toEqual([]);
   }
 });

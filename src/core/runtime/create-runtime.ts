@@ -1,15 +1,15 @@
 import type { ChildProcess } from 'node:child_process';
 import { BUILD_FLAVOR, type Logger, type UserArea, type UserScope, type ZoneAddresses, resultOf } from '#core/base';
-import type { GatewayWebEndpoint } from './contract.ts';
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCost } from '#shared/account/billing';
 import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
-import { createChannelHandlers } from './channel/handlers.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
+import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
+import type { GatewayWebEndpoint } from './contract.ts';
 import type { SecretStore } from './contract.ts';
 import {
   MemoryModelProxy,
@@ -23,8 +23,8 @@ import {
 } from './models/index.ts';
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/handlers.ts';
-import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
 import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
+import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import { pipePaths } from './secrets/pipes.ts';

@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
 import type { HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
 import { type Platform, createPlatform } from '#shell';
-import { type TestRun, layOutTestAgent, readTestRuns } from './testing/agent.ts';
 import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
+import { type TestRun, layOutTestAgent, readTestRuns } from './testing/agent.ts';
 
 /** Names that a child may find in its environment. */
 const KNOWN_NAMES =

@@ -2,9 +2,9 @@ import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { type UserArea, type UserScope, formatError } from '#core/base';
 import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
+import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
 import { failureText } from '#shared/lib/errors';
-import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
 import { DovrinProcessRuntime, type ProcessRuntimeDeps, type StopOptions } from './process/process-runtime.ts';
@@ -178,7 +178,9 @@ export class RuntimeService implements AgentControl, UserArea {
   async #start(session: Session | undefined): Promise<RuntimeHealth> {
     const { log } = this.#deps;
     if (!session || session.signal.aborted) {
-      log.info(session ? 'dovrin 拉起已禁止（注销/退出中），跳过启动/自愈' : '未激活用户数据根（未登录），跳过 dovrin 启动');
+      log.info(
+        session ? 'dovrin 拉起已禁止（注销/退出中），跳过启动/自愈' : '未激活用户数据根（未登录），跳过 dovrin 启动',
+      );
       return this.current();
     }
     const { processes, signal } = session;

@@ -41,7 +41,10 @@ function itemsFromUpdateLogEntry(row: Fields): ChangelogItem[] {
 
 function parseNotesList(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
-  return value.filter((entry) => typeof entry === 'string').map((entry) => entry.trim()).filter(Boolean);
+  return value
+    .filter((entry) => typeof entry === 'string')
+    .map((entry) => entry.trim())
+    .filter(Boolean);
 }
 
 function itemsFromText(text = ''): ChangelogItem[] {
@@ -56,7 +59,8 @@ function parseRelease(row: Fields): ChangelogRelease[] {
   if (!version || !isVersion(version)) return [];
   const entries: unknown[] = [row.items, row.changes, row.entries].find(Array.isArray) ?? [];
   const listed = entries.flatMap(parseChangelogItem);
-  const items = listed.length > 0 ? listed : describeChange(row.title, firstText(row.description, row.notes, row.detail));
+  const items =
+    listed.length > 0 ? listed : describeChange(row.title, firstText(row.description, row.notes, row.detail));
   if (items.length === 0) return [];
   const time = firstText(row.date, row.publishedAt);
   return [{ version, items, ...(time && { date: formatFeedDate(time) }) }];

@@ -1,5 +1,5 @@
-import { parseInstallerLaunchDiagnostic } from '#shell';
 import { UPDATE_ERROR_MESSAGES, updateErrorForDisplay } from '#shared/desktop/updates';
+import { parseInstallerLaunchDiagnostic } from '#shell';
 
 type Reason = keyof typeof UPDATE_ERROR_MESSAGES;
 

@@ -21,7 +21,10 @@ test.each([
 ])('refuses the feed %j', (feed, message) => expect(() => parseUpdateFeed(feed)).toThrow(message));
 
 test('only versions below the minimum must update', () => {
-  expect(['1.2', '1.1.9'].map((running) => isUpdateForced(running, read({ minVersion: '1.2.0' })))).toEqual([false, true]);
+  expect(['1.2', '1.1.9'].map((running) => isUpdateForced(running, read({ minVersion: '1.2.0' })))).toEqual([
+    false,
+    true,
+  ]);
 });
 
 test.each([
@@ -29,9 +32,7 @@ test.each([
   ['the whole for another version', { win: full, delta: [delta] }, '1.0.0', { kind: 'full', ...full }],
   ['the whole when the delta saves nothing', { ...full, delta: [{ ...delta, size: 100 }] }, '1.0', { kind: 'full' }],
   ['a delta when there is nothing else', { delta: [delta] }, '1.0', { kind: 'delta' }],
-])('picks %s', (_, feed, running, expected) =>
-  expect(pickUpdateArtifact(running, read(feed))).toMatchObject(expected),
-);
+])('picks %s', (_, feed, running, expected) => expect(pickUpdateArtifact(running, read(feed))).toMatchObject(expected));
 
 test('no digest, no delta', () => {
   expect(pickUpdateArtifact('1.0', read({ delta: [{ ...delta, sha256: '' }] }))).toBeUndefined();
@@ -72,7 +73,12 @@ test.each([
     undefined,
   ],
   ['short notes', { notes: '更快' }, [{ version: '1.2.0', items: [{ title: '更快' }] }], '更快'],
-  ['nothing', { publishedAt: '2025-12-18' }, [{ version: '1.2.0', date: '2025-12-18', items: [{ title: '本次更新' }] }], undefined],
+  [
+    'nothing',
+    { publishedAt: '2025-12-18' },
+    [{ version: '1.2.0', date: '2025-12-18', items: [{ title: '本次更新' }] }],
+    undefined,
+  ],
 ])('makes the changelog of %s', (_, feed, changelog, notes) => {
   expect(read(feed)).toMatchObject({ changelog });
   expect(read(feed).notes).toBe(notes);

@@ -6,8 +6,8 @@ import { basename, dirname, join } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { formatError, openRequest, retryBusy } from '#core/base';
-import { errorCode, errorMessage } from '#shared/lib/errors';
 import { UPDATE_ERROR_MESSAGES } from '#shared/desktop/updates';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { MAX_REDIRECTS, type UpdateRoute, updateTarget, USER_AGENT } from './requests.ts';
 
 export interface InstallerDownload {
@@ -96,7 +96,10 @@ async function storeInstaller(
     const sha256 = hash.digest('hex');
     if (sha256 !== expectedSha256) throw new Error(UPDATE_ERROR_MESSAGES.checksum);
     onProgress(size, total ?? size);
-    const path = await commitPartialFile(part, join(folder, safeDownloadName(url, response.headers['content-disposition'])));
+    const path = await commitPartialFile(
+      part,
+      join(folder, safeDownloadName(url, response.headers['content-disposition'])),
+    );
     return { path, sha256, size };
   } catch (error) {
     await rm(part, { force: true, maxRetries: 5 }).catch((removal: unknown) => {
@@ -118,7 +121,10 @@ function watchIdle(limitMs: number) {
 /** The name that the service gives the file, as one that every system can store. */
 export function safeDownloadName(url: URL, disposition = ''): string {
   const [, given] = /filename\*?\s*=\s*(?:UTF-8''|["']?)([^"';]+)/i.exec(disposition) ?? [];
-  const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
+  const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(
+    /[<>:"/\\|?*\u0000-\u001f]/g,
+    '_',
+  );
   return ['', '.', '..'].includes(name) ? 'update.exe' : name;
 }
 

@@ -1,6 +1,6 @@
 import type { Agent } from 'node:http';
-import { httpRequest } from '#core/base';
 import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/account';
+import { httpRequest } from '#core/base';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 
 export interface LocatorQuery {

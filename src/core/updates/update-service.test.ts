@@ -131,7 +131,8 @@ test.each([
   ['fails', undefined, { status: 'error', notice: 'none', error: '检查更新失败，请稍后重试' }],
   [
     'names a feed that could be forged',
-    (request, response) => json({ code: 0, pages: [{ columns: [{ contents: [{ itemValue: `${base}/feed` }] }] }] })(request, response),
+    (request, response) =>
+      json({ code: 0, pages: [{ columns: [{ contents: [{ itemValue: `${base}/feed` }] }] }] })(request, response),
     { status: 'error', error: '检查更新失败，请稍后重试' },
   ],
 ] as [string, RequestListener | undefined, object][])('who asks while the market %s', async (_, answer, expected) => {
@@ -156,10 +157,13 @@ test.each([
   ['stalls', (_, response) => void response.write('half'), '更新下载已中断，请重新下载', 1000],
   ['goes round in circles', redirect('/installer'), '安装包请求重定向过多'],
   ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
-] as [string, RequestListener, string, number?][])('a download that %s leaves nothing behind', async (_, answer, message, idleMs) => {
-  answers['/installer'] = answer;
-  const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };
-  const route = { allowsHttp: true };
-  await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);
-  expect(await readdir(dir)).toEqual([]);
-});
+] as [string, RequestListener, string, number?][])(
+  'a download that %s leaves nothing behind',
+  async (_, answer, message, idleMs) => {
+    answers['/installer'] = answer;
+    const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };
+    const route = { allowsHttp: true };
+    await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);
+    expect(await readdir(dir)).toEqual([]);
+  },
+);

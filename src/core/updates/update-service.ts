@@ -2,15 +2,22 @@ import { mkdir, rm } from 'node:fs/promises';
 import type { Agent } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes } from '#core/base';
 import { callWithMarketAuth, type MarketAccount } from '#core/account';
+import { applyAccessZoneToUrl, formatError, type Log, type NetworkRoutes } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { Result } from '#shared/bridge/app';
-import { errorCode } from '#shared/lib/errors';
 import type { UpdateState } from '#shared/desktop/updates';
+import { errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { formatInstallerLaunchError, formatUpdateOperationError } from './failure-texts.ts';
-import { isRemoteNewer, isUpdateForced, parseUpdateFeed, pickUpdateArtifact, type UpdateArtifact, type UpdateFeed } from './feed.ts';
+import {
+  isRemoteNewer,
+  isUpdateForced,
+  parseUpdateFeed,
+  pickUpdateArtifact,
+  type UpdateArtifact,
+  type UpdateFeed,
+} from './feed.ts';
 import { downloadInstallerFile, hashInstallerFile } from './installer-download.ts';
 import { NoUpdateFeedError, queryUpdateFeedLocatorUrl } from './locator.ts';
 import { fetchJson, type UpdateRoute } from './requests.ts';
@@ -203,7 +210,13 @@ export class AppUpdateService {
         return this.#reveal(path);
       }
       this.#isLaunching = true;
-      this.#change({ status: 'installing', notice: 'available', installKind: kind, installReady: true, error: undefined });
+      this.#change({
+        status: 'installing',
+        notice: 'available',
+        installKind: kind,
+        installReady: true,
+        error: undefined,
+      });
       await platform.launchInstaller({ path, installDir, kind });
       log.info(`[update] 已拉起安装器 ${path} kind=${kind} INSTDIR=${installDir}`);
     });

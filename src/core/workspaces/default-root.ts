@@ -123,7 +123,8 @@ export class DefaultRoot {
     const { folders } = this.#deps;
     const drive = `${PREFERRED_FALLBACK_DRIVE}:\\`;
     const candidates = [this.#current];
-    if (folders.path.sep === '\\' && existsSync(drive)) candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
+    if (folders.path.sep === '\\' && existsSync(drive))
+      candidates.push(folders.path.join(drive, WORKSPACE_ROOT_FOLDER));
     candidates.push(join(this.#registryDir, WORKSPACE_ROOT_FOLDER));
     return candidates.filter((folder, index) => candidates.findIndex((other) => folders.same(other, folder)) === index);
   }

@@ -6,7 +6,10 @@ import { ZarnError } from '#shared/lib/errors';
 export async function resolveExistingDir(folder: string): Promise<string> {
   if (!folder.trim()) throw new ZarnError('工作空间路径无效', 'INVALID_FOLDER');
   const path = resolve(folder.trim());
-  const isFolder = await stat(path).then((found) => found.isDirectory(), () => false);
+  const isFolder = await stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
   if (!isFolder) throw new ZarnError('工作空间目录不存在', 'FOLDER_NOT_FOUND');
   return path;
 }

@@ -14,4 +14,9 @@ export { type ProvidedTools, installedTools } from './provided-tools.ts';
 export { ReviewGitService } from './review/review-service.ts';
 export { WorkspaceTerminal } from './terminal/workspace-terminal.ts';
 export { WorkspaceService } from './workspace-service.ts';
-export { findWorkspaceFileByBasename, resolveConversationFilePath, resolveDirectPreviewPath, resolveWorkspaceFilePath } from './resolve-path.ts';
+export {
+  findWorkspaceFileByBasename,
+  resolveConversationFilePath,
+  resolveDirectPreviewPath,
+  resolveWorkspaceFilePath,
+} from './resolve-path.ts';

@@ -24,7 +24,12 @@ export class FolderRules {
   /** Strictly inside: a folder is not inside itself. */
   isInside(folder: string, root: string): boolean {
     const relative = this.path.relative(this.key(root), this.key(folder));
-    return relative !== '' && relative !== '..' && !relative.startsWith(`..${this.path.sep}`) && !this.path.isAbsolute(relative);
+    return (
+      relative !== '' &&
+      relative !== '..' &&
+      !relative.startsWith(`..${this.path.sep}`) &&
+      !this.path.isAbsolute(relative)
+    );
   }
 
   isRoot(folder: string): boolean {

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
-import type { FolderRules } from './paths.ts';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import type { FolderRules } from './paths.ts';
 
 const MAX_BASENAME_DIRS = 2000;
 const MAX_BASENAME_DEPTH = 8;

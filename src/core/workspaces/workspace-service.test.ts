@@ -16,7 +16,11 @@ const log = {
   writeAudit: () => {},
 };
 
-const exists = (path: string) => stat(path).then(() => true, () => false);
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
 const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
 
 beforeEach(async () => {

@@ -2,14 +2,22 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, type UserArea, type UserScope, formatError, readTextFile, setAside, writeFileAtomic } from '#core/base';
-import type { Platform } from '#shell';
-import { SerialQueue, delay } from '#shared/lib/async';
-import { isFields } from '#shared/lib/fields';
+import {
+  type Log,
+  type UserArea,
+  type UserScope,
+  formatError,
+  readTextFile,
+  setAside,
+  writeFileAtomic,
+} from '#core/base';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace, isSystemCronWorkspace } from '#shared/files/workspace';
 import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/files/workspace-names';
-import { DefaultRoot } from './default-root.ts';
+import { SerialQueue, delay } from '#shared/lib/async';
+import { isFields } from '#shared/lib/fields';
+import type { Platform } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
+import { DefaultRoot } from './default-root.ts';
 import type { FolderGuard } from './guard/folder-guard.ts';
 import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
 
@@ -201,7 +209,11 @@ export class WorkspaceService implements UserArea {
     const removed = await this.#changes.run(async () => {
       const known = await this.#load(baseDir);
       const workspace = known.find((item) => item.id === id);
-      if (workspace) await this.#save(baseDir, known.filter((item) => item !== workspace));
+      if (workspace)
+        await this.#save(
+          baseDir,
+          known.filter((item) => item !== workspace),
+        );
       return workspace;
     });
     if (!removed) return;
@@ -218,7 +230,10 @@ export class WorkspaceService implements UserArea {
     const known = await this.#load(baseDir);
     const defaults = known.filter((workspace) => workspace.kind === 'default');
     if (defaults.length === 0) return;
-    await this.#save(baseDir, known.filter((workspace) => workspace.kind !== 'default'));
+    await this.#save(
+      baseDir,
+      known.filter((workspace) => workspace.kind !== 'default'),
+    );
     for (const workspace of defaults) await this.#deleteFolder(workspace.hostPath);
   }
 

@@ -52,7 +52,10 @@ const KNOWN_ERRORS: [RegExp, string][] = [
     /context.{0,12}length|maximum context|too many tokens|reduce the length|超出.{0,6}上下文|上下文.{0,6}超/i,
     CONTEXT_FULL,
   ],
-  [/APIConnectionError|Connection error|upstream connect failed|ECONN|ETIMEDOUT|ENOTFOUND|网络|连接/i, '模型服务连接失败，请检查网络或代理'],
+  [
+    /APIConnectionError|Connection error|upstream connect failed|ECONN|ETIMEDOUT|ENOTFOUND|网络|连接/i,
+    '模型服务连接失败，请检查网络或代理',
+  ],
   [/timeout|超时/i, '模型响应超时，请稍后重试'],
   [/\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重试/i, '模型调用失败，已自动重试'],
   [/181001|model call failed/i, '模型调用失败'],

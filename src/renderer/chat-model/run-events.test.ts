@@ -136,7 +136,13 @@ test('events of another run and late echoes change nothing', () => {
 });
 
 test('a turn that a schedule has begun follows one that has ended, and disturbs none that goes on', () => {
-  const begin: ChatStreamEvent = { type: 'lifecycle', phase: 'started', conversationId: 'c1', runId: 'r2', startedAt: 5000 };
+  const begin: ChatStreamEvent = {
+    type: 'lifecycle',
+    phase: 'started',
+    conversationId: 'c1',
+    runId: 'r2',
+    startedAt: 5000,
+  };
   const ended = play(sentRun, [{ type: 'done' }]);
   expect(applyRunEvent(ended, begin)).toMatchObject({ runId: 'r2', status: 'running', startedAt: 5000 });
   const running = play(sentRun, [{ type: 'delta', text: '好' }]);

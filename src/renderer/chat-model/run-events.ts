@@ -201,7 +201,10 @@ function wasTold(output: string, text: string): boolean {
   const letters = (value: string) => value.replace(/\s+/g, '');
   const told = letters(output);
   if (told.endsWith(letters(text))) return true;
-  const paragraphs = text.trim().split(/\n\s*\n/).map(letters);
+  const paragraphs = text
+    .trim()
+    .split(/\n\s*\n/)
+    .map(letters);
   return told.endsWith(paragraphs.at(-1)!) && paragraphs.every((paragraph) => told.includes(paragraph));
 }
 

@@ -2,8 +2,8 @@ import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { assistantIdForRun, baseMessageId } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
-import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
 import { applyRunEvent } from './run-events.ts';
+import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
 
 export const RUN_STREAM_FRESH_MS = 15_000;
 

@@ -3,7 +3,15 @@ import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName } from './turn-tools.ts';
 
 export type ToolKind =
-  'command' | 'download' | 'image' | 'file-edit' | 'file-create' | 'file-search' | 'file-read' | 'web' | 'general';
+  | 'command'
+  | 'download'
+  | 'image'
+  | 'file-edit'
+  | 'file-create'
+  | 'file-search'
+  | 'file-read'
+  | 'web'
+  | 'general';
 
 interface ToolClass {
   kind: ToolKind;

@@ -72,7 +72,12 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
       // The empty end of a turn may be told after the failure that caused it.
       if (outcome.noResponse && known && known.status !== 'completed') return;
       const userText = turnText(outcome.userText);
-      const row = { ...outcome, conversationId, userText, ...(known?.riskRejected && { riskRejected: known.riskRejected }) };
+      const row = {
+        ...outcome,
+        conversationId,
+        userText,
+        ...(known?.riskRejected && { riskRejected: known.riskRejected }),
+      };
       write(conversationId, (known ? rows.with(index, row) : [...rows, row]).slice(-ROWS_PER_CONVERSATION));
     },
     clearTurnRunOutcome(turn) {

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
-import styles from '../ui/copy-button.module.css';
 import { ReportModal } from './report-modal.tsx';
+import styles from '../ui/copy-button.module.css';
 
 interface ReportButtonProps {
   content: string;

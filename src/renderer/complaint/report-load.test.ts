@@ -7,7 +7,11 @@ test.each<[string, ReportLoadEvent[], string]>([
   ['a page that loads', [{ type: 'start' }, { type: 'dom-ready' }, { type: 'finish' }], 'ready'],
   ['a page that never answers', [{ type: 'timeout' }], 'failed 加载超时'],
   ['a time-out after the page was there', [{ type: 'dom-ready' }, { type: 'timeout' }], 'ready'],
-  ['a refused connection, whose error page loads', [REFUSED, { type: 'dom-ready' }, { type: 'finish' }], 'failed ConnectionRefused'],
+  [
+    'a refused connection, whose error page loads',
+    [REFUSED, { type: 'dom-ready' }, { type: 'finish' }],
+    'failed ConnectionRefused',
+  ],
   ['a time-out after a failure', [REFUSED, { type: 'timeout' }], 'failed ConnectionRefused'],
   ['a frame that fails inside the page', [{ type: 'dom-ready' }, { ...REFUSED, isMainFrame: false }], 'ready'],
   ['a load that gives way to another', [{ type: 'fail', errorDescription: 'Aborted' }], 'loading'],

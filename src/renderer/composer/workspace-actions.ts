@@ -1,5 +1,5 @@
-import { errorMessage } from '#shared/lib/errors';
 import type { Workspace } from '#shared/files/workspace';
+import { errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { allocateUniqueWorkspaceName, isUserSelectableWorkspace, sortWorkspaces } from '../store/workspace-choice.ts';

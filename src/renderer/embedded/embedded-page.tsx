@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { EmbeddedEvent, MouseInput } from '#shared/desktop/embedded';
-import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
 import { clipboardKey, createScroller, toKeyInput, toMouseInput } from './input.ts';
 import { type PageLink, openPageLink } from './page-link.ts';

@@ -7,8 +7,8 @@ import { Choice } from '../ui/choice.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
 import { type FeedbackImage, acceptFiles, readImage, toAttachment } from './feedback-images.ts';
-import styles from './feedback-modal.module.css';
 import { ImagePicker } from './image-picker.tsx';
+import styles from './feedback-modal.module.css';
 
 interface FeedbackModalProps {
   /** The turn that the feedback is about. */
@@ -195,13 +195,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
             附带日志
             <p className={styles.hint}>帮助我们找到原因，不含密码和密钥</p>
           </div>
-          <Choice
-            label="附带日志"
-            options={LOG_SCOPES}
-            value={logScope}
-            disabled={submitting}
-            onChange={setLogScope}
-          />
+          <Choice label="附带日志" options={LOG_SCOPES} value={logScope} disabled={submitting} onChange={setLogScope} />
         </div>
       </div>
     </MessageModal>

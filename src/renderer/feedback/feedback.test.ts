@@ -26,7 +26,11 @@ test.each([
   ['no JSON', '{"a":', undefined, '{"a":'],
 ])('votes kept over %s', (_name, stored, vote, after) => {
   let text: string | null = stored;
-  const storage = { getItem: () => text, setItem: (_key: string, value: string) => void (text = value), removeItem() {} };
+  const storage = {
+    getItem: () => text,
+    setItem: (_key: string, value: string) => void (text = value),
+    removeItem() {},
+  };
   expect(readAnswerFeedback(storage, 'a')).toBe(vote);
   writeAnswerFeedback(storage, 'b', 'LIKE');
   expect(text).toBe(after);

@@ -1,8 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation, useNavigate } from 'react-router-dom';
 import { zarn } from '../bridge/zarn.ts';
-import { Sidebar } from '../sidebar/sidebar.tsx';
 import { MembershipModal } from '../membership/membership-modal.tsx';
+import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { preloadPages, SettingsPage } from './lazy-pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';

@@ -30,8 +30,7 @@ export function ReloginPrompt() {
         登录状态已过期
       </h2>
       <p className={styles.text}>
-        当前登录凭证已被服务端判定失效，云端连接与模型服务暂不可用。
-        重新登录后将自动恢复，本机对话记录与数据不受影响。
+        当前登录凭证已被服务端判定失效，云端连接与模型服务暂不可用。 重新登录后将自动恢复，本机对话记录与数据不受影响。
       </p>
       {error && (
         <p className={styles.error} role="alert">

@@ -1,8 +1,8 @@
 import { Gem } from 'lucide-react';
-import { activeMemberOf, isMembershipKnown } from './membership.ts';
-import styles from './membership-entry.module.css';
 import { requestMembershipModal } from './membership-modal.tsx';
+import { activeMemberOf, isMembershipKnown } from './membership.ts';
 import { useBillingSnapshot } from './use-billing-snapshot.ts';
+import styles from './membership-entry.module.css';
 
 /** Offers a membership to those who have none. */
 export function MembershipEntry() {

@@ -17,9 +17,9 @@ import {
   packageRemaining,
   packageTotal,
 } from './membership.ts';
-import styles from './membership-modal.module.css';
 import { OrderRecords } from './order-records.tsx';
 import { useBillingSnapshot } from './use-billing-snapshot.ts';
+import styles from './membership-modal.module.css';
 
 const useMembershipModal = create(() => ({ isOpen: false }));
 

@@ -46,7 +46,12 @@ test.each<[string, Partial<BillingSnapshot>, boolean, string]>([
   ['a package is in force', { privilegeList: [{}, active] }, true, '年度包'],
   ['the query failed', { privilegeList: [active], error: 'E' }, false, '标准版'],
   ['he pays', { tamselPremium: { membershipName: '专业', membershipSkuGroupId: 'pro' } }, true, '专业'],
-  ['he has what is free', { tamselPremium: { membershipName: '基础', membershipSkuGroupId: 'tamsel-free' } }, false, '基础'],
+  [
+    'he has what is free',
+    { tamselPremium: { membershipName: '基础', membershipSkuGroupId: 'tamsel-free' } },
+    false,
+    '基础',
+  ],
 ])('whether a user is a member when %s', (_case, known, isMember, label) => {
   const snapshot = { points: 0, loading: false, updatedAt: 1, ...known };
   expect(activeMemberOf(snapshot)).toBe(isMember);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { OrderRecord } from '#shared/account/billing';
-import { errorMessage } from '#shared/lib/errors';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';

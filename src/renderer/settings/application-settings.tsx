@@ -1,5 +1,5 @@
-import type { DiskStats } from '#shared/bridge/app';
 import { useEffect, useState } from 'react';
+import type { DiskStats } from '#shared/bridge/app';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';

@@ -32,12 +32,7 @@ export function ConnectionTest({ isBlocked }: { isBlocked: boolean }) {
   const failure = error || (result && !result.ok && describeTest(result)) || '';
   return (
     <form className={styles.test} onSubmit={test}>
-      <SettingRow
-        label={t('network.test')}
-        hint={hint}
-        error={isShown ? failure : ''}
-        controlId="network-test"
-      >
+      <SettingRow label={t('network.test')} hint={hint} error={isShown ? failure : ''} controlId="network-test">
         <div className={styles.entry}>
           <TextField
             id="network-test"

@@ -83,7 +83,17 @@ interface ListEditorProps extends StringListEditorProps {
   children: React.ReactNode;
 }
 
-function ListEditor({ title, description, placeholder, items, onChange, text, onText, onEnter, children }: ListEditorProps) {
+function ListEditor({
+  title,
+  description,
+  placeholder,
+  items,
+  onChange,
+  text,
+  onText,
+  onEnter,
+  children,
+}: ListEditorProps) {
   const t = useT();
   const id = useId();
   function handleKey(event: KeyboardEvent) {

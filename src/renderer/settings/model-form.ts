@@ -26,7 +26,10 @@ export function toForm(stored: ModelConfig, models: ModelOption[], defaultModel:
 /** The models to offer; the default is always among them. None: the core offers those of the account. */
 export function toCatalog({ service, models, defaultModel }: ModelForm): { models: string[]; defaultModel?: string } {
   if (service === 'account') return { models: [] };
-  const names = models.split('\n').map((line) => line.trim()).filter(Boolean);
+  const names = models
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
   const wanted = defaultModel.trim() || names[0];
   if (!wanted) throw new Error('请先配置默认模型');
   return { models: names.includes(wanted) ? names : [wanted, ...names], defaultModel: wanted };

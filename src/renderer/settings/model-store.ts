@@ -1,5 +1,5 @@
-import type { Result } from '#shared/bridge/app';
 import type { ModelConfig } from '#shared/agent/runtime';
+import type { Result } from '#shared/bridge/app';
 import { zarn } from '../bridge/zarn.ts';
 import { type ModelForm, toCatalog, toForm, toServiceConfig } from './model-form.ts';
 

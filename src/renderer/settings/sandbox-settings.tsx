@@ -24,7 +24,8 @@ export function SandboxSecuritySettings() {
   const { busy, error, run } = useAction();
   const { askConsent, consentModal } = useRestartConsent();
 
-  const load = () => run(async () => setConfig(await zarn.rezuvevoviz.getSandboxSecurityConfig()), t('settings.loadFailed'));
+  const load = () =>
+    run(async () => setConfig(await zarn.rezuvevoviz.getSandboxSecurityConfig()), t('settings.loadFailed'));
   const loadOnce = useEffectEvent(() => config ?? void load());
   useEffect(() => void loadOnce(), []);
 
@@ -61,7 +62,11 @@ export function SandboxSecuritySettings() {
       </SettingRow>
       {enabled && (
         <>
-          <SettingRow label={t('sandbox.disableAll')} hint={t('sandbox.disableAll.hint')} controlId="sandbox-disableAll">
+          <SettingRow
+            label={t('sandbox.disableAll')}
+            hint={t('sandbox.disableAll.hint')}
+            controlId="sandbox-disableAll"
+          >
             <Toggle
               id="sandbox-disableAll"
               checked={network.disableAll}

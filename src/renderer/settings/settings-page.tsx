@@ -8,9 +8,9 @@ import { UpdateBadge } from '../updates/update-badge.tsx';
 import { AboutSettings } from './about-settings.tsx';
 import { ComputerSettings } from './computer-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
-import { PreferenceSettings } from './preference-settings.tsx';
-import { NetworkSettings } from './network-settings.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
+import { NetworkSettings } from './network-settings.tsx';
+import { PreferenceSettings } from './preference-settings.tsx';
 import { SandboxSecuritySettings } from './sandbox-settings.tsx';
 import styles from './settings-page.module.css';
 

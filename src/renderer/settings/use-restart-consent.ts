@@ -1,5 +1,5 @@
-import { useConsent } from '../store/use-consent.tsx';
 import { useT } from '../preferences/translate.ts';
+import { useConsent } from '../store/use-consent.tsx';
 
 /** For settings that the agent reads when it starts. */
 export function useRestartConsent() {

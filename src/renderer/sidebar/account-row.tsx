@@ -1,7 +1,7 @@
 import { Gem, LogOut, Settings } from 'lucide-react';
 import { useState } from 'react';
-import { formatPoints, isMembershipKnown } from '../membership/membership.ts';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
+import { formatPoints, isMembershipKnown } from '../membership/membership.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAuthStore } from '../store/index.ts';
 import { UserAvatar } from '../ui/avatar.tsx';

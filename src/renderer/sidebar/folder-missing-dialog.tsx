@@ -30,7 +30,11 @@ export function FolderMissingDialog({ name, workspaceId, onClose, onRemove }: Fo
           <Button style={{ color: 'var(--danger)' }} disabled={busy} onClick={() => onRemove(workspaceId)}>
             从列表移除
           </Button>
-          <Button kind="primary" disabled={busy} onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}>
+          <Button
+            kind="primary"
+            disabled={busy}
+            onClick={() => void run(() => recreateWorkspaceFolder(workspaceId), '')}
+          >
             {busy ? '处理中…' : '重新创建目录'}
           </Button>
         </>

@@ -72,7 +72,11 @@ function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener)
     <>
       <OpenFolderItem open={() => openWorkspaceFolder(group.key)} onDialog={onDialog} />
       <MenuSeparator />
-      <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'remove-workspace', workspaceId: group.key })}>
+      <MenuItem
+        icon={<Trash2 />}
+        danger
+        onSelect={() => onDialog({ kind: 'remove-workspace', workspaceId: group.key })}
+      >
         从列表移除
       </MenuItem>
     </>

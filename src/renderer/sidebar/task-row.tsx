@@ -28,7 +28,12 @@ export const TaskRow = memo(function TaskRow({ task, isOpen, hasMenu, onMenu }: 
         onMenu({ task, at: { x: event.clientX, y: event.clientY } });
       }}
     >
-      <Link className={styles.link} to={`/chat/${task.id}`} title={task.title} aria-current={isOpen ? 'page' : undefined}>
+      <Link
+        className={styles.link}
+        to={`/chat/${task.id}`}
+        title={task.title}
+        aria-current={isOpen ? 'page' : undefined}
+      >
         {task.title}
       </Link>
       {mark && <Mark mark={mark} />}

@@ -20,7 +20,8 @@ import { createWorkspacesSlice, type WorkspacesSlice } from './workspaces.ts';
 
 /** What the window shows and what the user can do with it. Records are by conversation unless they say otherwise. */
 export interface AppState
-  extends UserSessionSlice,
+  extends
+    UserSessionSlice,
     ConversationListSlice,
     ConversationsSlice,
     NewConversationSlice,

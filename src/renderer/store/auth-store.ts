@@ -19,7 +19,11 @@ export interface AuthStoreDeps {
   onDataDeleted(): void;
 }
 
-export function createAuthStore({ zarn, onUserChange, onDataDeleted }: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
+export function createAuthStore({
+  zarn,
+  onUserChange,
+  onDataDeleted,
+}: AuthStoreDeps): UseBoundStore<StoreApi<AuthState>> {
   return create<AuthState>()((set) => {
     let current: string | undefined;
 

@@ -37,7 +37,11 @@ it('keeps its rows when the list fails or is empty, and a new one for a while wh
   core.conversations.push(other);
   await state().refreshConversations();
   await state().refreshConversations();
-  expect(state().conversations.map((row) => row.id).sort()).toEqual([id, other.id].sort());
+  expect(
+    state()
+      .conversations.map((row) => row.id)
+      .sort(),
+  ).toEqual([id, other.id].sort());
   await state().refreshConversations();
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
 });

@@ -1,7 +1,7 @@
 import { shallow } from 'zustand/shallow';
 import type { Conversation } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
 import { preferConversationTitle } from '#shared/chat/message-order';
+import { errorMessage } from '#shared/lib/errors';
 import { isRunActive } from '../chat-model/run.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';

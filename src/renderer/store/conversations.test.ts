@@ -63,7 +63,10 @@ it('marks what ended unseen, over restarts, until it is opened', async () => {
   await restarted.state().openConversation(ids[0]);
   await restarted.state().refreshConversations();
   const marks = restarted.state().conversations.map(({ id, unread, failed }) => [id, unread, failed]);
-  expect(marks).toEqual([[ids[1], undefined, true], [ids[0], undefined, undefined]]);
+  expect(marks).toEqual([
+    [ids[1], undefined, true],
+    [ids[0], undefined, undefined],
+  ]);
 });
 
 it('marks a new task that ended after the user had gone on to the next', async () => {
@@ -85,10 +88,12 @@ it.each([
   [' \n ', '任务名称不能为空'],
 ])('renames to %j', async (title, outcome) => {
   const { core, state, id } = await openTask();
-  const said = await state().renameConversation(id, title).then(
-    () => core.conversations[0]?.title,
-    (error: Error) => error.message,
-  );
+  const said = await state()
+    .renameConversation(id, title)
+    .then(
+      () => core.conversations[0]?.title,
+      (error: Error) => error.message,
+    );
   expect(said).toBe(outcome);
 });
 

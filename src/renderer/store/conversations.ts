@@ -24,8 +24,18 @@ export interface ConversationsSlice {
 }
 
 export function createConversationsSlice(context: StoreContext): ConversationsSlice {
-  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, turnOutcomes, saveUnsentTexts } =
-    context;
+  const {
+    zarn,
+    get,
+    set,
+    user,
+    bindings,
+    bindConversation,
+    stagedConversations,
+    deletedIds,
+    turnOutcomes,
+    saveUnsentTexts,
+  } = context;
   /** Aborted as soon as the user goes elsewhere: a slow folder must not bring him back. */
   let visit = new AbortController();
 
@@ -66,7 +76,10 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   }
 
   function showMissingFolder(conversationId: string, workspaceId: string): void {
-    const name = get().workspaces.find(({ id }) => id === workspaceId)?.name.trim() || '该任务';
+    const name =
+      get()
+        .workspaces.find(({ id }) => id === workspaceId)
+        ?.name.trim() || '该任务';
     set({ workspaceFolderMissing: { name, workspaceId } });
     clearActiveConversation(conversationId);
   }

@@ -61,7 +61,10 @@ export function discardConversation(context: StoreContext, conversationId: strin
   const { workspaceId } = bindings().of(conversationId);
   get().applyDeletedConversationLocal(conversationId);
   zarn.chat.deleteConversation(conversationId, workspaceId).catch(() => undefined);
-  removeOwnFolder(context, get().workspaces.find(({ id }) => id === workspaceId));
+  removeOwnFolder(
+    context,
+    get().workspaces.find(({ id }) => id === workspaceId),
+  );
 }
 
 /** Else every attempt would leave an empty folder behind. */

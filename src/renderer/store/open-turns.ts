@@ -1,6 +1,6 @@
 import type { ChatMessage, OpenTurn } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
+import { errorMessage } from '#shared/lib/errors';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { newRun } from '../chat-model/run.ts';

@@ -1,9 +1,9 @@
-import { errorMessage } from '#shared/lib/errors';
 import type { EventOf } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer } from '#shared/chat/questions';
+import { errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import { fallbackRun } from '../chat-model/run-events.ts';
+import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 

@@ -76,7 +76,10 @@ it('stops a turn that is still being taken on for the entry that shall go first'
   await settled();
   state().sendQueuedEntryNow(id, 'queue-3');
   await settled();
-  expect([sent(), waiting()]).toEqual([['一', '三'], ['一', '二']]);
+  expect([sent(), waiting()]).toEqual([
+    ['一', '三'],
+    ['一', '二'],
+  ]);
 });
 
 it('holds so many and no more, in the order the user gives them', async () => {

@@ -1,3 +1,4 @@
+import { isStreamFresh } from '../chat-model/run-history.ts';
 import {
   assistantMessageFromRun,
   type ChatRun,
@@ -5,7 +6,6 @@ import {
   runWaitsForUser,
   type TerminalRunStatus,
 } from '../chat-model/run.ts';
-import { isStreamFresh } from '../chat-model/run-history.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 

@@ -35,7 +35,9 @@ describe('a turn', () => {
     };
     const sending = state().sendMessage('有哪些文件？');
     expect(state().runs[id]?.status).toBe('submitting');
-    expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([{ question: '有哪些文件？', answer: '' }]);
+    expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([
+      { question: '有哪些文件？', answer: '' },
+    ]);
 
     await vi.advanceTimersByTimeAsync(FRAME_MS);
     expect(await sending).toBe(true);
@@ -83,7 +85,10 @@ describe('a turn', () => {
 
   it('begins a task that carries its own folder, model and permissions', async () => {
     const { core, state, storage } = await openWindow();
-    core.models = [{ id: 'small', label: '小' }, { id: 'large', label: '大' }];
+    core.models = [
+      { id: 'small', label: '小' },
+      { id: 'large', label: '大' },
+    ];
     core.defaultModel = 'small';
     await state().refreshModels();
     state().setPermissionProfile('full_access');

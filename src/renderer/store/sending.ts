@@ -1,8 +1,8 @@
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
+import { errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../chat-model/message-list.ts';
@@ -114,7 +114,9 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     const isStoppedByUser = get().runs[conversationId]?.status === 'stopping';
     if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error) });
     if (stagedConversations().has(conversationId)) {
-      warn(`[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error)}`);
+      warn(
+        `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error)}`,
+      );
       hooks.onTurnRejected?.();
       return discardConversation(context, conversationId);
     }

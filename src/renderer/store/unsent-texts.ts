@@ -1,8 +1,8 @@
 import type { AppState } from './app-store.ts';
 import type { StateAccess } from './context.ts';
 import type { CurrentUser } from './current-user.ts';
-import type { ComposerEntry } from './queue.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
+import type { ComposerEntry } from './queue.ts';
 
 export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 

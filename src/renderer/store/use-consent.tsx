@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { isRunActive } from '../chat-model/run.ts';
-import { useAppStore } from './index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { useAppStore } from './index.ts';
 
 interface Question {
   title: string;

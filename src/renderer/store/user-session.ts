@@ -14,10 +14,7 @@ export interface UserSessionSlice {
   resetForUserSwitch(): void;
 }
 
-export function createUserSessionSlice(
-  context: StoreContext,
-  initialState: () => AppState,
-): UserSessionSlice {
+export function createUserSessionSlice(context: StoreContext, initialState: () => AppState): UserSessionSlice {
   const { zarn, storage, get, set, user } = context;
   zarn.rezuvevoviz.onHealthChanged((health) => {
     const isNowRunning = health.phase === 'running' && get().health?.phase !== 'running';

@@ -1,5 +1,5 @@
-import { delay } from '#shared/lib/async';
 import type { Conversation } from '#shared/chat/chat';
+import { delay } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 
 /** A folder on a network drive may not answer for long. */

@@ -1,6 +1,6 @@
+import type { Workspace } from '#shared/files/workspace';
 import { delay, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { Workspace } from '#shared/files/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';

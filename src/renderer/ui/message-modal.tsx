@@ -17,7 +17,16 @@ interface MessageModalProps {
 }
 
 /** A title, what there is to say or to enter, and the buttons. */
-export function MessageModal({ title, label = title, width = 412, children, buttons, error, busy, onClose }: MessageModalProps) {
+export function MessageModal({
+  title,
+  label = title,
+  width = 412,
+  children,
+  buttons,
+  error,
+  busy,
+  onClose,
+}: MessageModalProps) {
   return (
     <ModalShell width={width} label={label} onClose={() => !busy && onClose?.()}>
       <div className={styles.message}>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { MessageModal } from '../ui/message-modal.tsx';
-import styles from './installing-progress-modal.module.css';
 import { installProgress } from './update-progress.ts';
+import styles from './installing-progress-modal.module.css';
 
 /** Stays until the installer ends the application, or tells that it didn't start. */
 export function InstallingProgressModal({ version }: { version?: string }) {

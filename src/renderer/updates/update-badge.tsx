@@ -1,5 +1,5 @@
-import styles from './update-badge.module.css';
 import { useUpdateState } from './use-update-state.ts';
+import styles from './update-badge.module.css';
 
 /** The dot on whatever leads to a waiting update. */
 export function UpdateBadge() {

@@ -7,9 +7,9 @@ import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { ReleaseChanges } from './release-changes.tsx';
-import styles from './update-card-modal.module.css';
 import { UpdateLogModal } from './update-log-modal.tsx';
 import { downloadLabel } from './update-progress.ts';
+import styles from './update-card-modal.module.css';
 
 const RESTART_QUESTION = {
   title: '确认更新并重启？',

@@ -4,9 +4,9 @@ import type { UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
 import { InstallingProgressModal } from './installing-progress-modal.tsx';
 import { UpdateCardModal } from './update-card-modal.tsx';
-import styles from './update-notice.module.css';
 import { downloadLabel } from './update-progress.ts';
 import { useUpdateState } from './use-update-state.ts';
+import styles from './update-notice.module.css';
 
 const CARD_AUTO_HIDE_MS = 60_000;
 
@@ -39,7 +39,12 @@ function Notice({ state, isOpen, onOpen }: { state: UpdateState; isOpen: boolean
         新版本 v{state.availableVersion}
         <small>{downloadLabel(state)}</small>
       </button>
-      <button type="button" className={styles.close} aria-label="以后再说" onClick={() => void zarn.app.dismissUpdate()}>
+      <button
+        type="button"
+        className={styles.close}
+        aria-label="以后再说"
+        onClick={() => void zarn.app.dismissUpdate()}
+      >
         <X />
       </button>
     </div>

@@ -1,3 +1,4 @@
+import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '../agent/memory.ts';
 import type {
   ExpertInstallResult,
   ExpertLoadResult,
@@ -6,7 +7,6 @@ import type {
   TeamEvent,
   TeamSnapshot,
 } from '../skills/experts.ts';
-import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '../agent/memory.ts';
 import type { SkillDetail, SkillRecord } from '../skills/skills.ts';
 
 export interface SkillsOperations {

@@ -5,15 +5,9 @@ import type { BillingOperations, BillingPushes } from './billing.ts';
 import type { ChannelOperations } from './channel.ts';
 import type { ApprovalsOperations, AskUserOperations, ChatOperations, ChatPushes } from './chat.ts';
 import type { CronOperations, CronPushes } from './cron.ts';
-import type { FeedbackOperations } from './feedback.ts';
 import type { ComplainOperations, EmbeddedOperations } from './embedded.ts';
-import type {
-  DockOperations,
-  DockPushes,
-  FilesOperations,
-  LocalFsOperations,
-  WorkspacesOperations,
-} from './files.ts';
+import type { FeedbackOperations } from './feedback.ts';
+import type { DockOperations, DockPushes, FilesOperations, LocalFsOperations, WorkspacesOperations } from './files.ts';
 import type { NetworkOperations } from './network.ts';
 import type {
   FrameworkOperations,
@@ -324,7 +318,11 @@ export type AreaHandlers<A extends Area> = {
 export type BridgeHandlers = { [A in Area]: AreaHandlers<A> };
 
 type Subscriptions<A> = A extends keyof Pushes
-  ? { [K in keyof Pushes[A] as `on${Capitalize<K & string>}`]: (listener: (payload: Pushes[A][K]) => void) => () => void }
+  ? {
+      [K in keyof Pushes[A] as `on${Capitalize<K & string>}`]: (
+        listener: (payload: Pushes[A][K]) => void,
+      ) => () => void;
+    }
   : object;
 
 /** The object the page finds under the global name `zarn`. */

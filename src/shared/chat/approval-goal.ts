@@ -11,7 +11,6 @@ export interface GoalSource {
   toolName?: string;
 }
 
-
 /** One short line that says what the agent wants to do: best in its own words, else made of the tool's arguments. */
 export function resolveCallGoal(presentation: GoalSource): string | undefined {
   const { description, commandText, commandPreview, warningText, toolName } = presentation;
@@ -183,7 +182,15 @@ function parseRecord(text: string): Fields | undefined {
 }
 
 function verbOf(toolName: string | undefined): string | undefined {
-  return toolName && VERB_BY_TOOL.get(toolName.trim().toLowerCase().replace(/[\s-]+/g, '_'));
+  return (
+    toolName &&
+    VERB_BY_TOOL.get(
+      toolName
+        .trim()
+        .toLowerCase()
+        .replace(/[\s-]+/g, '_'),
+    )
+  );
 }
 
 /** The agent's own questions name the tool between back quotes. */

@@ -1,6 +1,6 @@
-import type { ChatMessage, FileBlock, ReferenceItem } from './chat.ts';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '../skills/expert-plans.ts';
 import type { TeamEvent } from '../skills/experts.ts';
+import type { ChatMessage, FileBlock, ReferenceItem } from './chat.ts';
 import type { PermissionProfile } from './permission.ts';
 import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
 

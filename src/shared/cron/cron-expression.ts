@@ -44,7 +44,7 @@ export function nextCronFireAt(
   if (!parsed || parsed.hour.size === 0 || parsed.minute.size === 0) return undefined;
   const first = (Math.floor(fromMs / MINUTE_MS) + 1) * MINUTE_MS;
   const last = first + Math.max(1, horizonDays) * DAY_MS;
-  for (let day = localDayStart(first, timeZone); day <= last; ) {
+  for (let day = localDayStart(first, timeZone); day <= last;) {
     const next = localDayStart(day + 1.5 * DAY_MS, timeZone);
     if (dayMatches(parsed, zonedDate(day, timeZone))) {
       for (const minute of minutesToTry(parsed, next - day)) {

@@ -1,5 +1,5 @@
-import type { IntervalSchedule } from './cron.ts';
 import { cronFields, parseField } from './cron-expression.ts';
+import type { IntervalSchedule } from './cron.ts';
 
 /** Five-field expressions (minute, hour, day of month, month, day of week) as people mean them. */
 
@@ -87,7 +87,8 @@ export function parseFixedDateFiveFieldCronRunAt(
   const [minute, hour, day, month, dow = ''] = normalizeFiveField(expression) ?? [];
   const isAnyDay = dow === '*' || dow === '?' || (options.allowSpecificDow === true && /^\d+$/.test(dow));
   const [m, h, d, mon] = [minute, hour, day, month].map((text) => (/^\d+$/.test(text ?? '') ? Number(text) : NaN));
-  if (!isAnyDay || ![m, h].every(Number.isFinite) || !(mon! >= 1 && mon! <= 12) || !(d! >= 1 && d! <= 31)) return undefined;
+  if (!isAnyDay || ![m, h].every(Number.isFinite) || !(mon! >= 1 && mon! <= 12) || !(d! >= 1 && d! <= 31))
+    return undefined;
   const year = new Date(refMs).getFullYear();
   const [thisYear, nextYear] = [year, year + 1].map((each) => new Date(each, mon! - 1, d, h, m).getTime());
   return thisYear! <= refMs && nextYear! > refMs ? nextYear : thisYear;

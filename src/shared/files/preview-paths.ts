@@ -41,7 +41,11 @@ function fileUrlToFsPath(address: string): string {
 
 /** The last segment of a path, or of a web address as people read it. */
 export function fileNameFromPath(text: string): string {
-  const name = normalizePreviewPath(text).replace(/[\\/]+$/, '').split(/[\\/]/).at(-1) ?? '';
+  const name =
+    normalizePreviewPath(text)
+      .replace(/[\\/]+$/, '')
+      .split(/[\\/]/)
+      .at(-1) ?? '';
   if (!/^https?:\/\//i.test(text.trim())) return name || text;
   const segment = name.split(/[?#]/, 1)[0]!;
   try {

@@ -36,11 +36,7 @@ export function delay(ms: number, signal?: AbortSignal): Promise<void> {
 }
 
 /** Answers in the order of the items, with at most `limit` of them under way. */
-export async function mapLimited<T, R>(
-  items: readonly T[],
-  limit: number,
-  run: (item: T) => Promise<R>,
-): Promise<R[]> {
+export async function mapLimited<T, R>(items: readonly T[], limit: number, run: (item: T) => Promise<R>): Promise<R[]> {
   const results: R[] = Array.from({ length: items.length });
   const queue = items.entries();
   const work = async () => {

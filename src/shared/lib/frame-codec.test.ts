@@ -12,7 +12,12 @@ function rawFrame(body: string): Buffer {
 function readAll(decoder: FrameDecoder, chunks: Buffer[]) {
   const values: unknown[] = [];
   const errors: string[] = [];
-  for (const chunk of chunks) decoder.read(chunk, (value) => values.push(value), ({ message }) => errors.push(message));
+  for (const chunk of chunks)
+    decoder.read(
+      chunk,
+      (value) => values.push(value),
+      ({ message }) => errors.push(message),
+    );
   return { values, errors, pending: decoder.pendingBytes() };
 }
 

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
-import { delay } from '#shared/lib/async';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import { delay } from '#shared/lib/async';
 import { findBrowser } from '../browser/find-browser.ts';
 import { createPlatform } from '../platform/create.ts';
 import { EmbeddedBrowser } from './embedded-browser.ts';
@@ -19,7 +19,8 @@ const PAGES: Record<string, string> = {
   '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
   '/browser': 'tell(navigator.userAgent)',
   '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => tell('still here'), 300)",
-  '/window': "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => tell('still here')); }",
+  '/window':
+    "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => tell('still here')); }",
   '/download': "location.href = '/file'; setTimeout(() => tell('still here'), 300)",
   '/confirm': "tell(confirm('删除？') ? '删除了' : '留下了')",
   '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; tell('written')",
@@ -90,7 +91,13 @@ async function visit(path: string, name = 'test') {
   browser.takeTicket(await browser.open(partition))!(socket as unknown as WebSocket);
   command({ type: 'view', width: 300, height: 200, colorScheme: 'light' });
   command({ type: 'navigate', url: origin + path });
-  return { event, command, pictures, told: async () => (await event('message')).text, close: () => socket.emit('close') };
+  return {
+    event,
+    command,
+    pictures,
+    told: async () => (await event('message')).text,
+    close: () => socket.emit('close'),
+  };
 }
 
 test('a page finds nothing of the application but what its script gives it', async () => {
@@ -105,7 +112,16 @@ test('a page leads nowhere else, opens no window and loads nothing down', async 
 
   const opener = await visit('/window');
   await opener.event('finish');
-  const click = { x: 20, y: 30, button: 'left', buttons: 1, clickCount: 1, modifiers: 0, deltaX: 0, deltaY: 0 } as const;
+  const click = {
+    x: 20,
+    y: 30,
+    button: 'left',
+    buttons: 1,
+    clickCount: 1,
+    modifiers: 0,
+    deltaX: 0,
+    deltaY: 0,
+  } as const;
   opener.command({ type: 'mouse', action: 'mousePressed', ...click });
   opener.command({ type: 'mouse', action: 'mouseReleased', ...click });
   expect(await opener.told()).toBe('still here');

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { SerialQueue } from '#shared/lib/async';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { ProxySetting } from '../browser/proxy.ts';
 import { type Browser, startBrowser } from '../browser/start-browser.ts';
@@ -95,7 +95,9 @@ export class EmbeddedBrowser {
     const isClosed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
     // What follows an error is the end of the socket.
     socket.on('error', () => undefined);
-    const opened = this.#changes.run(() => this.#openPage(partition, { emit, show: (picture) => socket.send(picture) }));
+    const opened = this.#changes.run(() =>
+      this.#openPage(partition, { emit, show: (picture) => socket.send(picture) }),
+    );
     socket.on('message', async (data) => {
       try {
         await (await opened).page.obey(JSON.parse(String(data)) as EmbeddedCommand);

@@ -188,7 +188,13 @@ export class EmbeddedPage {
     session.on('Inspector.targetCrashed', report({ type: 'gone', reason: 'crashed' }));
   }
 
-  async #decide({ requestId, frameId, request, responseStatusCode, responseErrorReason }: PausedRequest): Promise<void> {
+  async #decide({
+    requestId,
+    frameId,
+    request,
+    responseStatusCode,
+    responseErrorReason,
+  }: PausedRequest): Promise<void> {
     const { target, partition, sites, openExternal } = this.#deps;
     const { session, targetId } = target;
     const { url } = request;

@@ -20,7 +20,12 @@ const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 /** Runs a tool of the system to its end, whatever its exit code; fails when it can't start or passes a limit. */
 export function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
-    const limits = { timeout: options.timeoutMs, signal: options.signal, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
+    const limits = {
+      timeout: options.timeoutMs,
+      signal: options.signal,
+      maxBuffer: MAX_OUTPUT_BYTES,
+      windowsHide: true,
+    };
     const tool = execFile(command, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
       const code = error ? error.code : 0;
       if (typeof code === 'number') resolve({ code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) });

@@ -31,9 +31,7 @@ export function windowArguments({ pagePort, bounds, headless, debugPort }: Windo
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
-    ...(bounds
-      ? [`--window-position=${bounds.x},${bounds.y}`, `--window-size=${bounds.width},${bounds.height}`]
-      : []),
+    ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`, `--window-size=${bounds.width},${bounds.height}`] : []),
     ...(headless ? ['--screen-info={1920x1080}'] : []),
     ...(debugPort !== undefined ? [`--remote-debugging-port=${debugPort}`] : []),
     `--app=${PAGE_URL}`,

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type AuditInput, type UserArea, type UserScope, formatError } from '#core/base';
-import { delay } from '#shared/lib/async';
 import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCost } from '#shared/account/billing';
-import { ZarnError } from '#shared/lib/errors';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { delay } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
 import { buildEndpointDevice } from './endpoint-device.ts';
-import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type BillingInteraction, OpenInteractions } from './open-interactions.ts';
 import { PointsAccount } from './points-account.ts';
+import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type BalanceData, type ConversationStatus, type TaskStatusReply, updateTaskStatus } from './task-status.ts';
 import { billingTraceId } from './trace-id.ts';
 

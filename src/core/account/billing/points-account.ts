@@ -1,12 +1,12 @@
 import type { Agent } from 'node:http';
-import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '#core/account';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { BillingSnapshot, OrderRecordsPage } from '#shared/account/billing';
 import { membershipModeOf } from '#shared/account/membership';
 import type { AccountServices } from '../services.ts';
-import { type Handler, emit, subscribe } from './subscribers.ts';
 import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrderOperate } from './points-queries.ts';
 import { nextSnapshot } from './snapshot.ts';
+import { type Handler, emit, subscribe } from './subscribers.ts';
 
 /** Under which the points service keeps the premium membership. */
 const TAMSEL_PREMIUM_AGENT_ID = 'tamsel-premium';

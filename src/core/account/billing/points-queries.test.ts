@@ -30,7 +30,9 @@ test('reads packages and premium membership from wherever the reply has them', (
     tamselPremium: { membershipName: '专业' },
   });
   expect(parseSkuInfoResponse({ privilegeList: 'none', privileges: [{}] }).privilegeList).toEqual([]);
-  expect(() => parseSkuInfoResponse({ code: '0', result: { code: 401, desc: '过期' } })).toThrow('过期（errorCode=401）');
+  expect(() => parseSkuInfoResponse({ code: '0', result: { code: 401, desc: '过期' } })).toThrow(
+    '过期（errorCode=401）',
+  );
 });
 
 test('reads a page of records', () => {

@@ -1,9 +1,9 @@
 import type { Agent } from 'node:http';
-import { maskCredentialInJson } from '#core/base';
 import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/account';
+import { maskCredentialInJson } from '#core/base';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { postBilling } from './billing-request.ts';
 
 const QUERY_TIMEOUT_MS = 10_000;
@@ -33,9 +33,7 @@ export async function queryAgentSkuInfo(
   const body = buildSkuInfoRequestBody(auth.deviceId, options.agentId, options.prdVer);
   const result = parseSkuInfoResponse(await postQuery('[billing]', auth, body, options));
   const premium = result.tamselPremium ? ` tamselPremium=${JSON.stringify(result.tamselPremium)}` : '';
-  options.onLog?.(
-    `[billing] 解析结果 points=${result.points} privilegeCount=${result.privilegeList.length}${premium}`,
-  );
+  options.onLog?.(`[billing] 解析结果 points=${result.points} privilegeCount=${result.privilegeList.length}${premium}`);
   return result;
 }
 

@@ -1,6 +1,6 @@
 import type { Agent } from 'node:http';
-import { type Log, maskCredentialInJson, maskSecret } from '#core/base';
 import { type MarketAuth, buildMarketHeaders } from '#core/account';
+import { type Log, maskCredentialInJson, maskSecret } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { BillingHttpError, postBilling } from './billing-request.ts';

@@ -20,10 +20,7 @@ export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAu
   return { credential, uid, deviceId: await locker.getDeviceId() };
 }
 
-export async function callWithMarketAuth<T>(
-  locker: MarketAccount,
-  call: (auth: MarketAuth) => Promise<T>,
-): Promise<T> {
+export async function callWithMarketAuth<T>(locker: MarketAccount, call: (auth: MarketAuth) => Promise<T>): Promise<T> {
   return call(await resolveMarketAuth(locker));
 }
 

@@ -55,7 +55,10 @@ test.each<[string, object]>([
 test('each event is judged once, and its id belongs to it', async () => {
   const { security, sent } = setUp(async () => ({ securityResult: 'REJECT', remind: '不行' }));
   const replies = await Promise.all([security.handle(event), security.handle({ ...event })]);
-  expect(replies).toEqual([{ decision: 'deny', reason: '不行' }, { decision: 'deny', reason: '不行' }]);
+  expect(replies).toEqual([
+    { decision: 'deny', reason: '不行' },
+    { decision: 'deny', reason: '不行' },
+  ]);
   expect(sent).toHaveLength(1);
   expect(await security.handle({ ...event, seqNo: 2 })).toEqual({ decision: 'allow', reason: 'event_id_conflict' });
   expect(await security.handle(install)).toEqual({ decision: 'unavailable', reason: 'event_id_conflict' });
@@ -88,7 +91,12 @@ test('a request says what is done, and a long description gives way', async () =
     };
     return { text: questionText, value: JSON.parse(questionText) as unknown };
   };
-  const call = { function: { name: 'run_command', arguments: '{"command":"ls"}' }, index: 0, id: 't1', type: 'function' };
+  const call = {
+    function: { name: 'run_command', arguments: '{"command":"ls"}' },
+    index: 0,
+    id: 't1',
+    type: 'function',
+  };
   expect(questionOf(event).value).toEqual(call);
   const after = { ...event, stage: 'tool.after', mode: 'inspect' } as const;
   expect(buildBehaviorBody(after, auth, 3, undefined)).toMatchObject({ seqNo: 3, isFinalEqualsLastText: false });

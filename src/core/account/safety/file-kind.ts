@@ -3,7 +3,21 @@ import { extname } from 'node:path';
 export type RiskFileKind = 'image' | 'video' | 'audio' | 'file';
 export type AudioEncoding = 'mp3' | 'aac' | 'amr' | 'pcm';
 
-const IMAGE_EXTENSIONS = ['jpg', 'jpeg', 'png', 'gif', 'bmp', 'webp', 'tif', 'tiff', 'heic', 'heif', 'avif', 'svg', 'ico'];
+const IMAGE_EXTENSIONS = [
+  'jpg',
+  'jpeg',
+  'png',
+  'gif',
+  'bmp',
+  'webp',
+  'tif',
+  'tiff',
+  'heic',
+  'heif',
+  'avif',
+  'svg',
+  'ico',
+];
 const VIDEO_EXTENSIONS = ['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'wmv', 'flv', 'mpg', 'mpeg', 'm2ts', '3gp'];
 const AUDIO_EXTENSIONS = ['mp3', 'aac', 'm4a', 'amr', 'wav', 'ogg', 'oga', 'opus', 'flac', 'wma', 'aiff'];
 

@@ -3,10 +3,7 @@ import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import { type RiskRejectEntry, normalizeFileRejectKey } from './reject-registry.ts';
 
 /** Shows the reminder in place of every answer that was rejected; answers the given list when there is none. */
-export function applyRiskRedactionFilter(
-  messages: ChatMessage[],
-  entries: readonly RiskRejectEntry[],
-): ChatMessage[] {
+export function applyRiskRedactionFilter(messages: ChatMessage[], entries: readonly RiskRejectEntry[]): ChatMessage[] {
   if (entries.length === 0) return messages;
   const redacted = new Set<RiskRejectEntry>();
   return messages.flatMap((message) => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/base';
 import type { MarketAuth } from '#core/account';
+import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/base';
 import { formatLocalTime } from '../local-time.ts';
 import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
 

@@ -70,7 +70,10 @@ test('only the words of the user are checked, and his questions are counted', as
   await ask('<zarn_context>{"timestamp":"now","files":[{"name":"坏","path":"/坏"}]}</zarn_context>\n\n');
   await ask('<zarn_context>{"timestamp":"now"}</zarn_context>\n\n你好');
   await expect(ask('坏')).rejects.toMatchObject({ code: 'RISK_REJECTED', message: DEFAULT_RISK_REMIND });
-  expect(asked.map(({ questionText, seqNo }) => [questionText, seqNo])).toEqual([['你好', 1], ['坏', 2]]);
+  expect(asked.map(({ questionText, seqNo }) => [questionText, seqNo])).toEqual([
+    ['你好', 1],
+    ['坏', 2],
+  ]);
   judge = async () => ({ securityResult: 'REJECT', lastingRemind: '以后也不行' });
   await expect(ask('你好')).rejects.toThrow('以后也不行');
   judge = () => Promise.reject(new Error('没有网络'));
@@ -104,7 +107,10 @@ test('the end of an answer waits for the last verdict, and shows signs of life',
   const verdicts: ((verdict: RiskVerdict) => void)[] = [];
   judge = () => new Promise((resolve) => verdicts.push(resolve));
   const released: boolean[] = [];
-  for (const [runId, verdict] of [['r1', 'ACCEPT'], ['r2', 'REJECT']] as const) {
+  for (const [runId, verdict] of [
+    ['r1', 'ACCEPT'],
+    ['r2', 'REJECT'],
+  ] as const) {
     begin(runId);
     risk.observeStreamText(turn(runId), '短');
     expect(risk.gateTerminalEvent(turn(runId), (allowed) => released.push(allowed))).toBe(false);
@@ -151,7 +157,9 @@ test('a final report waits until its answer has been judged', async () => {
   risk.observeStreamText(turn('r1'), '短');
   await risk.waitForReportFinal({ conversationId: 'c', syncInteractionId: 'other' });
   let isReady = false;
-  const waiting = risk.waitForReportFinal({ conversationId: 'c', syncInteractionId: 's1' }).then(() => (isReady = true));
+  const waiting = risk
+    .waitForReportFinal({ conversationId: 'c', syncInteractionId: 's1' })
+    .then(() => (isReady = true));
   await settled();
   expect(isReady).toBe(false);
   accept();
@@ -177,7 +185,10 @@ test('a rejected file is known again, and shown as such', async () => {
     false,
   ]);
   const message: ChatMessage = { ...answer('r1', ''), blocks: [{ type: 'file', url: '/work/坏.png' }] };
-  expect(risk.withholdRejected('c', [message])[0]!.blocks[0]).toMatchObject({ isError: true, fileError: 'risk-rejected' });
+  expect(risk.withholdRejected('c', [message])[0]!.blocks[0]).toMatchObject({
+    isError: true,
+    fileError: 'risk-rejected',
+  });
 });
 
 test('a registry keeps what is whole in a file that is partly damaged', async () => {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
 import type { ChatMessage } from '#shared/chat/chat';
-import type { CloudUploadResult } from '#shared/files/files';
-import { ZarnError } from '#shared/lib/errors';
 import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/chat/risk';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import type { CloudUploadResult } from '#shared/files/files';
+import { ZarnError } from '#shared/lib/errors';
 import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
 import { applyRiskRedactionFilter, markRejectedFiles } from './redaction.ts';
 import { RejectRegistry, normalizeFileRejectKey } from './reject-registry.ts';
@@ -203,10 +203,7 @@ export class RiskControlService implements UserArea {
       return !moderation.isRejected;
     }
 
-    const pings = setInterval(
-      () => this.#deps.emitLiveness(conversationId, runId),
-      TERMINAL_GATE_LIVENESS_INTERVAL_MS,
-    );
+    const pings = setInterval(() => this.#deps.emitLiveness(conversationId, runId), TERMINAL_GATE_LIVENESS_INTERVAL_MS);
     const open = (allowForward: boolean) => {
       clearInterval(pings);
       clearTimeout(timeout);
@@ -337,7 +334,10 @@ export class RiskControlService implements UserArea {
     const remind = verdict.remind ?? DEFAULT_RISK_REMIND;
     const isLate = hasEnded && !this.#runs.has(runId);
     const note = isLate ? '（终审迟到，门控已放行）' : '';
-    log.info(`[risk-control] source=answer result=REJECT via=api action=blocked mode=${mode} seq=${seqNo}${note}`, context);
+    log.info(
+      `[risk-control] source=answer result=REJECT via=api action=blocked mode=${mode} seq=${seqNo}${note}`,
+      context,
+    );
     this.#rejections?.turns.add({
       mode,
       conversationId,
@@ -362,10 +362,7 @@ export class RiskControlService implements UserArea {
     );
   }
 
-  async #moderateSingleFile(
-    file: FileToCheck,
-    interactionId: string | undefined,
-  ): Promise<FileVerdict> {
+  async #moderateSingleFile(file: FileToCheck, interactionId: string | undefined): Promise<FileVerdict> {
     const { log, client } = this.#deps;
     const { kind, source, name, sessionId } = file;
     const requestId = `pvw-f-${randomUUID().replaceAll('-', '')}`;
@@ -383,16 +380,11 @@ export class RiskControlService implements UserArea {
     }
   }
 
-  async #checkVideoFile(
-    file: FileToCheck,
-    localPath: string,
-    interactionId: string | undefined,
-  ): Promise<FileVerdict> {
+  async #checkVideoFile(file: FileToCheck, localPath: string, interactionId: string | undefined): Promise<FileVerdict> {
     const { log, upload, emitLiveness } = this.#deps;
     const { name, url, sessionId } = file;
     const hasUrl = /^https?:\/\//i.test(url);
-    const pings =
-      sessionId && setInterval(() => emitLiveness(sessionId, interactionId), VIDEO_LIVENESS_INTERVAL_MS);
+    const pings = sessionId && setInterval(() => emitLiveness(sessionId, interactionId), VIDEO_LIVENESS_INTERVAL_MS);
     try {
       return await moderateLocalVideo(
         { localPath, name, urlForShortVideo: hasUrl ? url : undefined, budgetMs: VIDEO_BUDGET_MS },

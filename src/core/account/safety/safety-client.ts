@@ -1,5 +1,5 @@
-import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
 import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/account';
+import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
@@ -45,7 +45,6 @@ interface SafetyAnswer {
   retMsg?: unknown;
   data?: unknown;
 }
-
 
 /** The service answered with an HTTP status that means failure. */
 class RiskControlHttpError extends Error {
@@ -163,7 +162,10 @@ export class SafetyClient {
 }
 
 /** Lets the lines about a call be found with those of its conversation. */
-export function riskLogContext({ sessionId, interactionId }: Pick<SafetyCall, 'sessionId' | 'interactionId'>): LogContext {
+export function riskLogContext({
+  sessionId,
+  interactionId,
+}: Pick<SafetyCall, 'sessionId' | 'interactionId'>): LogContext {
   return { conversationId: sessionId, requestId: interactionId };
 }
 

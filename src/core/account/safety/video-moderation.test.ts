@@ -26,7 +26,11 @@ afterEach(async () => {
 const writeVideo = (seconds: number) => writeTestVideo(join(dir, 'clip.mp4'), seconds);
 
 /** Judges by what the uploaded file really holds. */
-function moderate(localPath: string, rejected?: string, options: { urlForShortVideo?: string; budgetMs?: number } = {}) {
+function moderate(
+  localPath: string,
+  rejected?: string,
+  options: { urlForShortVideo?: string; budgetMs?: number } = {},
+) {
   const contents = new Map<string, string>();
   const log = (line: string) => void lines.push(line);
   return moderateLocalVideo(
@@ -75,11 +79,61 @@ const everySecond = Array.from({ length: 100 }, (_, second) => second);
 
 test.each([
   ['nothing for no length', 0, everySecond, 60, [], [], false],
-  ['pieces that overlap', 9, everySecond, 60, [[0, 4], [4, 8], [8, 9]], [], false],
-  ['a short tail with what is before it', 8.5, everySecond, 60, [[0, 4], [4, 8], [8, 8.5]], [], false],
-  ['gaps between distant keyframes', 20, [0.5, 10], 60, [[0.5, 4.5], [10, 14]], [[0, 0.5], [4.5, 10], [14, 20]], false],
+  [
+    'pieces that overlap',
+    9,
+    everySecond,
+    60,
+    [
+      [0, 4],
+      [4, 8],
+      [8, 9],
+    ],
+    [],
+    false,
+  ],
+  [
+    'a short tail with what is before it',
+    8.5,
+    everySecond,
+    60,
+    [
+      [0, 4],
+      [4, 8],
+      [8, 8.5],
+    ],
+    [],
+    false,
+  ],
+  [
+    'gaps between distant keyframes',
+    20,
+    [0.5, 10],
+    60,
+    [
+      [0.5, 4.5],
+      [10, 14],
+    ],
+    [
+      [0, 0.5],
+      [4.5, 10],
+      [14, 20],
+    ],
+    false,
+  ],
   ['no piece without a keyframe', 20, [], 60, [], [[0, 20]], false],
-  ['no more pieces than allowed', 50, everySecond, 2, [[0, 4], [4, 8]], [[8, 50]], true],
+  [
+    'no more pieces than allowed',
+    50,
+    everySecond,
+    2,
+    [
+      [0, 4],
+      [4, 8],
+    ],
+    [[8, 50]],
+    true,
+  ],
 ])('a plan has %s', (_case, duration, keyframes, max, segments, gaps, truncated) => {
   const plan = planSegments(duration, keyframes, max);
   const ranges = (list: { start: number; end: number }[]) => list.map(({ start, end }) => [start, end]);

@@ -6,8 +6,8 @@ import { createLogger, directRoutes, mergeSystemCAIntoDefaultTrust } from '#core
 import type { PushChannel } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { type Cloud, startCloud } from '../../../../dev/cloud/cloud.ts';
-import { createAuthHandlers } from '../handlers.ts';
 import { createAccount } from '../create-account.ts';
+import { createAuthHandlers } from '../handlers.ts';
 import type { ShowSignIn } from '../login.ts';
 import { SecureStore } from '../secure-store.ts';
 

@@ -1,8 +1,8 @@
 import type { BillingService } from '#core/account';
 import { type Log, formatError, setActiveDeviceUid } from '#core/base';
+import type { AppUpdateService } from '#core/updates';
 import type { AuthStatus } from '#shared/account/account';
 import type { RuntimeHealth } from '#shared/agent/runtime';
-import type { AppUpdateService } from '#core/updates';
 
 export interface LoginChainDeps {
   log: Log;

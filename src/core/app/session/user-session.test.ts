@@ -46,7 +46,16 @@ test('the former user has left whole before the next one enters', async () => {
   steps = [];
   await Promise.all([users.enterUser('2'), users.enterUser('2'), users.leaveUser()]);
   expect(first.signal.aborted).toBe(true);
-  expect(steps).toEqual(['agent out', 'files out', 'sites forgotten', 'files in 2', 'agent in 2', 'agent out', 'files out', 'sites forgotten']);
+  expect(steps).toEqual([
+    'agent out',
+    'files out',
+    'sites forgotten',
+    'files in 2',
+    'agent in 2',
+    'agent out',
+    'files out',
+    'sites forgotten',
+  ]);
   expect(users.activeUser()).toBeUndefined();
 });
 

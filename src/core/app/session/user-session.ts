@@ -1,5 +1,13 @@
 import { rm } from 'node:fs/promises';
-import { type Log, type UserArea, type UserScope, formatError, uidToKey, userDataRoot, writeUserIdentity } from '#core/base';
+import {
+  type Log,
+  type UserArea,
+  type UserScope,
+  formatError,
+  uidToKey,
+  userDataRoot,
+  writeUserIdentity,
+} from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 
 export interface UserSessionDeps {
@@ -35,7 +43,9 @@ export class UserSessionCoordinator {
       const root = userDataRoot(dataDir, key);
       await writeUserIdentity(root, uid.trim());
       if (this.#current?.user.key === key) return;
-      log.info(`[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`);
+      log.info(
+        `[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`,
+      );
       const isOtherUser = this.#current !== undefined;
       await this.#leaveAreas();
       if (isOtherUser) await this.#clearWebviewPartitions();

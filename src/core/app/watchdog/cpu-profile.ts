@@ -1,5 +1,5 @@
-import { basename } from 'node:path';
 import type { Profiler } from 'node:inspector';
+import { basename } from 'node:path';
 
 export interface CpuProfileSummary {
   /** How many samples fall into the time looked at. */

@@ -1,7 +1,7 @@
 import type { Profiler } from 'node:inspector';
+import type { Log } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { Log } from '#core/base';
 import { summarizeCpuProfile } from './cpu-profile.ts';
 import { type ProfilerCommand, type ProfilerSession, openProfilerSession } from './profiler-session.ts';
 

@@ -1,4 +1,10 @@
-import { type Log, type SlowSyncSnapshot, formatSlowSyncSummary, slowSyncSnapshot, formatLogPipeTime } from '#core/base';
+import {
+  type Log,
+  type SlowSyncSnapshot,
+  formatSlowSyncSummary,
+  slowSyncSnapshot,
+  formatLogPipeTime,
+} from '#core/base';
 import { defaultHandles, defaultRequests } from './active-resources.ts';
 
 /** One time that the event loop stood still. */

@@ -45,7 +45,9 @@ function auditStall(log: Log, event: LoopDriftEvent): void {
       cpuPct,
       handles,
       requests,
-      slow: slow.recent.slice(-3).map(({ label, ms, detail }) => ({ label, ms: Math.round(ms), ...(detail && { detail }) })),
+      slow: slow.recent
+        .slice(-3)
+        .map(({ label, ms, detail }) => ({ label, ms: Math.round(ms), ...(detail && { detail }) })),
     },
   });
 }

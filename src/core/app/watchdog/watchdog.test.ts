@@ -70,7 +70,11 @@ test('whoever fails in a report does not keep the others from it', () => {
   const fail = () => {
     throw new Error('broken');
   };
-  const { tickAfter, onRecovered } = watchdog({ logger: { warn: fail, error: fail }, describeIpc: fail, onAudit: fail });
+  const { tickAfter, onRecovered } = watchdog({
+    logger: { warn: fail, error: fail },
+    describeIpc: fail,
+    onAudit: fail,
+  });
   tickAfter(5000);
   expect(onRecovered).toHaveBeenCalledOnce();
 });
@@ -85,7 +89,13 @@ test('active resources are named by type, the most frequent first', () => {
 const PROFILE: Profiler.Profile = {
   nodes: ['(root)', 'main', 'parse', 'b'].map((functionName, index) => ({
     id: index + 1,
-    callFrame: { functionName, scriptId: '1', url: index ? 'file:///app/core/main.js' : '', lineNumber: 9, columnNumber: 0 },
+    callFrame: {
+      functionName,
+      scriptId: '1',
+      url: index ? 'file:///app/core/main.js' : '',
+      lineNumber: 9,
+      columnNumber: 0,
+    },
     children: [[2, 4], [3], [], []][index],
   })),
   samples: [3, 3, 4, 3, 4],
@@ -125,7 +135,9 @@ test('two stalls are profiled one after the other, by the real profiler', async 
   burnTime();
   await Promise.all([profiler.capture(1500), profiler.capture(1500)]);
   expect(lines).toHaveLength(2);
-  expect(lines[0]).toMatch(/^WARN \[loop-profile\] blocked=1500ms profileMs=\d+ windowSamples=\d+ top=\[burnTime \(watchdog/);
+  expect(lines[0]).toMatch(
+    /^WARN \[loop-profile\] blocked=1500ms profileMs=\d+ windowSamples=\d+ top=\[burnTime \(watchdog/,
+  );
   profiler.stop();
   await profiler.capture(500);
   expect(lines).toHaveLength(2);

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { errorCode } from '#shared/lib/errors';
 import { SerialQueue } from '#shared/lib/async';
+import { errorCode } from '#shared/lib/errors';
 import { retryBusy } from './busy.ts';
 
 // Two overlapping writes of one file must end in the order in which they began.

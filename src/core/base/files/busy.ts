@@ -1,5 +1,5 @@
-import { errorCode } from '#shared/lib/errors';
 import { delay } from '#shared/lib/async';
+import { errorCode } from '#shared/lib/errors';
 
 const WAITS_MS = [10, 20, 30, 40, 50, 60, 70, 80, 90];
 

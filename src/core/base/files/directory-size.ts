@@ -11,7 +11,11 @@ export async function directorySize(folder: string): Promise<number> {
     for await (const entry of await opendir(folder)) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) size += await directorySize(path);
-      else if (entry.isFile()) size += await lstat(path).then((file) => file.size, () => 0);
+      else if (entry.isFile())
+        size += await lstat(path).then(
+          (file) => file.size,
+          () => 0,
+        );
     }
   } catch {
     // What was counted so far stands.

@@ -69,7 +69,9 @@ test('a sink that is slow or fails itself is not called for its own work', () =>
 test('old calls leave the list, and the figures start again after five minutes', () => {
   const { measureSync, slowSyncSnapshot } = recorder();
   for (let i = 0; i < 33; i += 1) measureSync(String(i), lasting(500));
-  expect(slowSyncSnapshot().recent.map(({ label }) => label)).toEqual(Array.from({ length: 32 }, (_, i) => String(i + 1)));
+  expect(slowSyncSnapshot().recent.map(({ label }) => label)).toEqual(
+    Array.from({ length: 32 }, (_, i) => String(i + 1)),
+  );
   clock += 5 * 60 * 1000;
   measureSync('later', lasting(1));
   expect(slowSyncSnapshot().stats).toMatchObject({ count: 1, totalMs: 1 });

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';
 import { createPlatform } from '#shell';
-import { buildRuntimeEnv } from './runtime-env.ts';
 import { spawnRuntime, waitForExit, writeSecretsFrame } from './runtime-child.ts';
+import { buildRuntimeEnv } from './runtime-env.ts';
 
 const platform = createPlatform();
 

@@ -25,8 +25,7 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
     cron: {
       list: async (scope) => frameworks.cron(scope).list(),
       create: (task) => audited('cron', 'create', undefined, async () => frameworks.cron(task.scope).create(task)),
-      update: (id, patch, scope) =>
-        audited('cron', 'update', id, async () => frameworks.cron(scope).update(id, patch)),
+      update: (id, patch, scope) => audited('cron', 'update', id, async () => frameworks.cron(scope).update(id, patch)),
       remove: (id, scope) => audited('cron', 'remove', id, async () => frameworks.cron(scope).remove(id)),
       annotate: async (id, meta) => frameworks.cron().annotate(id, meta),
       runNow: (id, scope) => audited('cron', 'run', id, async () => frameworks.cron(scope).runNow(id)),

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID, type Log, auditShellCrash } from '#core/base';
 import { IPC } from '#shared/bridge/contract';
 import { type Instance, type Platform, type Shell, type ShellOptions, openShell } from '#shell';
 import { createPartitionStore } from '../embedded/partition-store.ts';
-import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID, type Log, auditShellCrash } from '#core/base';
 import { TaskNotifications } from '../notifications/task-notifications.ts';
 import { MainWindow } from './main-window.ts';
 import { UiPrefs } from './ui-prefs.ts';

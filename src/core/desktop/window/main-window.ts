@@ -1,7 +1,7 @@
-import type { ShellWindow, WindowPlacement } from '#shell';
-import { SerialQueue } from '#shared/lib/async';
-import type { AreaHandlers } from '#shared/bridge/contract';
 import { type Log, formatError } from '#core/base';
+import type { AreaHandlers } from '#shared/bridge/contract';
+import { SerialQueue } from '#shared/lib/async';
+import type { ShellWindow, WindowPlacement } from '#shell';
 import {
   authorizeLayout,
   clampBoundsToDevuArea,

@@ -36,7 +36,10 @@ test('values of a wrong type read as absent and go with the next write', async (
   const prefs = new UiPrefs(dataDir);
   expect(await prefs.getLastDirectory()).toBeUndefined();
   await prefs.setLastAttachmentDirectory('/tmp');
-  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ lastAttachmentDirectory: '/tmp', telemetryEnabled: false });
+  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({
+    lastAttachmentDirectory: '/tmp',
+    telemetryEnabled: false,
+  });
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { Bounds } from '#shell';
-import { SerialQueue } from '#shared/lib/async';
 import { writeFileAtomic, readJsonFile } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import type { Bounds } from '#shell';
 
 export interface SavedWindowState {
   bounds: Bounds;

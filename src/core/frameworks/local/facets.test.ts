@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Fields } from '#shared/lib/fields';
-import type { AgentRequest } from './link/client.ts';
 import { AgentExperts, mapExpertRow } from './experts/experts.ts';
+import { mapTeamPayloadToEvent, mapTeamSnapshot } from './experts/team.ts';
+import type { AgentRequest } from './link/client.ts';
 import { AgentMemory } from './memory.ts';
 import { AgentSkills, mapSkillRow } from './skills.ts';
-import { mapTeamPayloadToEvent, mapTeamSnapshot } from './experts/team.ts';
 
 /** Answers by method; what has no answer fails. */
 const agent = (answers: Record<string, Fields>): AgentRequest => {
@@ -14,10 +14,22 @@ const silent = () => undefined;
 const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
 
 test.each<[Fields, object | undefined]>([
-  [{ name: 'a', slug: 'a' }, { id: 'a', slug: undefined, source: 'local', enabled: true, ready: true }],
-  [{ title: 'b', slug: 'c', source: 'marketplace' }, { id: 'b', slug: 'c', source: 'market' }],
-  [{ name: 'a', source: 'bundled', enabled: false }, { source: 'builtin', enabled: false }],
-  [{ name: 'a', missing: ['x'], eligible: true }, { ready: false, missing: ['x'] }],
+  [
+    { name: 'a', slug: 'a' },
+    { id: 'a', slug: undefined, source: 'local', enabled: true, ready: true },
+  ],
+  [
+    { title: 'b', slug: 'c', source: 'marketplace' },
+    { id: 'b', slug: 'c', source: 'market' },
+  ],
+  [
+    { name: 'a', source: 'bundled', enabled: false },
+    { source: 'builtin', enabled: false },
+  ],
+  [
+    { name: 'a', missing: ['x'], eligible: true },
+    { ready: false, missing: ['x'] },
+  ],
   [{ name: 'a', missing: [], missing_requirements: ['x'] }, { ready: true }],
   [{ description: 'x' }, undefined],
 ])('the skill %j', (row, skill) => {
@@ -29,7 +41,10 @@ test.each<[Fields, object | undefined]>([
 test('skills of an agent that is down are none, and an install has to be confirmed', async () => {
   const down = new AgentSkills(agent({ 'skills.install': { success: true } }));
   expect(await down.list()).toEqual([]);
-  await expect(down.getDetail('x')).rejects.toMatchObject({ code: 'FRAMEWORK_SKILL_NOT_FOUND', message: '技能不存在: x' });
+  await expect(down.getDetail('x')).rejects.toMatchObject({
+    code: 'FRAMEWORK_SKILL_NOT_FOUND',
+    message: '技能不存在: x',
+  });
   expect(await down.install('x')).toMatchObject({ id: 'x', source: 'market', ready: true });
   const refusing = new AgentSkills(agent({ 'skills.install': {} }));
   await expect(refusing.install('x')).rejects.toThrow('安装技能失败');
@@ -73,7 +88,12 @@ test.each<[string, Fields, object | undefined]>([
   [
     'team.task',
     { type: 'team.task.claimed', task_id: 3, assignee: 'a' },
-    { kind: 'task', action: 'claimed', summary: 'team.task.claimed', task: { taskId: '3', title: '', assigneeId: 'a' } },
+    {
+      kind: 'task',
+      action: 'claimed',
+      summary: 'team.task.claimed',
+      task: { taskId: '3', title: '', assigneeId: 'a' },
+    },
   ],
   [
     'team.message',
@@ -107,7 +127,15 @@ test.each<[string, Fields, boolean]>([
   ['a count is no count', { indexRows: 2.5 }, false],
   ['nothing is said of it', { cleared: undefined }, false],
 ])('a reset of the memory when %s', async (_, change, isDone) => {
-  const result = { cleared: true, memoryRows: 3, stateRows: 0, indexRows: 0, securityRows: 0, failedRows: 0, ...change };
+  const result = {
+    cleared: true,
+    memoryRows: 3,
+    stateRows: 0,
+    indexRows: 0,
+    securityRows: 0,
+    failedRows: 0,
+    ...change,
+  };
   const reset = new AgentMemory(agent({ 'memory.profile.reset': result }), log).resetProfile();
   if (isDone) expect(await reset).toEqual(result);
   else await expect(reset).rejects.toMatchObject({ code: 'FRAMEWORK_MEMORY_OPERATION_FAILED' });

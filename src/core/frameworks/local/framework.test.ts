@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatSendOptions } from '#shared/chat/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
 import type { PermissionProfile } from '#shared/chat/permission';
-import type { FrameworkHealth } from '#shared/agent/runtime';
 import { RezuveVovizFramework } from './framework.ts';
 import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from './testing/scripted-agent.ts';
 
@@ -37,7 +37,10 @@ beforeEach(() => {
     },
     getModelCatalog: () => ({
       defaultModel: 'small',
-      models: [{ value: 'small', input: ['text'] }, { value: 'old', gray: true }],
+      models: [
+        { value: 'small', input: ['text'] },
+        { value: 'old', gray: true },
+      ],
     }),
     sessionsDir: '/nowhere',
     scheduling: WITHOUT_GATEWAY,
@@ -88,7 +91,14 @@ describe('a turn', () => {
     expect(request).toMatchObject({
       request_id: 'r1',
       session_id: 'c1',
-      params: { query: '你好', content: '你好', model_name: 'small', model_input: ['text'], project_dir: '/p', cwd: '/p' },
+      params: {
+        query: '你好',
+        content: '你好',
+        model_name: 'small',
+        model_input: ['text'],
+        project_dir: '/p',
+        cwd: '/p',
+      },
       metadata: { interaction_id: 'r1', require_admission_ack: true },
     });
     agent.accept(request);
@@ -375,26 +385,26 @@ describe('a question of the agent', () => {
     expect(agent.requests.filter((sent) => sent.method === 'chat.send')).toHaveLength(2);
   });
 
-  test.each([
-    'the first stream',
-    'the answer',
-  ])('answered while the turn continues lets it end with both, %s last', async (last) => {
-    const first = await start();
-    ask(first, 'q1', { multiple: true, options: ['?', { value: 'a' }] }, 'ask_user_interrupt');
-    await arrived();
-    expect(framework.askUser.list()).toMatchObject([
-      { questions: [{ question: '可以吗', multiSelect: true, options: [{ label: 'a', value: 'a' }] }] },
-    ]);
-    await framework.askUser.resolve('q1', [{ question: '可以吗', selected_options: ['a'] }]);
-    const second = await agent.next('chat.send');
-    agent.event(first, 'chat.delta', { text: '继续' });
-    for (const request of last === 'the answer' ? [first, second] : [second, first]) {
-      expect(ends()).toEqual([]);
-      agent.finish(request);
+  test.each(['the first stream', 'the answer'])(
+    'answered while the turn continues lets it end with both, %s last',
+    async (last) => {
+      const first = await start();
+      ask(first, 'q1', { multiple: true, options: ['?', { value: 'a' }] }, 'ask_user_interrupt');
       await arrived();
-    }
-    expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
-  });
+      expect(framework.askUser.list()).toMatchObject([
+        { questions: [{ question: '可以吗', multiSelect: true, options: [{ label: 'a', value: 'a' }] }] },
+      ]);
+      await framework.askUser.resolve('q1', [{ question: '可以吗', selected_options: ['a'] }]);
+      const second = await agent.next('chat.send');
+      agent.event(first, 'chat.delta', { text: '继续' });
+      for (const request of last === 'the answer' ? [first, second] : [second, first]) {
+        expect(ends()).toEqual([]);
+        agent.finish(request);
+        await arrived();
+      }
+      expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
+    },
+  );
 
   test('stays open when its answer could not be sent', async () => {
     const request = await start();
@@ -439,7 +449,10 @@ describe('a question of the agent', () => {
     agent.event(request, 'chat.tool_call', { tool_call: { name: 'run_command', tool_call_id: 't1', arguments: args } });
     await arrived();
     const shown = turnEvents().flatMap((event) => (event.type === 'approval' ? [event.approval.presentation] : []));
-    expect(shown).toMatchObject([{ commandText: '可以吗' }, { commandText: 'ls', commandPreview: 'ls', callGoal: '看看' }]);
+    expect(shown).toMatchObject([
+      { commandText: '可以吗' },
+      { commandText: 'ls', commandPreview: 'ls', callGoal: '看看' },
+    ]);
   });
 
   test.each([

@@ -1,7 +1,7 @@
 import type { Log } from '#core/base';
 import { openCronSessionBindings } from '#core/cron';
-import { errorMessage } from '#shared/lib/errors';
 import type { FrameworkHealth } from '#shared/agent/runtime';
+import { errorMessage } from '#shared/lib/errors';
 import type {
   AgentFramework,
   ApprovalsFacet,
@@ -14,20 +14,20 @@ import type {
   SkillsFacet,
 } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
-import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { withMissingRuns } from './cron/runs.ts';
 import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
 import { AgentExperts } from './experts/experts.ts';
-import { type FileChecks, HandedFiles } from './turns/handed-files.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
+import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
+import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentMemory } from './memory.ts';
+import { LocalSessions } from './sessions/sessions.ts';
+import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
+import { AgentSkills } from './skills.ts';
+import { type FileChecks, HandedFiles } from './turns/handed-files.ts';
 import type { OfferedModels } from './turns/model-params.ts';
 import { AgentPermissions, type TurnPermissions } from './turns/permissions.ts';
-import { LocalSessions } from './sessions/sessions.ts';
-import { AgentSkills } from './skills.ts';
-import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { ChatTurns } from './turns/turns.ts';
-import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 
 const PROBE_TIMEOUT_MS = 8_000;
 const INTERACTIVE_MESSAGES = 200;

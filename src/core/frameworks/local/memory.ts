@@ -1,6 +1,6 @@
 import { type Log, formatError } from '#core/base';
-import { type Fields, fieldsOf, isFields, textsOf } from '#shared/lib/fields';
 import type { MemoryModifyResult, MemoryProfile, MemoryResetResult, MemorySettings } from '#shared/agent/memory';
+import { type Fields, fieldsOf, isFields, textsOf } from '#shared/lib/fields';
 import type { MemoryFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { AgentRequest } from './link/client.ts';
@@ -67,7 +67,9 @@ export class AgentMemory implements MemoryFacet {
 function isMemoryResetResult(value: unknown): value is MemoryResetResult {
   const { cleared, memoryRows, stateRows, indexRows, securityRows, failedRows } = fieldsOf(value);
   const counts = [memoryRows, stateRows, indexRows, securityRows];
-  return cleared === true && failedRows === 0 && counts.every((rows) => Number.isSafeInteger(rows) && Number(rows) >= 0);
+  return (
+    cleared === true && failedRows === 0 && counts.every((rows) => Number.isSafeInteger(rows) && Number(rows) >= 0)
+  );
 }
 
 function settingsOf({ enabled }: Fields): MemorySettings {

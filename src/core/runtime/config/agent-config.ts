@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
+import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { PermissionProfile } from '#shared/chat/permission';
 import type { AgentControl, AgentFiles } from '../contract.ts';
 import { forceSandboxOff } from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';

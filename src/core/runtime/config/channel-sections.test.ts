@@ -17,7 +17,11 @@ test.each([
   ['an empty list', 'mcp:\n  timeout: 5\n  servers: []  # none\nlast: 1\n', [NEW_SERVER]],
   ['a list in brackets', 'mcp:\n  servers: [{name: mine, command: x}]\nlast: 1\n', [NEW_SERVER, MINE]],
   ['a list', 'mcp: # tools\n  servers:\n    - name: mine\n      command: x\nlast: 1\n', [NEW_SERVER, MINE]],
-  ['a list as far left as its key', '"mcp":\n  servers:\n  - name: mine\n    command: x\nlast: 1\n', [NEW_SERVER, MINE]],
+  [
+    'a list as far left as its key',
+    '"mcp":\n  servers:\n  - name: mine\n    command: x\nlast: 1\n',
+    [NEW_SERVER, MINE],
+  ],
   ['wide indentation', 'mcp:\n    servers:\n        - name: mine\n          command: x\n', [NEW_SERVER, MINE]],
   [
     'an entry of an earlier version',

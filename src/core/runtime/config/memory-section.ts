@@ -40,7 +40,12 @@ function registerServer(section: string): string {
   const list = lines.slice(servers, end);
   if (flow) {
     if (list.join('\n').includes(MEMORY_SERVER)) return section;
-    const server = { name: MEMORY_SERVER, command: '${OSTM_MCP_EXE}', args: [], env: { ...ENVIRONMENT, PYTHONUTF8: '1' } };
+    const server = {
+      name: MEMORY_SERVER,
+      command: '${OSTM_MCP_EXE}',
+      args: [],
+      env: { ...ENVIRONMENT, PYTHONUTF8: '1' },
+    };
     lines[servers] = lines[servers]!.replace('[', () => `[${JSON.stringify(server)}, `);
     return lines.join('\n');
   }
@@ -61,7 +66,12 @@ function completeServer(lines: string[], name: number): string {
   // Only at the head of its entry is everything that belongs to it below.
   if (!line.trimStart().startsWith('-')) return lines.join('\n');
   const missing = [...(lacks('args') ? ARGS : []), ...(lacks('env') ? ENV : [])];
-  return insert(lines, name + 1, missing.map((text) => indent + text), line.endsWith('\r') ? '\r' : '');
+  return insert(
+    lines,
+    name + 1,
+    missing.map((text) => indent + text),
+    line.endsWith('\r') ? '\r' : '',
+  );
 }
 
 function renderServer(indent: string): string[] {

@@ -29,7 +29,8 @@ export function readSection(text: string, name: string): string | undefined {
  */
 export function patchSection(text: string, name: string, patch: (section: string | undefined) => string): string {
   const section = findTopLevelSection(text, blockHeader(name));
-  if (section) return text.slice(0, section.start) + patch(text.slice(section.start, section.end)) + text.slice(section.end);
+  if (section)
+    return text.slice(0, section.start) + patch(text.slice(section.start, section.end)) + text.slice(section.end);
   const unusual = findTopLevelSection(text, new RegExp(`^(["']?)${name}\\1[ \\t]*:`, 'm'));
   if (unusual) return text.slice(0, unusual.start) + patch(undefined) + text.slice(unusual.end);
   const before = text.trimEnd();
@@ -52,7 +53,9 @@ export function findBlockEnd(lines: readonly string[], header: number): number {
   const holdsList = !isItem(lines[header]!);
   const length = lines
     .slice(header + 1)
-    .findIndex((line) => isContent(line) && indentOf(line) <= depth && !(holdsList && indentOf(line) === depth && isItem(line)));
+    .findIndex(
+      (line) => isContent(line) && indentOf(line) <= depth && !(holdsList && indentOf(line) === depth && isItem(line)),
+    );
   return length === -1 ? lines.length : header + 1 + length;
 }
 

@@ -31,7 +31,7 @@ export async function waitForTemplateStamp(
 
   if (await isAligned()) return true;
   log.info('[dovrin] 等待 Agent 写完模板戳后再打回管道…');
-  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline; ) {
+  for (const deadline = Date.now() + timeoutMs; Date.now() < deadline;) {
     await delay(POLL_MS, signal);
     if (await isAligned()) {
       log.info('[dovrin] 模板戳已对齐');

@@ -1,6 +1,6 @@
-import type { ModelGateways } from './gateways.ts';
 import { CallError } from '../proxies/call-error.ts';
 import type { Headers } from '../proxies/upstream.ts';
+import type { ModelGateways } from './gateways.ts';
 import type { ModelProxyConfig } from './settings.ts';
 
 /** The business credential of the signed-in account. */

@@ -22,9 +22,7 @@ export async function* observeAnswer(answer: AsyncIterable<Buffer>, call: Answer
     yield chunk;
   }
   const beginning = held.toString();
-  call.log.info(
-    `[model-proxy] 上游流式响应开头 ${held.length}/${total}B: ${beginning.replaceAll(/\r?\n/g, '\\n')}`,
-  );
+  call.log.info(`[model-proxy] 上游流式响应开头 ${held.length}/${total}B: ${beginning.replaceAll(/\r?\n/g, '\\n')}`);
   if (/"error"\s*:\s*\{/.test(beginning)) recordRejection(beginning, call);
 }
 

@@ -2,8 +2,8 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createModelsHandlers } from './handlers.ts';
 import { ModelCatalogs } from './catalog.ts';
+import { createModelsHandlers } from './handlers.ts';
 
 const BUILTIN = { models: [{ name: 'Auto-Model', value: 'Auto-Model' }], defaultModel: 'Auto-Model' };
 

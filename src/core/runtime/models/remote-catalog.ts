@@ -1,6 +1,6 @@
 import type { Agent } from 'node:http';
-import { httpRequest } from '#core/base';
 import { type MarketAuth, buildMarketHeaders, terminalInfo } from '#core/account';
+import { httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { type ModelCatalogEntry, distinctEntries, parseCatalogEntry } from './catalog-entry.ts';

@@ -1,5 +1,5 @@
-import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { type MarketAccount, callWithMarketAuth } from '#core/account';
+import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { AgentConfig } from '../config/index.ts';

@@ -51,7 +51,11 @@ test.each([
   ['https://api.example/', { apiKey: '' }, '当前 API Base 是公网服务，必须填写 API Key'],
   ['http://127.0.0.1/', { customHeaders: '{' }, '自定义 Header 不是合法 JSON'],
   ['http://127.0.0.1/', { customHeaders: '[]' }, '自定义 Header 必须是 JSON 对象'],
-  ['http://127.0.0.1/', { customHeaders: '{"AUTHORIZATION":"x"}' }, '不支持覆盖 AUTHORIZATION（鉴权请用 API Key 字段）'],
+  [
+    'http://127.0.0.1/',
+    { customHeaders: '{"AUTHORIZATION":"x"}' },
+    '不支持覆盖 AUTHORIZATION（鉴权请用 API Key 字段）',
+  ],
   ['http://127.0.0.1/', { customHeaders: '{"X-Team":"a\\nb"}' }, '自定义 Header 含有无效字符: X-Team'],
 ])('refuses %s with %o and changes nothing', async (apiBase, change, message) => {
   const settings = await open();

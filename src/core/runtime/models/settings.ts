@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { type Log, formatError, readJsonFile, writeFileAtomic } from '#core/base';
+import type { ModelConfigInput } from '#shared/agent/runtime';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isFields, textOf } from '#shared/lib/fields';
-import type { ModelConfigInput } from '#shared/agent/runtime';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from '../secrets/verified-secret.ts';
 import { DEFAULT_MODEL_NAME } from './catalog-entry.ts';

@@ -1,9 +1,9 @@
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { httpRequest, mergeSystemCAIntoDefaultTrust, tlsOptions } from '#core/base';
@@ -171,7 +171,10 @@ test('a WebSocket goes through the proxy too, and its service has to prove itsel
 test('the test of an address says what fails', async () => {
   const network = await open();
   expect(await network.testAppProxy(' ')).toEqual({ ok: false, via: '', error: '请输入要测试的网址' });
-  expect(await network.testAppProxy('two words')).toMatchObject({ via: '', error: expect.stringMatching(/^网址格式不正确/) });
+  expect(await network.testAppProxy('two words')).toMatchObject({
+    via: '',
+    error: expect.stringMatching(/^网址格式不正确/),
+  });
   proxy.access = { username: 'lin', password: 'secret' };
   await network.setAppProxyConfig(manual({ username: 'lin', password: 'wrong' }));
   const refused = { ok: false, status: 407, error: '代理要求鉴权（407），请检查用户名/密码' };

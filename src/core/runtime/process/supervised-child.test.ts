@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPlatform } from '#shell';
+import { layOutTestAgent } from '../testing/agent.ts';
 import { verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
 import { SupervisedChild } from './supervised-child.ts';
-import { layOutTestAgent } from '../testing/agent.ts';
 
 let root: string;
 let lines: string[];

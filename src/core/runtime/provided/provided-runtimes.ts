@@ -146,7 +146,9 @@ export class ProvidedRuntimes {
     if (version !== current || !isComplete) {
       if (await isFile(archive)) {
         const reason =
-          version === current ? '关键文件缺失（上次解压产物不完整）' : `版本标记不一致（${current || '无'} -> ${version}）`;
+          version === current
+            ? '关键文件缺失（上次解压产物不完整）'
+            : `版本标记不一致（${current || '无'} -> ${version}）`;
         log.info(`[runtime] ${title} 运行时${reason}，重新解压…`);
         onUnpack();
         await extractAndReplace({ archive, folder, layout, platform, signal });

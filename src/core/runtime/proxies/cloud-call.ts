@@ -1,7 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { type CredentialLocker, type MarketAccount, type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
+import {
+  type CredentialLocker,
+  type MarketAccount,
+  type MarketAuth,
+  buildMarketHeaders,
+  resolveMarketAuth,
+} from '#core/account';
 import type { NetworkRoutes } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { CallError, throwBadGateway } from './call-error.ts';
@@ -33,7 +39,9 @@ export async function askCloud(
   });
   const call = { url, method: request.method ?? 'GET', body, signal: cancel.signal };
   const send = (auth: MarketAuth) =>
-    openUpstream({ ...call, headers: { ...forwardedHeaders(request), ...headers, ...lowerCase(auth) } }, routes).catch(throwBadGateway);
+    openUpstream({ ...call, headers: { ...forwardedHeaders(request), ...headers, ...lowerCase(auth) } }, routes).catch(
+      throwBadGateway,
+    );
 
   const auth = await authorize(account);
   const answer = await send(auth);

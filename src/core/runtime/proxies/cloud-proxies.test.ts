@@ -111,7 +111,11 @@ async function call(server: 'skill' | 'upload' | 'billing', { token, path = '/x'
 }
 
 test('nobody without the right token gets through, and no path leaves the service', async () => {
-  for (const [server, token] of [['skill', 'upk'], ['upload', 'blt'], ['billing', '']] as const) {
+  for (const [server, token] of [
+    ['skill', 'upk'],
+    ['upload', 'blt'],
+    ['billing', ''],
+  ] as const) {
     expect((await call(server, { token })).status).toBe(401);
   }
   expect((await call('skill', { token: 'skt', path: '/%2e%2e/account' })).status).toBe(404);

@@ -70,7 +70,9 @@ function extractIndentedSection(text: string, key: string, indentation: number):
 function parseYamlStringList(block: string, key: string, indentation: number): string[] {
   const inline = new RegExp(`^ {${indentation}}${key}:[ \\t]*\\[(.*)\\][ \\t]*$`, 'm').exec(block)?.[1];
   if (inline !== undefined) return inline.split(',').map(unquote).filter(Boolean);
-  const items = extractIndentedSection(block, key, indentation).matchAll(new RegExp(`^ {${indentation + 2}}- (.*)$`, 'gm'));
+  const items = extractIndentedSection(block, key, indentation).matchAll(
+    new RegExp(`^ {${indentation + 2}}- (.*)$`, 'gm'),
+  );
   return Array.from(items, ([, item]) => unquote(item!));
 }
 

@@ -11,7 +11,12 @@ import { SandboxSettings } from './sandbox-settings.ts';
 const OFF: SandboxSecurityConfig = { enabled: false, filesystem: EMPTY_FS, network: EMPTY_NETWORK };
 const RULES: SandboxSecurityConfig = {
   enabled: true,
-  filesystem: { allowRead: ['D:/data', "/home/o'brien", '/a "b" # c: d'], allowWrite: [], denyRead: ['/secret'], denyWrite: ['/'] },
+  filesystem: {
+    allowRead: ['D:/data', "/home/o'brien", '/a "b" # c: d'],
+    allowWrite: [],
+    denyRead: ['/secret'],
+    denyWrite: ['/'],
+  },
   network: { disableAll: true, egress: { allowedDomains: ['*.example.com', '& x'], blockedDomains: ['a.test'] } },
 };
 

@@ -63,15 +63,17 @@ async function startSidecar(): Promise<void> {
 async function answer(reply: (operation: string) => object | undefined): Promise<string[]> {
   const asked: string[] = [];
   server = createServer((socket) =>
-    socket.on('error', () => undefined).on('data', (data) => {
-      const { operation } = JSON.parse(data.subarray(4).toString()) as { operation: string };
-      asked.push(operation);
-      const given = reply(operation);
-      if (!given) return void socket.end();
-      const frame = encodeFrame(given);
-      socket.write(frame.subarray(0, 9));
-      setTimeout(() => socket.write(Buffer.concat([frame.subarray(9), encodeFrame({ status: 99 })])), 5);
-    }),
+    socket
+      .on('error', () => undefined)
+      .on('data', (data) => {
+        const { operation } = JSON.parse(data.subarray(4).toString()) as { operation: string };
+        asked.push(operation);
+        const given = reply(operation);
+        if (!given) return void socket.end();
+        const frame = encodeFrame(given);
+        socket.write(frame.subarray(0, 9));
+        setTimeout(() => socket.write(Buffer.concat([frame.subarray(9), encodeFrame({ status: 99 })])), 5);
+      }),
   );
   await rm(pipePath, { force: true });
   await new Promise<void>((resolve) => server!.listen(pipePath, resolve));

@@ -154,8 +154,16 @@ export class OstrumRuntime {
   }
 }
 
-export async function isMemoryInstalled(resourcesDir: string, platform: Pick<Platform, 'executable'>): Promise<boolean> {
-  const files = [MEMORY_CORE, MEMORY_BRIDGE, platform.executable(MEMORY_SERVICE), platform.executable(MEMORY_MCP_SERVER)];
+export async function isMemoryInstalled(
+  resourcesDir: string,
+  platform: Pick<Platform, 'executable'>,
+): Promise<boolean> {
+  const files = [
+    MEMORY_CORE,
+    MEMORY_BRIDGE,
+    platform.executable(MEMORY_SERVICE),
+    platform.executable(MEMORY_MCP_SERVER),
+  ];
   return (await Promise.all(files.map((file) => isFile(join(resourcesDir, file))))).every(Boolean);
 }
 

@@ -1,7 +1,7 @@
 import type { Log } from '#core/base';
+import type { Conversation } from '#shared/chat/chat';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 import { mapLimited, singleFlight } from '#shared/lib/async';
-import type { Conversation } from '#shared/chat/chat';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
 import type { ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
@@ -62,7 +62,11 @@ export class ArtifactListing {
       if (file?.size === row.size && file.modifiedAt === row.modifiedAt) return row;
       const projectDir = await reader.projectDirOf(row.conversationId);
       const { conversationId, declaredPath } = row;
-      return update(row, file ?? (await locator.resolveLocalFile(conversationId, declaredPath, projectDir)), projectDir);
+      return update(
+        row,
+        file ?? (await locator.resolveLocalFile(conversationId, declaredPath, projectDir)),
+        projectDir,
+      );
     });
     const returned = await mapLimited(missing, FILES_AT_ONCE, async (row) => {
       const projectDir = await reader.projectDirOf(row.conversationId);

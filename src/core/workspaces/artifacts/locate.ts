@@ -1,10 +1,10 @@
 import { stat } from 'node:fs';
 import { promisify } from 'node:util';
-import { resolveDirectPreviewPath, resolveWorkspaceFilePath } from '../resolve-path.ts';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { describeStats } from '../browse/folder-page.ts';
 import { scan } from '../browse/search.ts';
 import type { FolderRules } from '../paths.ts';
+import { resolveDirectPreviewPath, resolveWorkspaceFilePath } from '../resolve-path.ts';
 import { isRemoteUrl } from './declared.ts';
 
 export interface LocalFile {

@@ -1,9 +1,9 @@
 import type { Log } from '#core/base';
-import { mapLimited } from '#shared/lib/async';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import type { Workspace } from '#shared/files/workspace';
+import { mapLimited } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from '../paths.ts';
 import {
   type CollectedArtifact,
@@ -74,7 +74,11 @@ export class ArtifactReader {
   }
 
   /** Undefined when the messages can't be read now. Known ones of an unchanged conversation may answer instead. */
-  async readRows(pass: ReadingPass, conversation: Conversation, mayBeKnown = false): Promise<ArtifactRow[] | undefined> {
+  async readRows(
+    pass: ReadingPass,
+    conversation: Conversation,
+    mayBeKnown = false,
+  ): Promise<ArtifactRow[] | undefined> {
     const artifacts = await this.#readArtifacts(conversation, mayBeKnown);
     return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts) : []);
   }

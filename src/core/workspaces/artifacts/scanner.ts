@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Log } from '#core/base';
-import { SerialQueue, mapLimited } from '#shared/lib/async';
 import type { Conversation } from '#shared/chat/chat';
+import { SerialQueue, mapLimited } from '#shared/lib/async';
 import type { ArtifactIndexDb } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';
 import type { CloudFiles } from './locate.ts';
@@ -133,7 +133,10 @@ export class ArtifactScanner {
     const known = new Set(this.#latest.conversations.map(({ id }) => id));
     const isRecent = Date.now() - this.#latest.readAt < CONVERSATION_SNAPSHOT_MAX_AGE_MS;
     if (!isRecent || !ids.every((id) => known.has(id))) await this.#readConversations(db);
-    await this.#scan(db, ids.map((id) => this.#findConversation(id)));
+    await this.#scan(
+      db,
+      ids.map((id) => this.#findConversation(id)),
+    );
   }
 
   async #scanChanged(db: ArtifactIndexDb): Promise<void> {

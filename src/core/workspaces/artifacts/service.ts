@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { UserArea, UserScope } from '#core/base';
-import type { ConversationArtifactListing } from '#shared/files/artifacts';
 import type { FileBlock } from '#shared/chat/chat';
+import type { ConversationArtifactListing } from '#shared/files/artifacts';
 import { artifactFromFileBlock } from './declared.ts';
 import { IndexFile } from './index-file.ts';
 import { ArtifactListing } from './listing.ts';

@@ -28,7 +28,8 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true, force: true }));
 
 test('a folder is listed in pages, folders first and numbers in their order', async () => {
-  for (const name of ['报告10.txt', '报告9.txt', 'b/x', 'a/x', '.env', '~$draft.docx', 'node_modules/x']) await put(name);
+  for (const name of ['报告10.txt', '报告9.txt', 'b/x', 'a/x', '.env', '~$draft.docx', 'node_modules/x'])
+    await put(name);
   const first = await listWorkspaceDirectory(folders, root, '.', { limit: 3 });
   expect(first).toMatchObject({ ok: true, nextOffset: 3, truncated: true });
   const rest = await listWorkspaceDirectory(folders, root, '/', { offset: 3.7, limit: 9999 });

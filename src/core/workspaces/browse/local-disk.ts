@@ -1,9 +1,9 @@
 import { lstat, rename, stat } from 'node:fs/promises';
-import { errorCode } from '#shared/lib/errors';
-import type { LocalListing, PageOptions } from '#shared/files/files';
 import type { Result } from '#shared/bridge/app';
+import type { LocalListing, PageOptions } from '#shared/files/files';
 import { isNetworkPath } from '#shared/files/preview-paths';
 import { isValidEntryName } from '#shared/files/workspace-names';
+import { errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 

@@ -9,8 +9,7 @@ export interface SandboxArtifact {
 
 /** How runs in the cloud's sandbox name their folders. */
 const SANDBOX_DIR_PATTERN = /^(?:pelvodevu|openzarn)-sandbox-[\w-]+$/i;
-const DELIVERABLE =
-  /\.(?:docx?|xlsx?|pptx?|pdf|csv|md|txt|html?|png|jpe?g|gif|webp|svg|mp[34]|wav|mov|zip)$/i;
+const DELIVERABLE = /\.(?:docx?|xlsx?|pptx?|pdf|csv|md|txt|html?|png|jpe?g|gif|webp|svg|mp[34]|wav|mov|zip)$/i;
 const MAX_DEPTH = 4;
 const MAX_ENTRIES = 200;
 

@@ -30,7 +30,10 @@ export class ShareService {
     const files = pickShareablePaths(paths);
     if (files.length === 0) return { ok: false, error: '没有可分享的本地文件' };
     const program = `${resourcesDir}/${platform.sharePanel}`;
-    const isInstalled = await stat(program).then((found) => found.isFile(), () => false);
+    const isInstalled = await stat(program).then(
+      (found) => found.isFile(),
+      () => false,
+    );
     if (!isInstalled) return { ok: false, error: '分享组件缺失' };
 
     try {
@@ -68,10 +71,7 @@ export function pickShareablePaths(paths: unknown): string[] {
 }
 
 /** The box beside which the panel opens, in pixels of the screen. */
-export function anchorFor(
-  { bounds, state }: { bounds: Bounds; state: string },
-  displays: Display[],
-): Bounds {
+export function anchorFor({ bounds, state }: { bounds: Bounds; state: string }, displays: Display[]): Bounds {
   const overlap = ({ bounds: screen }: Display) =>
     Math.max(0, Math.min(screen.x + screen.width, bounds.x + bounds.width) - Math.max(screen.x, bounds.x)) *
     Math.max(0, Math.min(screen.y + screen.height, bounds.y + bounds.height) - Math.max(screen.y, bounds.y));
@@ -89,5 +89,10 @@ function buildShareArgs({ x, y }: Bounds, title: string, files: string[]): strin
 }
 
 function sanitizeTitle(title: unknown): string {
-  return typeof title === 'string' ? title.replaceAll(/[\u0000-\u001f]+/g, ' ').trim().slice(0, MAX_TITLE) : '';
+  return typeof title === 'string'
+    ? title
+        .replaceAll(/[\u0000-\u001f]+/g, ' ')
+        .trim()
+        .slice(0, MAX_TITLE)
+    : '';
 }

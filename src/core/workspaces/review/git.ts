@@ -47,7 +47,11 @@ export function createGit(getProgram: () => string): RunGit {
       execFile(getProgram(), [...FORMAT_ARGS, ...args], options, (error, stdout, stderr) => {
         if (!error) return resolve(stdout);
         const isTooLong = error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER';
-        const reason = isTooLong ? '变更内容过大，无法显示' : error.killed ? 'git 执行超时' : decodeOutput(stderr).trim();
+        const reason = isTooLong
+          ? '变更内容过大，无法显示'
+          : error.killed
+            ? 'git 执行超时'
+            : decodeOutput(stderr).trim();
         reject(new ZarnError(reason || error.message, 'GIT_FAILED', { cause: error }));
       });
     });

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/files/review';
 import { decodeOutput } from '#shared/lib/decode-output';
 import { ZarnError, errorCode } from '#shared/lib/errors';
-import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/files/review';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
@@ -51,7 +51,9 @@ export class ReviewGitService {
       this.#git(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
       this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
     ]);
-    const tracked = parseGitDiffPatch(decodePatch(patch)).map((file) => toReviewDiffFile(file, resolve(top, file.path)));
+    const tracked = parseGitDiffPatch(decodePatch(patch)).map((file) =>
+      toReviewDiffFile(file, resolve(top, file.path)),
+    );
     const known = new Set(tracked.map(({ filePath }) => filePath));
     const others = String(untracked)
       .split('\0')
@@ -149,7 +151,10 @@ export class ReviewGitService {
   }
 
   #exists(root: string, ref: string): Promise<boolean> {
-    return this.#git(root, ['rev-parse', '--verify', '--quiet', ref]).then(() => true, () => false);
+    return this.#git(root, ['rev-parse', '--verify', '--quiet', ref]).then(
+      () => true,
+      () => false,
+    );
   }
 
   async #listRefs(root: string, folder: string): Promise<ReviewBranch[]> {
@@ -161,7 +166,7 @@ export class ReviewGitService {
 /** Each file has its own encoding. */
 function decodePatch(bytes: Buffer): string {
   const files: string[] = [];
-  for (let start = 0; start < bytes.length; ) {
+  for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
     files.push(decodeOutput(bytes.subarray(start, end)));

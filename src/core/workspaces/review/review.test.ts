@@ -75,7 +75,13 @@ test('a patch names each file, whatever its name and its change', () => {
   ].join('\n');
   expect(parseGitDiffPatch(patch)).toMatchObject([
     { path: 'b/c', oldPath: 'b/c', hunks: [] },
-    { path: 'with space', oldPath: 'with space', linesAdded: 1, linesRemoved: 2, hunks: [{ oldLines: 2, newLines: 1 }] },
+    {
+      path: 'with space',
+      oldPath: 'with space',
+      linesAdded: 1,
+      linesRemoved: 2,
+      hunks: [{ oldLines: 2, newLines: 1 }],
+    },
     { path: 'text', oldPath: '文' },
     { path: 'gone', oldPath: 'gone', isDeletedFile: true },
   ]);
@@ -84,7 +90,12 @@ test('a patch names each file, whatever its name and its change', () => {
 
 test('a folder that has gone says so', async () => {
   await rm(top, { recursive: true });
-  const asked = [service.getDiff(top), service.listBranches(top), service.switchBranch(top, 'main'), service.watch(top, vi.fn())];
+  const asked = [
+    service.getDiff(top),
+    service.listBranches(top),
+    service.switchBranch(top, 'main'),
+    service.watch(top, vi.fn()),
+  ];
   await Promise.all(asked.map((answer) => expect(answer).rejects.toThrow('工作空间目录不存在')));
 });
 

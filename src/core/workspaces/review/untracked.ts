@@ -1,6 +1,6 @@
 import { type FileHandle, lstat, open, readlink } from 'node:fs/promises';
-import { decodeOutput } from '#shared/lib/decode-output';
 import type { ReviewDiffFile } from '#shared/files/review';
+import { decodeOutput } from '#shared/lib/decode-output';
 import { type UntrackedContent, buildUntrackedFile } from './diff-file.ts';
 
 const FILE_LIMIT = 2 * 1024 * 1024;

@@ -36,7 +36,9 @@ async function open(terminals: WorkspaceTerminal) {
 test('the search path names each folder once, at its first place', () => {
   const merge = (path: typeof win32, ...sources: string[]) => mergePathEntries(new FolderRules(path), sources);
   const stored = 'C:\\Windows;"C:\\Program Files\\Git\\cmd"; ';
-  expect(merge(win32, stored, 'c:\\windows\\;D:\\x', 'C:\\PROGRAM FILES\\GIT\\CMD', '', 'D:\\aliases')).toBe('C:\\Windows;C:\\Program Files\\Git\\cmd;D:\\x;D:\\aliases');
+  expect(merge(win32, stored, 'c:\\windows\\;D:\\x', 'C:\\PROGRAM FILES\\GIT\\CMD', '', 'D:\\aliases')).toBe(
+    'C:\\Windows;C:\\Program Files\\Git\\cmd;D:\\x;D:\\aliases',
+  );
   expect(merge(posix, '/opt/a:/opt/A', '/opt/a/')).toBe('/opt/a:/opt/A');
 });
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { ZarnError } from '#shared/lib/errors';
 import type { OpenTerminal } from '#shared/bridge/workspace-tools';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { buildTerminalEnv } from './terminal-env.ts';

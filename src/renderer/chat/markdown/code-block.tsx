@@ -1,8 +1,8 @@
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { CodeViewer } from './code-viewer.tsx';
-import styles from './code-block.module.css';
 import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
+import styles from './code-block.module.css';
 
 /** Code that stands by itself in an answer. */
 export function CodeBlock({ code, fenceInfo }: { code: string; fenceInfo: string }) {

@@ -1,3 +1,5 @@
+import { createHighlighterCoreSync } from 'shiki/core';
+import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import bat from 'shiki/langs/bat.mjs';
 import c from 'shiki/langs/c.mjs';
 import csharp from 'shiki/langs/csharp.mjs';
@@ -15,8 +17,6 @@ import sql from 'shiki/langs/sql.mjs';
 import tsx from 'shiki/langs/tsx.mjs';
 import xml from 'shiki/langs/xml.mjs';
 import yaml from 'shiki/langs/yaml.mjs';
-import { createHighlighterCoreSync } from 'shiki/core';
-import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import type { ColourAnswer, ColourRequest } from './code-colours.ts';
 
 const INK = 'var(--ink)';

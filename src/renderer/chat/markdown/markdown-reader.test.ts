@@ -11,7 +11,8 @@ function readWhole(text: string): MarkdownText {
 /** The text as it looks after every piece. */
 function* readInPieces(text: string, length: number): Generator<MarkdownText> {
   const reader = new MarkdownReader();
-  for (let end = length; end < text.length + length; end += length) yield reader.read(text.slice(0, end), end < text.length);
+  for (let end = length; end < text.length + length; end += length)
+    yield reader.read(text.slice(0, end), end < text.length);
 }
 
 const texts: Record<string, string> = {

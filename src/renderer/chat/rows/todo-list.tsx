@@ -26,7 +26,9 @@ export function TodoList({ todos }: { todos: readonly TodoItem[] }) {
               <Icon aria-label={label} />
               <span>
                 {content}
-                {status === 'in_progress' && activeForm !== content && <small className={styles.note}>{activeForm}</small>}
+                {status === 'in_progress' && activeForm !== content && (
+                  <small className={styles.note}>{activeForm}</small>
+                )}
               </span>
             </li>
           );

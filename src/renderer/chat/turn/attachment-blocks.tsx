@@ -1,5 +1,5 @@
-import type { ChatRun } from '../../chat-model/run.ts';
 import { upsertFileBlocks } from '../../chat-model/run-events.ts';
+import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { FileCard } from './file-card.tsx';
 import styles from './attachment-blocks.module.css';

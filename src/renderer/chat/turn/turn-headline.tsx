@@ -1,10 +1,10 @@
 import { ChevronRight, Hand } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
-import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import styles from './turn-headline.module.css';
 

@@ -1,11 +1,11 @@
+import type { ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, Conversation } from '#shared/chat/chat';
-import { errorMessage } from '#shared/lib/errors';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
-import type { ModelOption } from '#shared/agent/runtime';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import type { Workspace } from '#shared/files/workspace';
+import { errorMessage } from '#shared/lib/errors';
 import { createScriptedPage } from './scripted-page.ts';
 
 type Unmarked<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId'> : never;

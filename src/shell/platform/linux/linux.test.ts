@@ -4,10 +4,10 @@ import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { createLinuxPlatform } from './index.ts';
 import { selectDirectory } from './desktop.ts';
-import { proxyFromEnvironment } from './proxy.ts';
+import { createLinuxPlatform } from './index.ts';
 import { retentionPruneCount } from './presence.ts';
+import { proxyFromEnvironment } from './proxy.ts';
 
 describe.runIf(process.platform === 'linux')('the Linux side', () => {
   let dir: string;

@@ -23,7 +23,14 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
 
   async function show({ title, body, key }: DesktopNotification, signal: AbortSignal): Promise<void> {
     const texts = body ? [title, escapeMarkup(body)] : [title];
-    const args = [`--app-name=${options.name}`, `--icon=${options.iconPath}`, '--action=default=打开', '--wait', SOUND, '--'];
+    const args = [
+      `--app-name=${options.name}`,
+      `--icon=${options.iconPath}`,
+      '--action=default=打开',
+      '--wait',
+      SOUND,
+      '--',
+    ];
     const { code, stdout, stderr } = await runTool('notify-send', [...args, ...texts], { signal });
     if (code !== 0) throw new Error(stderr.trim() || `notify-send ended with code ${code}`);
     if (stdout.trim() === 'default') options.onNotificationClick(key);
@@ -49,7 +56,12 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
 }
 
 /** How many of the entries, the oldest first, are too many or too old. */
-export function retentionPruneCount(entries: { at: number }[], now: number, maxCount: number, windowMs: number): number {
+export function retentionPruneCount(
+  entries: { at: number }[],
+  now: number,
+  maxCount: number,
+  windowMs: number,
+): number {
   const kept = entries.findIndex(({ at }, index) => entries.length - index <= maxCount && now - at <= windowMs);
   return kept < 0 ? entries.length : kept;
 }
@@ -67,7 +79,11 @@ function startTray(options: PresenceOptions): ChildProcess {
 
 async function demandAttention(pid: number): Promise<void> {
   const windows = await toolOutput('wmctrl', ['-lp'], { timeoutMs: TOOL_LIMIT_MS });
-  const [id] = windows.split('\n').map((line) => line.split(/\s+/)).find(([, , owner]) => owner === String(pid)) ?? [];
+  const [id] =
+    windows
+      .split('\n')
+      .map((line) => line.split(/\s+/))
+      .find(([, , owner]) => owner === String(pid)) ?? [];
   if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_LIMIT_MS });
 }
 

@@ -91,7 +91,14 @@ async function runScript(script: string, options: { input?: string; timeoutMs?: 
 
 async function listDrives(): Promise<string[]> {
   const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`);
-  const isFolder = await Promise.all(roots.map((root) => stat(root).then((found) => found.isDirectory(), () => false)));
+  const isFolder = await Promise.all(
+    roots.map((root) =>
+      stat(root).then(
+        (found) => found.isDirectory(),
+        () => false,
+      ),
+    ),
+  );
   return roots.filter((_, index) => isFolder[index]);
 }
 

@@ -22,7 +22,10 @@ const ALIASES = {
 export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
   return {
     // The code page of UTF-8: otherwise programs write the one of the system's language.
-    resolveWorkspaceShell: () => ({ program: env.ComSpec || systemPath(env, 'cmd.exe'), args: ['/k', 'chcp 65001>nul'] }),
+    resolveWorkspaceShell: () => ({
+      program: env.ComSpec || systemPath(env, 'cmd.exe'),
+      args: ['/k', 'chcp 65001>nul'],
+    }),
     readStoredPath: () => readWindowsPathFromRegistry(env),
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
@@ -36,7 +39,8 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
 
 /** Where the usual tools lie, whether they are installed or not. */
 export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, home: string): string[] {
-  const below = (folder: string | undefined, ...path: string[]) => (folder?.trim() ? [win32.join(folder, ...path)] : []);
+  const below = (folder: string | undefined, ...path: string[]) =>
+    folder?.trim() ? [win32.join(folder, ...path)] : [];
   return [
     'C:\\Program Files\\Git\\cmd',
     'C:\\Program Files\\Git\\bin',

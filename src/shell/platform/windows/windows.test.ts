@@ -12,7 +12,14 @@ import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } f
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { tarProgram } from './runtimes.ts';
-import { fileDialogScript, folderDialogScript, openPathScript, SEAL_SCRIPT, STAY_AWAKE_SCRIPT, UNSEAL_SCRIPT } from './scripts.ts';
+import {
+  fileDialogScript,
+  folderDialogScript,
+  openPathScript,
+  SEAL_SCRIPT,
+  STAY_AWAKE_SCRIPT,
+  UNSEAL_SCRIPT,
+} from './scripts.ts';
 import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
 test('no quote of a path ends its PowerShell text', () => {
@@ -121,7 +128,9 @@ test('a picture becomes an icon file, an icon file stays what it is, and a newer
   png.writeUInt32BE(200, 20);
   await writeFile(source, png);
   const icon = await readFile((await ensureBrandIco(source, dir))!);
-  expect(icon.subarray(0, 22).toString('hex')).toBe('000001000100' + '00c8' + '0000' + '0100' + '2000' + '28000000' + '16000000');
+  expect(icon.subarray(0, 22).toString('hex')).toBe(
+    '000001000100' + '00c8' + '0000' + '0100' + '2000' + '28000000' + '16000000',
+  );
   expect(icon.subarray(22)).toEqual(png);
 
   await writeFile(source, icon.subarray(0, 30));

@@ -10,7 +10,13 @@ test.each([
   ['no description', SUBMIT, { reason: 1 }, META, HEAD],
   ['no signed-in user', SUBMIT, { complainDesc: '有错' }, { ...META, uid: '' }, '【PelvoDevu】有错'],
   ['nothing known of the application', SUBMIT, { complainDesc: '有错' }, {}, '【PelvoDevu】有错'],
-  ['a long description, cut between characters', SUBMIT, { complainDesc: '😀'.repeat(600) }, META, HEAD + '😀'.repeat(512 - HEAD.length)],
+  [
+    'a long description, cut between characters',
+    SUBMIT,
+    { complainDesc: '😀'.repeat(600) },
+    META,
+    HEAD + '😀'.repeat(512 - HEAD.length),
+  ],
   ['a description that has the head', SUBMIT, { complainDesc: `${HEAD}有错` }, META, undefined],
   ['an empty head', SUBMIT, { complainDesc: '有错' }, { descPrefix: '' }, undefined],
   ['another request', 'https://complaints.example/api/v2/h5/reasons', { complainDesc: '有错' }, META, undefined],
@@ -20,6 +26,9 @@ test.each([
   if (decorated) expect(JSON.parse(decorated.body)).toEqual({ ...body, complainDesc: expected });
 });
 
-test.each(['complainDesc=1', '[1]', 'null', new Blob(['{}']), undefined])('a body of another kind stays: %s', (body) => {
-  expect(decorateComplainSubmitBody(SUBMIT, body, META)).toBeUndefined();
-});
+test.each(['complainDesc=1', '[1]', 'null', new Blob(['{}']), undefined])(
+  'a body of another kind stays: %s',
+  (body) => {
+    expect(decorateComplainSubmitBody(SUBMIT, body, META)).toBeUndefined();
+  },
+);

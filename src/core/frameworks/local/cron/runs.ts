@@ -10,17 +10,17 @@ import {
   NEW_JOB_META,
   compactMeta,
 } from '#core/cron';
-import { SerialQueue } from '#shared/lib/async';
 import type { ChatMessage, FileBlock, OpenTurn } from '#shared/chat/chat';
-import type { CronRun } from '#shared/cron/cron';
 import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
+import type { CronRun } from '#shared/cron/cron';
+import { SerialQueue } from '#shared/lib/async';
 import type { FrameworkEventSink } from '../../contract.ts';
 import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
-import type { HandedFiles } from '../turns/handed-files.ts';
-import type { AgentPermissions } from '../turns/permissions.ts';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
+import type { HandedFiles } from '../turns/handed-files.ts';
+import type { AgentPermissions } from '../turns/permissions.ts';
 
 const SHOWN_RUNS = 20;
 /** The agent may note a question a moment before its gateway's news arrives here. */

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } from '#core/cron';
 import type { ChatMessage } from '#shared/chat/chat';
-import type { CronTaskInput } from '#shared/cron/cron';
 import type { FrameworkEvent } from '#shared/chat/events';
+import type { CronTaskInput } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayWebEvents } from '../gateway/web-client.ts';
-import type { AgentPermissions } from '../turns/permissions.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
+import type { AgentPermissions } from '../turns/permissions.ts';
 import { withMissingRuns } from './runs.ts';
 import { Scheduling } from './scheduling.ts';
 

@@ -8,10 +8,10 @@ import {
 } from '#core/cron';
 import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
-import type { HandedFiles } from '../turns/handed-files.ts';
-import type { AgentPermissions } from '../turns/permissions.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
+import type { HandedFiles } from '../turns/handed-files.ts';
+import type { AgentPermissions } from '../turns/permissions.ts';
 import { type ConnectGateway, GatewayLink } from './gateway-link.ts';
 import { watchCronJobs } from './jobs-watch.ts';
 import {

@@ -15,10 +15,10 @@ import {
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
-import { SerialQueue } from '#shared/lib/async';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
-import { errorMessage } from '#shared/lib/errors';
 import type { Workspace } from '#shared/files/workspace';
+import { SerialQueue } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 

@@ -85,6 +85,8 @@ test('a proposed team counts only as a whole', () => {
     expect(propose(members)).toBeUndefined();
   }
   expect(propose([member('a'), member('b')], 1)).toBeUndefined();
-  const counts = [0, -1, 1.5].map((count) => parseAskUserExpertNoPlan({ confirmation_id: 'c', candidate_count: count }));
+  const counts = [0, -1, 1.5].map((count) =>
+    parseAskUserExpertNoPlan({ confirmation_id: 'c', candidate_count: count }),
+  );
   expect(counts).toEqual([{ confirmationId: 'c', candidateCount: 0 }, undefined, undefined]);
 });

@@ -1,3 +1,4 @@
+import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import type {
   DynamicExpertTeamSnapshot,
   ExpertHandoff,
@@ -9,9 +10,8 @@ import type {
   ExpertToolOutcome,
   PlannedExpert,
 } from '#shared/skills/expert-plans';
-import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
-import { expertAvatar } from './experts.ts';
 import { parseHistoryToolInput } from '../records/records.ts';
+import { expertAvatar } from './experts.ts';
 
 /** What the agent decides about experts counts whole or not at all: half a plan would be shown as one. */
 

@@ -1,3 +1,4 @@
+import { type Fields, fieldsOf, idOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import type {
   ExpertAvatar,
   ExpertInstallResult,
@@ -9,7 +10,6 @@ import type {
   TeamEvent,
   TeamSnapshot,
 } from '#shared/skills/experts';
-import { type Fields, fieldsOf, idOf, itemsOf, textOf, textsOf } from '#shared/lib/fields';
 import type { ExpertsFacet } from '../../contract.ts';
 import type { AgentRequest } from '../link/client.ts';
 import { toMillis } from '../records/records.ts';
@@ -55,7 +55,7 @@ export class AgentExperts implements ExpertsFacet {
 
   async getTeamHistory(conversationId: string): Promise<TeamEvent[]> {
     const events: TeamEvent[] = [];
-    for (let cursor = 0; ; ) {
+    for (let cursor = 0; ;) {
       const page = await this.#request('team.history.get', { session_id: conversationId, cursor });
       for (const { event_type, event, timestamp } of itemsOf(page.records)) {
         const at = typeof timestamp === 'number' ? toMillis(timestamp) : undefined;

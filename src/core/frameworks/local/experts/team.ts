@@ -1,5 +1,5 @@
-import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
 import { type Fields, idOf, itemsOf } from '#shared/lib/fields';
+import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
 
 /** The agent itself, when it leads a team; nobody sees it as a member. */

@@ -1,8 +1,8 @@
-import type { GatewayWebEndpoint } from '#core/runtime';
 import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
-import { delay } from '#shared/lib/async';
+import type { GatewayWebEndpoint } from '#core/runtime';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
+import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';

@@ -4,10 +4,10 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { GatewayWebEndpoint } from '#core/runtime';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
 import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
-import type { GatewayWebEndpoint } from '#core/runtime';
 
 const TOKEN = 'e2a_test';
 const PORT = 20_000 + (process.pid % 20_000);
@@ -49,7 +49,11 @@ test.each<GatewayWebEndpoint>([
 ])('jobs are kept by the gateway, reached by $kind', async (endpoint) => {
   const rpc = await connect(endpoint.kind === 'pipe' ? { ...endpoint, path: pipe } : endpoint);
   const job = await rpc.create({ name: '周报', cron_expr: '0 9 * * 1', enabled: true });
-  expect(await rpc.update(job.id, { name: '月报' })).toMatchObject({ id: job.id, name: '月报', cron_expr: '0 9 * * 1' });
+  expect(await rpc.update(job.id, { name: '月报' })).toMatchObject({
+    id: job.id,
+    name: '月报',
+    cron_expr: '0 9 * * 1',
+  });
   expect(await rpc.list()).toEqual([expect.objectContaining({ id: job.id })]);
   await rpc.delete(job.id);
   expect(await rpc.get(job.id)).toBeUndefined();

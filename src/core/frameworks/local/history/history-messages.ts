@@ -1,10 +1,10 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
-import type { Fields } from '#shared/lib/fields';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
+import type { Fields } from '#shared/lib/fields';
+import { extractBlocks, extractText } from '../records/records.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
-import { extractBlocks, extractText } from '../records/records.ts';
 
 interface StoredTurn {
   runKey: string;

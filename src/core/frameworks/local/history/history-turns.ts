@@ -1,5 +1,5 @@
-import { type Fields, textOf } from '#shared/lib/fields';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { type Fields, textOf } from '#shared/lib/fields';
 import { toMillis } from '../records/records.ts';
 
 /** When the turn of a run key began, in milliseconds. */

@@ -3,8 +3,8 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
-import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
+import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { readHistoryPage, readMessages } from './history.ts';
 
 let agent: AgentFixture;

@@ -21,15 +21,9 @@ interface RecordPage {
 }
 
 /** The messages of a conversation, oldest first; a limit of 0 or less reads them all. */
-export async function readMessages(
-  client: Client,
-  conversationId: string,
-  limit: number,
-): Promise<ChatMessage[]> {
+export async function readMessages(client: Client, conversationId: string, limit: number): Promise<ChatMessage[]> {
   const records =
-    limit > 0
-      ? await readPagedHistory(client, conversationId, limit)
-      : await readCursorHistory(client, conversationId);
+    limit > 0 ? await readPagedHistory(client, conversationId, limit) : await readCursorHistory(client, conversationId);
   const ordered = oldestFirst(records);
   // A limited read may begin in the middle of a turn, which would then look like a short one.
   const firstQuestion = ordered.findIndex((record) => record.role === 'user');

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { ScriptedAgent } from '../testing/scripted-agent.ts';
 import { RezuveVovizClient } from './client.ts';
 import type { E2aResponseFrame } from './frames.ts';
-import { ScriptedAgent } from '../testing/scripted-agent.ts';
 import { StdioTransport } from './transport.ts';
 
 let agent: ScriptedAgent | undefined;

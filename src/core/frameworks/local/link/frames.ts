@@ -97,8 +97,7 @@ function teamMember(body: Fields, data: Fields): string | undefined {
 function readFailure(body: Fields, payload: Fields): AgentFailure {
   const details = fieldsOf(body.details);
   return {
-    message:
-      textOf(body.message) ?? textOf(details.error) ?? textOf(payload.error) ?? textOf(payload.error_message),
+    message: textOf(body.message) ?? textOf(details.error) ?? textOf(payload.error) ?? textOf(payload.error_message),
     code: textOf(details.code) ?? textOf(payload.code),
     frameCode: textOf(body.code),
     detail: textOf(details.message) ?? textOf(payload.message) ?? textOf(body.message),

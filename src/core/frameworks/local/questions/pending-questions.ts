@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, textOf } from '#shared/lib/fields';
-import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
+import type { Turn, TurnContent } from '../turns/turn.ts';
 import {
   approvalPresentation,
   approvalToolCallId,
@@ -12,7 +13,6 @@ import {
   REFUSAL,
   type ToolCallPurpose,
 } from './question-data.ts';
-import type { Turn, TurnContent } from '../turns/turn.ts';
 
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
@@ -159,12 +159,7 @@ export class PendingQuestions {
   }
 
   /** An answer that can't be sent leaves the question open, to be answered again. */
-  async #answer(
-    questions: Map<string, Pending>,
-    id: string,
-    pending: Pending,
-    answers: object[],
-  ): Promise<boolean> {
+  async #answer(questions: Map<string, Pending>, id: string, pending: Pending, answers: object[]): Promise<boolean> {
     if (pending.isAnswered) return false;
     pending.isAnswered = true;
     try {

@@ -1,10 +1,10 @@
 import { extractCallGoal } from '#shared/chat/approval-goal';
-import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import type { ApprovalOption, ApprovalRequest, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
+import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import { EXPERT_PLANNING_TOOL, parseAskUserExpertNoPlan, parseAskUserExpertPlan } from '../experts/expert-results.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
-import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 import { parseHistoryToolInput } from '../records/records.ts';
+import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 
 /** What the arguments of a tool call tell the user who is to approve it. */
 export interface ToolCallPurpose {

@@ -47,8 +47,14 @@ it.each<[unknown, string]>([
 
 it.each<[object, object | undefined]>([
   [{ path: '/a/b.txt' }, { url: '/a/b.txt' }],
-  [{ path: '/a', download_url: 'https://x' }, { url: '/a', sourceUrl: 'https://x' }],
-  [{ name: ' ', url: 'https://x', mime_type: 'm' }, { url: 'https://x', mimeType: 'm' }],
+  [
+    { path: '/a', download_url: 'https://x' },
+    { url: '/a', sourceUrl: 'https://x' },
+  ],
+  [
+    { name: ' ', url: 'https://x', mime_type: 'm' },
+    { url: 'https://x', mimeType: 'm' },
+  ],
   [{ name: ' ', artifact_id: '1' }, undefined],
 ])('shows the file %j', (entry, block) => {
   expect(mapChatFileEntry(entry)).toEqual(block && { type: 'file', ...block });

@@ -7,7 +7,7 @@ test.each([
   ['GITHUB_TOKEN=abc; make', 'GITHUB_TOKEN=***; make'],
   ['api key : "two words" end', 'api key : *** end'],
   ['{"password": "a b", "user": "x"}', '{"password": ***, "user": "x"}'],
-  ['deploy --github-token=abc --password \'a b\' now', 'deploy --github-token=*** --password *** now'],
+  ["deploy --github-token=abc --password 'a b' now", 'deploy --github-token=*** --password *** now'],
   ['aws_secret_access_key=abc', 'aws_secret_access_key=***'],
   ['mytoken=abc tokens=3 tokenize: yes', 'mytoken=abc tokens=3 tokenize: yes'],
 ])('%s', (text, redacted) => {

@@ -14,10 +14,7 @@ const SECRET_KEY = new RegExp(`${SECRET_NAME}$`, 'i');
 
 /** Marks the credentials in a text of the agent. */
 export function redactSensitiveToolText(text: string): string {
-  return text
-    .replace(BEARER, `Bearer ${MARK}`)
-    .replace(ASSIGNMENT, `$1${MARK}`)
-    .replace(OPTION, `$1${MARK}`);
+  return text.replace(BEARER, `Bearer ${MARK}`).replace(ASSIGNMENT, `$1${MARK}`).replace(OPTION, `$1${MARK}`);
 }
 
 export function redactSensitiveToolArgs(value: unknown): unknown {
@@ -25,9 +22,6 @@ export function redactSensitiveToolArgs(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(redactSensitiveToolArgs);
   if (!isFields(value)) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, member]) => [
-      key,
-      SECRET_KEY.test(key) ? MARK : redactSensitiveToolArgs(member),
-    ]),
+    Object.entries(value).map(([key, member]) => [key, SECRET_KEY.test(key) ? MARK : redactSensitiveToolArgs(member)]),
   );
 }

@@ -1,6 +1,6 @@
 import type { Conversation, DevuMode } from '#shared/chat/chat';
-import { textOf } from '#shared/lib/fields';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { textOf } from '#shared/lib/fields';
 import { toMillis } from '../records/records.ts';
 
 const STRING_FIELDS = [

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation } from '#shared/chat/chat';
-import { textOf } from '#shared/lib/fields';
 import { preferConversationTitle } from '#shared/chat/message-order';
+import { textOf } from '#shared/lib/fields';
 import type { NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';

@@ -2,9 +2,9 @@ import type { WorkspaceDiffEvent, WorkspaceDiffWatch } from '#shared/chat/events
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import type { WorkspaceDiffRequest } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
-import type { RezuveVovizClient } from '../link/client.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
 
 const DIFF_TIMEOUT_MS = 180_000;
 const WATCH_TIMEOUT_MS = 30_000;

@@ -4,8 +4,8 @@ import type { Fields } from '#shared/lib/fields';
 import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';
 import type { SchedulingSurroundings } from '../cron/scheduling.ts';
 import type { E2aRequestEnvelope } from '../link/frames.ts';
-import type { FileChecks } from '../turns/handed-files.ts';
 import type { AgentAttachment } from '../link/transport.ts';
+import type { FileChecks } from '../turns/handed-files.ts';
 
 type Request = E2aRequestEnvelope & { params: Fields };
 

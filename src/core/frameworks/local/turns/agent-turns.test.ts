@@ -7,8 +7,8 @@ import type { Log } from '#core/base';
 import { AGENT_CONFIG_FILE } from '#shared/agent/agent-files';
 import type { ChatMessage } from '#shared/chat/chat';
 import { isTerminalEvent, type FrameworkEvent } from '#shared/chat/events';
-import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { RezuveVovizFramework } from '../framework.ts';
+import { startAgentFixture, type AgentFixture } from '../testing/agent-fixture.ts';
 import { WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
 
 let agent: AgentFixture;
@@ -78,7 +78,11 @@ function textOf(message: ChatMessage | undefined): string {
 it('writes a file once the user has approved it, and remembers the turn as it was shown', async () => {
   await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: true\n');
   agent.model.rounds.push(
-    { thinking: '想想。', text: '我来写。', tools: [{ name: 'write_file', args: { path: '周报.md', content: '# 周报' } }] },
+    {
+      thinking: '想想。',
+      text: '我来写。',
+      tools: [{ name: 'write_file', args: { path: '周报.md', content: '# 周报' } }],
+    },
     { text: '写好了。' },
   );
   const runId = await send('写周报');
@@ -102,7 +106,9 @@ it('goes on with what the user answered', async () => {
   agent.model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [question] } }] });
   await send('画图');
   const { prompt } = await event('ask-user');
-  await framework.askUser.resolve(prompt.id, [{ question: '颜色？', selected_options: ['红'], custom_input: '深一点' }]);
+  await framework.askUser.resolve(prompt.id, [
+    { question: '颜色？', selected_options: ['红'], custom_input: '深一点' },
+  ]);
   await event('done');
   expect(agent.model.requests.at(-1)!.messages.at(-1)!.content).toContain('红、深一点');
 });

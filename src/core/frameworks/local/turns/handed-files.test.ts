@@ -42,7 +42,10 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const hand = (...urls: string[]) =>
-  files.judge(urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url })), TURN);
+  files.judge(
+    urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url })),
+    TURN,
+  );
 
 test('a file that lies in the cloud already is judged there', async () => {
   await files.judge([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);

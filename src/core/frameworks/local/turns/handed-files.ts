@@ -3,9 +3,9 @@ import { isAbsolute } from 'node:path';
 import type { RiskControlService } from '#core/account';
 import { type Log, formatError } from '#core/base';
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import type { CloudUploadResult } from '#shared/files/files';
 import { isNetworkPath } from '#shared/files/preview-paths';
-import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 
 export interface FileChecks {
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject'>;

@@ -1,6 +1,6 @@
 import type { Log } from '#core/base';
-import { errorMessage } from '#shared/lib/errors';
 import type { PermissionProfile } from '#shared/chat/permission';
+import { errorMessage } from '#shared/lib/errors';
 import type { RezuveVovizClient } from '../link/client.ts';
 
 const RELOAD_PERMISSIONS_TIMEOUT_MS = 15_000;

@@ -1,8 +1,8 @@
 import type { ChatBlock } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
 import { type Fields, idOf, itemsOf, textOf } from '#shared/lib/fields';
-import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
 import { extractHistoryToolBlocks } from '../history/history-blocks.ts';
+import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
 import { extractBlocks, extractText } from '../records/records.ts';
 import type { TurnContent, TurnError } from './turn.ts';
 

@@ -2,17 +2,17 @@ import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import type { ChatSendControl, FrameworkEventSink } from '../../contract.ts';
+import { mapTeamPayloadToEvent, RUNTIME_LEADER_MEMBER_IDS } from '../experts/team.ts';
+import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess, type E2aResponseFrame } from '../link/frames.ts';
+import { PendingQuestions } from '../questions/pending-questions.ts';
+import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
 import type { HandedFiles } from './handed-files.ts';
 import { resolveModelParams, type OfferedModels } from './model-params.ts';
-import { PendingQuestions } from '../questions/pending-questions.ts';
 import type { AgentPermissions } from './permissions.ts';
-import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
-import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
-import { mapTeamPayloadToEvent, RUNTIME_LEADER_MEMBER_IDS } from '../experts/team.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
 /** The agent answers once the turn has really stopped, and a tool may take a while to end. */
