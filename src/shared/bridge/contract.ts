@@ -301,6 +301,9 @@ export type PushPayload<C extends PushChannel> = C extends `${infer A extends ke
   ? Pushes[A][K & keyof Pushes[A]]
   : never;
 
+/** Sends a push to the window. */
+export type Broadcast = <C extends PushChannel>(channel: C, payload: PushPayload<C>) => void;
+
 /** A file can't leave the page: the core is told under which number the page holds it. */
 export interface HeldFile {
   heldFile: number;

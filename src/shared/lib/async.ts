@@ -1,3 +1,5 @@
+import { ZarnError } from './errors.ts';
+
 /** Callers that come while the operation runs share its outcome. */
 export function singleFlight<T>(run: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
@@ -44,4 +46,49 @@ export async function mapLimited<T, R>(items: readonly T[], limit: number, run: 
   };
   await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
   return results;
+}
+
+/**
+ * Settles like `work`, or after `timeoutMs` with what `onTimeout` returns or throws. Work given as a function receives
+ * a signal that aborts on timeout and on `cancellation`; a plain promise keeps running.
+ */
+export function withTimeout<T, F = never>(
+  work: Promise<T> | ((signal: AbortSignal) => Promise<T>),
+  timeoutMs: number,
+  onTimeout: () => F,
+  cancellation?: AbortSignal,
+): Promise<T | F> {
+  const controller = new AbortController();
+  let release = () => {};
+  return new Promise<T | F>((resolve, reject) => {
+    // The result is settled before the work is aborted, so that the work's own abort error doesn't replace it.
+    const fail = (reason: unknown) => {
+      reject(reason);
+      controller.abort(reason);
+    };
+    const cancel = () => fail(cancellation?.reason);
+    const timer = setTimeout(() => {
+      try {
+        resolve(onTimeout());
+        controller.abort();
+      } catch (error) {
+        fail(error);
+      }
+    }, timeoutMs);
+    cancellation?.addEventListener('abort', cancel, { once: true });
+    release = () => {
+      clearTimeout(timer);
+      cancellation?.removeEventListener('abort', cancel);
+    };
+    if (cancellation?.aborted) cancel();
+    if (typeof work !== 'function') work.then(resolve, reject);
+    else if (!controller.signal.aborted) work(controller.signal).then(resolve, reject);
+  }).finally(() => release());
+}
+
+/** An `onTimeout` for `withTimeout` that throws an error with the code "TIMEOUT". */
+export function throwTimeout(message: string): () => never {
+  return () => {
+    throw new ZarnError(message, 'TIMEOUT');
+  };
 }

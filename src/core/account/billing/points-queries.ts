@@ -1,9 +1,10 @@
 import type { Agent } from 'node:http';
-import { type MarketAuth, buildMarketHeaders, tryTwice } from '#core/account';
 import { maskCredentialInJson } from '#core/base';
 import type { OrderRecord, OrderRecordsPage, PrivilegePackage, TamselPremiumInfo } from '#shared/account/billing';
 import { REMAINING_POINTS, parseDetailNumber, parseNumber } from '#shared/account/membership';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
+import { tryTwice } from '../market/try-twice.ts';
 import { postBilling } from './billing-request.ts';
 
 const QUERY_TIMEOUT_MS = 10_000;
