@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { buildMarketHeaders } from '#core/account';
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest, maskCredentialInJson } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 import { isSuccess, parseObject } from './account-client.ts';
+import { buildMarketHeaders } from './market/market-auth.ts';
 
 const SUCCESS_CODE = '0';
 

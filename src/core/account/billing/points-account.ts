@@ -1,8 +1,8 @@
 import type { Agent } from 'node:http';
-import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { BillingSnapshot, OrderRecordsPage } from '#shared/account/billing';
 import { membershipModeOf } from '#shared/account/membership';
+import { type MarketAccount, type MarketAuth, callWithMarketAuth } from '../market/market-auth.ts';
 import type { AccountServices } from '../services.ts';
 import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrderOperate } from './points-queries.ts';
 import { nextSnapshot } from './snapshot.ts';

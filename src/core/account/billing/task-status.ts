@@ -1,8 +1,8 @@
 import type { Agent } from 'node:http';
-import { type MarketAuth, buildMarketHeaders } from '#core/account';
 import { type Log, maskCredentialInJson, maskSecret } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
+import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
 import { BillingHttpError, postBilling } from './billing-request.ts';
 import type { EndpointDevice } from './endpoint-device.ts';
 

@@ -1,4 +1,4 @@
-import type { MarketAuth } from '#core/account';
+import type { MarketAuth } from '../market/market-auth.ts';
 import { type BehaviorEvent, TEXT_SOURCES } from './behavior-event.ts';
 import { RISK_BUSINESS_ID, buildExtra } from './request-bodies.ts';
 import type { SkillInstallFile } from './staged-skill.ts';

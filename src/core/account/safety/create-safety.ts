@@ -1,5 +1,5 @@
-import type { MarketAccount } from '#core/account';
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import type { MarketAccount } from '../market/market-auth.ts';
 import { buildBehaviorBody } from './behavior-body.ts';
 import type { BehaviorEvent } from './behavior-event.ts';
 import { BehaviorSecurityService } from './behavior-security.ts';

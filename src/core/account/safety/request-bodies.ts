@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { MarketAuth } from '#core/account';
 import { APP_USER_MODEL_ID, BUILD_FLAVOR } from '#core/base';
 import { formatLocalTime } from '../local-time.ts';
+import type { MarketAuth } from '../market/market-auth.ts';
 import { audioEncodingForFile, type RiskFileKind } from './file-kind.ts';
 
 export const RISK_BUSINESS_ID = 'pelvoDevu';

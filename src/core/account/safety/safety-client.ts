@@ -1,6 +1,6 @@
-import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '#core/account';
 import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
+import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '../market/market-auth.ts';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
 import {
