@@ -1,19 +1,31 @@
-// Every check: types, linter, unit tests, then the journeys through the running program.
+// Runs every check, the fastest first, and stops at the first that fails.
 import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { prepare, root } from './prepare.mjs';
 
 prepare();
-const bin = (name) => join(root, 'node_modules/.bin', process.platform === 'win32' ? `${name}.cmd` : name);
 
-function check(title, command, args) {
+/** The JavaScript entry of a package's command. Running it with Node needs no shell, so paths may contain spaces. */
+function tool(packageName, command = packageName) {
+  const folder = join(root, 'node_modules', packageName);
+  const { bin } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+  return join(folder, typeof bin === 'string' ? bin : bin[command]);
+}
+
+function check(title, ...args) {
   console.log(`\n— ${title}`);
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  const { status } = spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit' });
   if (status !== 0) process.exit(status ?? 1);
 }
 
-check('Types', bin('tsc'), ['--noEmit', '-p', '.']);
-check('Linter', bin('oxlint'), ['--deny-warnings']);
-check('Unit tests', bin('vitest'), ['run', '--project', 'unit']);
-check('Build', process.execPath, ['scripts/build.mjs']);
-check('Journeys', bin('vitest'), ['run', '--project', 'journeys']);
+check('Format', tool('oxfmt'), '--check');
+check('Layers', 'scripts/layers/main.mjs');
+check('Types', tool('typescript', 'tsc'), '--noEmit', '-p', '.');
+check('Linter', tool('oxlint'), '--type-aware', '--deny-warnings');
+check('Dead code', tool('knip'));
+if (!process.argv.includes('--static')) {
+  check('Unit tests', tool('vitest'), 'run', '--project', 'unit');
+  check('Build', 'scripts/build.mjs');
+  check('Journeys', tool('vitest'), 'run', '--project', 'journeys');
+}
