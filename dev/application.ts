@@ -5,9 +5,9 @@ import { layOutAgent } from './agent/layout.ts';
 import { type Cloud, startCloud } from './cloud/cloud.ts';
 
 export interface DevelopmentOptions {
-  /** The built application. */
+  /** Folder that contains the built application. */
   buildDir: string;
-  /** Keeps the cloud's accounts and the installation from one start to the next. */
+  /** Holds the cloud's keys and the installation across restarts. */
   dir: string;
   cloudPort?: number;
 }
@@ -17,7 +17,7 @@ export interface Development {
   startApplication(env?: NodeJS.ProcessEnv): ChildProcess;
 }
 
-/** The small cloud, and beside it an installation with the development agent that knows its addresses. */
+/** Starts the development cloud and creates an installation that uses it and the development agent. */
 export async function prepareDevelopment({ buildDir, dir, cloudPort }: DevelopmentOptions): Promise<Development> {
   const cloudDir = join(dir, 'cloud');
   const resourcesDir = join(dir, 'resources');

@@ -4,19 +4,19 @@ import { type AddressInfo, type Socket, connect } from 'node:net';
 
 export interface DevelopmentProxy {
   address: string;
-  /** Asked of everyone once it is set. */
+  /** When set, clients must authenticate with these credentials. */
   access?: { username: string; password: string };
-  /** "host:port" of every connection that it made. */
+  /** "host:port" of every forwarded connection. */
   reached: string[];
   close(): Promise<void>;
 }
 
-/** A small HTTP proxy. It finds every host on this computer, so names work behind it that nobody else knows. */
+/** A small HTTP proxy that maps every host to loopback, so tests can use names that only resolve through it. */
 export async function startProxy(): Promise<DevelopmentProxy> {
   const sockets = new Set<Socket>();
-  const refusal = { 'Proxy-Authenticate': 'Basic realm="proxy"', 'Content-Length': '0' };
+  const authChallenge = { 'Proxy-Authenticate': 'Basic realm="proxy"', 'Content-Length': '0' };
 
-  const isAdmitted = (authorization: string | undefined) => {
+  const isAuthorized = (authorization: string | undefined) => {
     if (!proxy.access) return true;
     const { username, password } = proxy.access;
     return authorization === `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
@@ -24,14 +24,17 @@ export async function startProxy(): Promise<DevelopmentProxy> {
 
   const server = createServer((request, response) => {
     const { host, port, pathname, search } = new URL(request.url!);
-    if (!isAdmitted(request.headers['proxy-authorization'])) return void response.writeHead(407, refusal).end();
+    if (!isAuthorized(request.headers['proxy-authorization'])) return void response.writeHead(407, authChallenge).end();
     proxy.reached.push(host);
     const { method, headers } = request;
-    const onward = requestHttp({ host: '127.0.0.1', port, path: pathname + search, method, headers }, (answer) => {
-      answer.pipe(response.writeHead(answer.statusCode!, answer.headers));
-    });
-    onward.on('error', () => response.destroy());
-    request.pipe(onward);
+    const upstream = requestHttp(
+      { host: '127.0.0.1', port, path: pathname + search, method, headers },
+      (upstreamResponse) => {
+        upstreamResponse.pipe(response.writeHead(upstreamResponse.statusCode!, upstreamResponse.headers));
+      },
+    );
+    upstream.on('error', () => response.destroy());
+    request.pipe(upstream);
   });
   server.on('connection', (socket) => {
     sockets.add(socket);
@@ -39,19 +42,19 @@ export async function startProxy(): Promise<DevelopmentProxy> {
   });
   server.on('connect', (request, socket: Socket, head: Buffer) => {
     socket.on('error', () => socket.destroy());
-    if (!isAdmitted(request.headers['proxy-authorization'])) {
-      const lines = Object.entries(refusal).map(([name, value]) => `${name}: ${value}\r\n`);
+    if (!isAuthorized(request.headers['proxy-authorization'])) {
+      const lines = Object.entries(authChallenge).map(([name, value]) => `${name}: ${value}\r\n`);
       return void socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${lines.join('')}\r\n`);
     }
-    const onward = connect(Number(request.url!.split(':').at(-1)), '127.0.0.1', () => {
+    const upstream = connect(Number(request.url!.split(':').at(-1)), '127.0.0.1', () => {
       proxy.reached.push(request.url!);
       socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
-      onward.write(head);
-      socket.pipe(onward).pipe(socket);
+      upstream.write(head);
+      socket.pipe(upstream).pipe(socket);
     });
-    onward.on('error', () => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'));
-    onward.on('close', () => socket.destroy());
-    socket.on('close', () => onward.destroy());
+    upstream.on('error', () => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'));
+    upstream.on('close', () => socket.destroy());
+    socket.on('close', () => upstream.destroy());
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
 

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { prepareDevelopment } from './application.ts';
 
-// Started from the project's folder: opens the window, and ends with it.
+// Run from the project root. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
   buildDir: join(process.cwd(), 'build'),
   dir: join(process.cwd(), '.dev'),

@@ -5,9 +5,9 @@ import { delay } from '#shared/lib/async';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { readFrames } from './frames.ts';
 
-/** An agent server that has died is soon back. */
-const PATIENCE_MS = 10_000;
-const PAUSE_MS = 100;
+/** Long enough for a crashed agent server to restart. */
+const CONNECT_TIMEOUT_MS = 10_000;
+const RETRY_DELAY_MS = 100;
 
 interface AgentFrame {
   request_id: string;
@@ -16,7 +16,7 @@ interface AgentFrame {
   body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, unknown>; message?: string };
 }
 
-/** The gateway's way to the agent server: a connection for each request, which the agent takes as its life. */
+/** The gateway's client for the agent server. Uses one connection per request; closing it cancels the request. */
 export class AgentLink {
   readonly #path: string;
   readonly #token: string;
@@ -50,7 +50,7 @@ export class AgentLink {
 }
 
 async function connect(path: string): Promise<Socket> {
-  for (const deadline = Date.now() + PATIENCE_MS; ; await delay(PAUSE_MS)) {
+  for (const deadline = Date.now() + CONNECT_TIMEOUT_MS; ; await delay(RETRY_DELAY_MS)) {
     const socket = createConnection(path);
     try {
       await once(socket, 'connect');

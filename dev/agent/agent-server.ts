@@ -4,13 +4,13 @@ import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { Approvals } from './approvals.ts';
 import { Experts } from './experts.ts';
+import { chooseFault } from './faults.ts';
 import type { Send } from './frames.ts';
 import { readDiff } from './git-diff.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
 import { Skills } from './skills.ts';
-import { chooseFault } from './switches.ts';
-import { cancelled, Turn, type TurnSurroundings } from './turn.ts';
+import { cancelled, Turn, type TurnDeps } from './turn.ts';
 import { UserProfile } from './user-profile.ts';
 
 const TURN_LIMIT = 8;
@@ -34,21 +34,21 @@ export interface AgentServerOptions {
   proxyKey: string;
 }
 
-/** Answers the requests of the desktop. */
+/** Handles requests from the desktop app. */
 export class AgentServer {
   readonly #sessions: SessionStore;
-  readonly #surroundings: TurnSurroundings;
+  readonly #deps: TurnDeps;
   readonly #skills: Skills;
   readonly #profile: UserProfile;
   readonly #experts: Experts;
   /** The running turn of each conversation. */
   readonly #turns = new Map<string, { turn: Turn; ended: Promise<void> }>();
-  /** Requests for a turn that was not accepted yet; an interrupt takes them out. */
-  readonly #arriving = new Set<string>();
+  /** IDs of turn requests that are not accepted yet. An interrupt removes them. */
+  readonly #pendingAdmission = new Set<string>();
 
   readonly #methods: Record<string, (params: Params) => object | Promise<object>> = {
     initialize: () => ({ protocolVersion: '1.0' }),
-    // Settings are read whenever they are needed.
+    // Nothing to reload: settings are read on every use.
     'agent.reload_config': () => ({ success: true }),
     'chat.interrupt': async (params) => {
       const running = this.#turns.get(text(params.session_id));
@@ -86,7 +86,7 @@ export class AgentServer {
 
   constructor(options: AgentServerOptions) {
     this.#sessions = new SessionStore(options.workspace);
-    this.#surroundings = { ...options, approvals: new Approvals(options.workspace) };
+    this.#deps = { ...options, approvals: new Approvals(options.workspace) };
     this.#skills = new Skills(options.workspace);
     this.#profile = new UserProfile(options.workspace);
     this.#experts = new Experts({
@@ -120,10 +120,10 @@ export class AgentServer {
 
     const query = typeof params.query === 'string' ? params.query : '';
     const fault = chooseFault(query);
-    this.#arriving.add(reply.requestId);
+    this.#pendingAdmission.add(reply.requestId);
     await fault.admission();
-    if (!this.#arriving.delete(reply.requestId)) throw cancelled();
-    // A new request takes the place of a question that nobody answered.
+    if (!this.#pendingAdmission.delete(reply.requestId)) throw cancelled();
+    // A new request cancels a turn that is waiting on an unanswered question.
     if (this.#turns.get(sessionId)?.turn.isWaiting) await this.stop(sessionId);
     if (this.#turns.has(sessionId)) throw new ZarnError('上一轮任务还在进行', 'SESSION_BUSY');
     if (!this.#hasRoom(sessionId)) throw new ZarnError('同时进行的任务过多，请稍后再试', 'CAPACITY');
@@ -131,11 +131,11 @@ export class AgentServer {
     const session = this.#sessions.get(sessionId) ?? this.#createSession(sessionId, params);
     const projectDir = text(params.project_dir) || session.makeFilesFolder();
     session.update({ project_dir: projectDir });
-    const turn = new Turn(session, reply, this.#surroundings, {
+    const turn = new Turn(session, reply, this.#deps, {
       modelName: text(params.model_name) || undefined,
       projectDir,
       trustedDirs: Array.isArray(params.trusted_dirs) ? params.trusted_dirs.map(text) : [],
-      briefing: [this.#experts.describe(session), this.#skills.describe(), this.#profile.describe()]
+      promptContext: [this.#experts.describe(session), this.#skills.describe(), this.#profile.describe()]
         .filter(Boolean)
         .join('\n\n'),
       team: this.#experts.teamOf(session),
@@ -161,9 +161,9 @@ export class AgentServer {
     return session;
   }
 
-  /** Stops the turn of one request, or whatever runs in the conversation. */
+  /** Stops the conversation's running turn. With `requestId`, stops it only if it belongs to that request. */
   async stop(sessionId: string, requestId = ''): Promise<void> {
-    this.#arriving.delete(requestId);
+    this.#pendingAdmission.delete(requestId);
     const running = this.#turns.get(sessionId);
     if (!running || (requestId && !running.turn.requestIds.has(requestId))) return;
     running.turn.abort();
@@ -174,7 +174,7 @@ export class AgentServer {
     return this.#turns.has(sessionId) || this.#turns.size < TURN_LIMIT;
   }
 
-  /** The newest records first; a cursor is the number of older ones. */
+  /** Returns records newest first. The cursor is the number of older records remaining. */
   #history(records: readonly AgentRecord[], params: Params): object {
     if (params.page_idx !== undefined) {
       const end = records.length - (count(params.page_idx, 1) - 1) * HISTORY_PAGE;

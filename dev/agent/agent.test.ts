@@ -22,7 +22,7 @@ interface Frame {
   body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, never>; code?: string };
 }
 
-/** The running program as its desktop sees it. */
+/** Spawns the agent and talks to it as the desktop app does. */
 class Desktop {
   readonly child: ChildProcess;
   readonly frames: Frame[] = [];
@@ -65,8 +65,8 @@ class Desktop {
     }
   }
 
-  /** Sends a request and answers its final frame. */
-  async ask(method: string, params: object, metadata?: object): Promise<Frame> {
+  /** Sends a request and resolves with its final frame. */
+  async request(method: string, params: object, metadata?: object): Promise<Frame> {
     const id = this.start(method, params, metadata);
     return this.until((frame) => frame.request_id === id && frame.is_final);
   }
@@ -82,7 +82,7 @@ class Desktop {
   }
 
   async history(): Promise<AgentRecord[]> {
-    const page = await this.ask('history.get', { session_id: 's1', cursor: null, limit: 100 });
+    const page = await this.request('history.get', { session_id: 's1', cursor: null, limit: 100 });
     return (page.body.result as unknown as { messages: AgentRecord[] }).messages.reverse();
   }
 }
@@ -133,15 +133,15 @@ function answer(asked: Frame, ...labels: string[]): string {
   return desktop.start('chat.send', { session_id: 's1', query: '', request_id: asked.body.delta!.request_id, answers });
 }
 
-describe('the program', () => {
-  it('lies there with its checksum', async () => {
+describe('the agent executable', () => {
+  it('is installed with a matching checksum', async () => {
     const digest = createHash('sha256')
       .update(await readFile(program))
       .digest('hex');
     expect(await readFile(`${program}.sha256`, 'utf8')).toBe(digest);
   });
 
-  it('brings its configuration up to date and keeps what the user has changed', async () => {
+  it('updates its configuration and keeps changes made by the user', async () => {
     const config = join(workspace, AGENT_CONFIG_FILE);
     expect(await readFile(config, 'utf8')).toContain('permission_mode: strict');
     await writeFile(config, 'language: zh\n');
@@ -154,14 +154,14 @@ describe('the program', () => {
   it.each([
     ['a wrong token', { type: 'auth', token: 'e2a_2' }],
     ['a request before the token', { request_id: 'r', method: 'initialize', params: {} }],
-  ])('refuses to serve after %s', async (_case, frame) => {
-    const stranger = new Desktop(program, workspace);
-    stranger.send(frame);
-    expect(await once(stranger.child, 'exit')).toEqual([1, null]);
+  ])('exits on %s', async (_case, frame) => {
+    const intruder = new Desktop(program, workspace);
+    intruder.send(frame);
+    expect(await once(intruder.child, 'exit')).toEqual([1, null]);
   });
 });
 
-/** The file is there a moment before anybody listens. */
+/** Retries, because the socket file exists shortly before the server listens. */
 async function connectTo(pipe: string): Promise<Socket> {
   for (;;) {
     const socket = createConnection(pipe);
@@ -174,7 +174,7 @@ async function connectTo(pipe: string): Promise<Socket> {
   }
 }
 
-it('serves as gateway until its desktop is gone', async () => {
+it('runs as the gateway until stdin closes', async () => {
   const pipe = join(root, 'cron.sock');
   const gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: workspace });
   gateway.stdin.write(encodeFrame({ e2aToken: 'e2a_1', pipes: { cron: pipe } }));
@@ -182,15 +182,15 @@ it('serves as gateway until its desktop is gone', async () => {
   channel.write(encodeFrame({ type: 'auth', token: 'e2a_1' }));
   const [answer] = (await once(channel, 'data')) as [Buffer];
   expect(new FrameDecoder().feed(answer)).toEqual([{ type: 'event', event: 'connection.ack' }]);
-  const stranger = createConnection(pipe);
-  stranger.write(encodeFrame({ type: 'auth', token: 'e2a_2' }));
-  await once(stranger, 'close');
+  const intruder = createConnection(pipe);
+  intruder.write(encodeFrame({ type: 'auth', token: 'e2a_2' }));
+  await once(intruder, 'close');
   gateway.stdin.end();
   expect(await once(gateway, 'exit')).toEqual([0, null]);
 });
 
 describe('a turn', () => {
-  it('streams thinking, tools and text, asks before it writes, and keeps it all', async () => {
+  it('streams reasoning, tool calls and text, asks before writing, and records everything', async () => {
     model.rounds.push(
       {
         thinking: '先写文件。',
@@ -226,7 +226,7 @@ describe('a turn', () => {
     expect(model.requests[1]!.messages.map((m) => m.role)).toEqual(['system', 'user', 'assistant', 'tool']);
   });
 
-  it('does not do what the user refuses, and asks no more once it was told to remember', async () => {
+  it('skips a denied tool call and stops asking once approval is remembered', async () => {
     const run = { tools: [{ name: 'run_command', args: { command: 'echo x >> ran' } }] };
     model.rounds.push(run, run, run);
     chat('运行');
@@ -245,14 +245,14 @@ describe('a turn', () => {
     expect(new Set(results.map((r) => r.tool_call_id)).size).toBe(3);
   });
 
-  it('tells the model what the user answered', async () => {
+  it('passes the answers of the user to the model', async () => {
     model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [{ question: '哪种颜色？' }] } }] });
     chat('画图');
     await end(answer(await question('ask_user_interrupt'), '蓝色'));
     expect(model.requests[1]!.messages.at(-1)!.content).toContain('蓝色');
   });
 
-  describe('with a command that goes on in the background', () => {
+  describe('with a command running in the background', () => {
     const size = () => statSync(join(projectDir, 'beat'), { throwIfNoEntry: false })?.size ?? 0;
     let turn: string;
 
@@ -264,8 +264,8 @@ describe('a turn', () => {
       while (size() === 0) await sleep(10);
     });
 
-    it('has ended it when it says that it has stopped', async () => {
-      const interrupted = await desktop.ask('chat.interrupt', { session_id: 's1', request_id: turn });
+    it('kills the command before it confirms the interrupt', async () => {
+      const interrupted = await desktop.request('chat.interrupt', { session_id: 's1', request_id: turn });
       const before = size();
       expect(interrupted.body.result).toEqual({ success: true });
       expect((await end(turn)).body.code).toBe('cancelled');
@@ -277,20 +277,20 @@ describe('a turn', () => {
       expect(size()).toBe(before);
     });
 
-    it('leaves nothing behind when it is killed', async () => {
+    it('ends the command when the agent is killed', async () => {
       desktop.child.kill('SIGKILL');
       for (let before = -1; before !== size(); await sleep(200)) before = size();
     });
   });
 
-  it('fails with a reason when the model breaks off, and keeps what was said', async () => {
+  it('fails when the model stream is cut off and keeps the partial text', async () => {
     model.rounds.push({ text: '第一步，', breaks: true });
     const final = await end(chat('讲讲'));
     expect(final.status).toBe('failed');
     expect((await desktop.history()).map((r) => r.event_type)).toEqual(['chat.user', 'chat.delta', 'chat.error']);
   });
 
-  it('is closed as failed when the program died in it', async () => {
+  it('is recorded as failed after the agent crashes mid-turn', async () => {
     model.rounds.push({ text: '说到一半', hangs: true });
     chat('讲讲');
     await desktop.until((frame) => frame.body?.delta?.text === '半');
@@ -301,34 +301,34 @@ describe('a turn', () => {
   });
 });
 
-describe('faults on demand', () => {
-  it('dies in the middle of a turn', async () => {
+describe('fault injection', () => {
+  it('crashes mid-turn', async () => {
     chat('崩溃');
     expect(await once(desktop.child, 'exit')).toEqual([null, 'SIGKILL']);
     expect(desktop.frames.at(-1)!.body.event_type).toBe('chat.delta');
   });
 
-  it('refuses to take a turn', async () => {
+  it('rejects a turn', async () => {
     const refused = chat('拒收 这一轮');
     expect((await end(refused)).body.code).toBe('REFUSED');
     expect(desktop.events(refused)).toHaveLength(1);
   });
 
-  it('never starts a turn that was stopped before it took it', async () => {
+  it('never starts a turn that was interrupted before it was accepted', async () => {
     const late = chat('迟收 1');
-    await desktop.ask('chat.interrupt', { session_id: 's1', request_id: late });
+    await desktop.request('chat.interrupt', { session_id: 's1', request_id: late });
     const next = chat('迟答 1');
     expect((await end(late)).body.code).toBe('cancelled');
-    await desktop.ask('chat.interrupt', { session_id: 's1', request_id: late });
+    await desktop.request('chat.interrupt', { session_id: 's1', request_id: late });
     expect((await end(next)).status).toBe('succeeded');
   });
 
-  it('sends one bad frame and goes on', async () => {
+  it('sends one malformed frame and continues', async () => {
     expect((await end(chat('坏帧'))).status).toBe('succeeded');
     expect(desktop.badFrames).toBe(1);
   });
 
-  it('takes a word inside other words for what it says', async () => {
+  it('ignores a trigger word embedded in other text', async () => {
     expect((await end(chat('程序崩溃了，看看日志'))).status).toBe('succeeded');
   });
 });

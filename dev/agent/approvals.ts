@@ -8,7 +8,7 @@ export const APPROVAL_OPTIONS = [
   { label: '拒绝', description: '拒绝执行此工具' },
 ];
 
-/** Which tools the user has allowed for longer than one call. */
+/** Tool approvals remembered for a session or permanently. */
 export class Approvals {
   readonly #path: string;
   readonly #bySession = new Map<string, Set<string>>();
@@ -21,7 +21,7 @@ export class Approvals {
     return this.#bySession.get(sessionId)?.has(tool) || this.#always().includes(tool);
   }
 
-  /** Takes the user's choice; answers whether the call may go ahead. */
+  /** Records the user's choice and returns whether the call is allowed. */
   decide(sessionId: string, tool: string, choice: string | undefined): boolean {
     if (choice === '会话内记住') {
       const tools = this.#bySession.get(sessionId) ?? new Set();
@@ -37,7 +37,7 @@ export class Approvals {
     try {
       return JSON.parse(readFileSync(this.#path, 'utf8')) as string[];
     } catch {
-      // Asking once more is the safe way out of a damaged file.
+      // Treat a corrupt file as empty, so the user is asked again.
       return [];
     }
   }

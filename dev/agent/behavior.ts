@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
-/** Asks the desktop before a tool runs, when that judges what the agent does. Fails when the tool must not run. */
+/** Asks the desktop app to authorize a tool call if behavior checks are enabled. Throws if it is denied. */
 export async function authorizeTool(
   sessionId: string,
   tool: { id: string; name: string; arguments: unknown },
@@ -15,7 +15,7 @@ export async function authorizeTool(
     body: JSON.stringify(event),
     signal,
   }).catch(() => undefined);
-  // Without an answer the agent goes on: the user still decides what it may do.
+  // Allow the call if the check is unavailable: the user's permission settings still apply.
   const reply = response?.ok ? ((await response.json()) as { decision: string; reason?: string }) : undefined;
   if (reply?.decision === 'deny') throw new Error(`安全策略不允许此操作：${reply.reason}`);
 }

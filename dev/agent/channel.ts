@@ -4,28 +4,28 @@ import { frameWriter, readFrames, type Send } from './frames.ts';
 import { log } from './log.ts';
 import { isAuthFrame } from './secrets.ts';
 
-/** Someone who has presented the token. */
-export interface Visitor {
+/** An authenticated client. */
+export interface ChannelClient {
   onFrame(frame: unknown): void;
-  onLeave(): void;
+  onClose(): void;
 }
 
-export type Welcome = (send: Send) => Visitor;
+export type AcceptClient = (send: Send) => ChannelClient;
 
-/** Serves a private pipe. */
-export function servePipe(path: string | undefined, token: string, welcome: Welcome): void {
+/** Listens on a named pipe or Unix socket and requires the token in the first frame. */
+export function servePipe(path: string | undefined, token: string, accept: AcceptClient): void {
   if (!path) return log('no pipe for this channel');
-  // What a killed process left behind would block the name.
+  // A stale socket file from a killed process would make `listen` fail.
   if (process.platform !== 'win32' && existsSync(path)) unlinkSync(path);
   const server = createServer((socket) => {
     const send = frameWriter(socket);
-    let visitor: Visitor | undefined;
+    let client: ChannelClient | undefined;
     socket.on('error', (error) => log(`channel: ${error.message}`));
-    socket.on('close', () => visitor?.onLeave());
+    socket.on('close', () => client?.onClose());
     readFrames(socket, (frame) => {
-      if (visitor) return visitor.onFrame(frame);
+      if (client) return client.onFrame(frame);
       if (!isAuthFrame(frame) || frame.token !== token) return void socket.destroy();
-      visitor = welcome(send);
+      client = accept(send);
       send({ type: 'event', event: 'connection.ack' });
     });
   });

@@ -35,20 +35,20 @@ export const EXPERTS: Expert[] = [
   },
 ];
 
-export interface ExpertsSurroundings {
+export interface ExpertsDeps {
   workspace: string;
   session(params: Record<string, unknown>): Session;
   isBusy(sessionId: string): boolean;
 }
 
-/** Who the agent works as in each conversation. */
+/** Manages the expert or team assigned to each conversation. */
 export class Experts {
-  readonly #surroundings: ExpertsSurroundings;
+  readonly #deps: ExpertsDeps;
   readonly #state: StateFile<{ installed: string[] }>;
 
-  constructor(surroundings: ExpertsSurroundings) {
-    this.#surroundings = surroundings;
-    this.#state = new StateFile(join(surroundings.workspace, 'agent/experts.json'), { installed: [] });
+  constructor(deps: ExpertsDeps) {
+    this.#deps = deps;
+    this.#state = new StateFile(join(deps.workspace, 'agent/experts.json'), { installed: [] });
   }
 
   readonly methods = {
@@ -85,9 +85,9 @@ export class Experts {
       session.update({ ...bound, last_expert_id, was_expert_type: type });
       return { applied: last_expert_id !== '', type, previous_expert_id: last_expert_id };
     },
-    'team.status.get': (params: object) => this.teamOf(this.#surroundings.session({ ...params }))?.status() ?? {},
+    'team.status.get': (params: object) => this.teamOf(this.#deps.session({ ...params }))?.status() ?? {},
     'team.history.get': ({ cursor = 0, ...params }: { cursor?: number }) =>
-      Team.history(this.#surroundings.session(params), cursor),
+      Team.history(this.#deps.session(params), cursor),
   };
 
   teamOf(session: Session): Team | undefined {
@@ -95,7 +95,7 @@ export class Experts {
     return members && new Team(session, members);
   }
 
-  /** For the model. */
+  /** Returns the expert's section of the system prompt. */
   describe(session: Session): string {
     const expert = EXPERTS.find(({ id }) => id === session.metadata.expert_id);
     return expert ? `You work as ${expert.name}: ${expert.description}` : '';
@@ -106,8 +106,8 @@ export class Experts {
   }
 
   #idleSession(params: object): Session {
-    const session = this.#surroundings.session({ ...params });
-    if (this.#surroundings.isBusy(session.metadata.session_id)) throw new ZarnError('当前回合执行中', 'EXPERT_BUSY');
+    const session = this.#deps.session({ ...params });
+    if (this.#deps.isBusy(session.metadata.session_id)) throw new ZarnError('当前回合执行中', 'EXPERT_BUSY');
     return session;
   }
 }

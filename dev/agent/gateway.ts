@@ -1,7 +1,7 @@
 import { WebSocketServer } from 'ws';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { AgentLink } from './agent-link.ts';
-import { servePipe, type Welcome } from './channel.ts';
+import { servePipe, type AcceptClient } from './channel.ts';
 import type { Send } from './frames.ts';
 import { watchDiffs } from './git-diff.ts';
 import { log } from './log.ts';
@@ -17,14 +17,14 @@ interface Request {
 
 type Methods = Record<string, (params: Record<string, unknown>) => object | Promise<object>>;
 
-/** Keeps the scheduled jobs and serves the desktop's channel, on its pipe and on the port of this computer. */
+/** Runs the scheduler and serves the desktop app over a pipe and a loopback WebSocket. */
 export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: string): void {
   const desktops = new Set<Send>();
   const push = (event: string, payload: object) => desktops.forEach((send) => send({ type: 'event', event, payload }));
   const agent = new AgentLink(pipes?.agentE2a ?? '', token);
   const methods: Methods = { ...new Scheduler({ workspace, agent, push }).methods, ...watchDiffs(push) };
 
-  const answer = async ({ id, method, params = {} }: Request): Promise<object> => {
+  const respond = async ({ id, method, params = {} }: Request): Promise<object> => {
     try {
       const run = Object.hasOwn(methods, method) ? methods[method] : undefined;
       if (!run) throw new Error(`unknown method ${method}`);
@@ -33,16 +33,16 @@ export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: strin
       return { type: 'res', id, ok: false, error: errorMessage(error), code: errorCode(error) };
     }
   };
-  const welcome: Welcome = (send) => {
+  const accept: AcceptClient = (send) => {
     desktops.add(send);
-    return { onFrame: (frame) => void answer(frame as Request).then(send), onLeave: () => desktops.delete(send) };
+    return { onFrame: (frame) => void respond(frame as Request).then(send), onClose: () => desktops.delete(send) };
   };
 
-  servePipe(pipes?.cron, token, welcome);
-  serveWebPort(Number(process.env.WEB_PORT), token, welcome);
+  servePipe(pipes?.cron, token, accept);
+  serveWebPort(Number(process.env.WEB_PORT), token, accept);
 }
 
-function serveWebPort(port: number, token: string, welcome: Welcome): void {
+function serveWebPort(port: number, token: string, accept: AcceptClient): void {
   if (!port) return;
   const server = new WebSocketServer({
     host: '127.0.0.1',
@@ -53,9 +53,9 @@ function serveWebPort(port: number, token: string, welcome: Welcome): void {
   server.on('error', (error) => log(`gateway: ${error.message}`));
   server.on('connection', (socket) => {
     const send: Send = (frame) => socket.send(JSON.stringify(frame));
-    const visitor = welcome(send);
-    socket.on('message', (data) => visitor.onFrame(JSON.parse(String(data))));
-    socket.on('close', () => visitor.onLeave());
+    const client = accept(send);
+    socket.on('message', (data) => client.onFrame(JSON.parse(String(data))));
+    socket.on('close', () => client.onClose());
     send({ type: 'event', event: 'connection.ack' });
   });
 }

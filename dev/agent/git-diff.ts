@@ -9,26 +9,26 @@ interface Diff {
   patch: string;
 }
 
-/** What changed in a folder since its last commit. */
+/** Returns the changes in a folder since its last commit. */
 export async function readDiff(projectDir: string): Promise<Diff> {
-  const ask = async (command: string) => {
+  const git = async (command: string) => {
     const { code, output } = await runCommand(command, projectDir, AbortSignal.timeout(30_000));
     if (code !== 0) throw new Error(output.trim());
     return output.trim();
   };
-  // A repository without commits has none.
-  const base = await ask('git rev-parse --verify --quiet HEAD').then(
+  // HEAD doesn't exist in a repository without commits.
+  const base = await git('git rev-parse --verify --quiet HEAD').then(
     () => 'HEAD',
     () => '--cached',
   );
   return {
-    repo: { branch: await ask('git branch --show-current') },
-    status: await ask('git --no-optional-locks status --porcelain'),
-    patch: await ask(`git --no-optional-locks diff ${base}`),
+    repo: { branch: await git('git branch --show-current') },
+    status: await git('git --no-optional-locks status --porcelain'),
+    patch: await git(`git --no-optional-locks diff ${base}`),
   };
 }
 
-/** The gateway's methods to watch folders; each change is pushed to the desktop. */
+/** Gateway methods that poll a folder's diff and push changes to the desktop app. */
 export function watchDiffs(push: (event: string, payload: object) => void) {
   const timers = new Map<string, NodeJS.Timeout>();
   return {

@@ -9,7 +9,7 @@ const RUNS_FILE = 'cron_runs.json';
 const RUNS_KEPT = 500;
 const MINUTE_MS = 60_000;
 
-/** Times in seconds. */
+/** Timestamps are in epoch seconds. */
 export interface Job extends Record<string, unknown> {
   id: string;
   name?: string;
@@ -19,11 +19,11 @@ export interface Job extends Record<string, unknown> {
   enabled?: boolean;
   expired?: boolean;
   delete_after_run?: boolean;
-  /** Absent while nothing is due. */
+  /** Undefined if no run is scheduled. */
   next_run_at?: number;
 }
 
-/** The scheduled jobs and what they did, on disk. */
+/** Persists scheduled jobs and their run history. */
 export class JobTable {
   readonly #workspace: string;
   jobs: Job[];
@@ -39,7 +39,7 @@ export class JobTable {
   create(params: Record<string, unknown>): Job {
     const now = Date.now() / 1000;
     const job: Job = { ...params, id: randomUUID(), created_at: now, updated_at: now };
-    // A job for one time may name the minute that has begun.
+    // A one-off job may be scheduled for the current minute.
     this.schedule(job, Date.now() - (job.delete_after_run ? MINUTE_MS : 0));
     this.jobs.push(job);
     this.save();
@@ -52,7 +52,7 @@ export class JobTable {
     this.save();
   }
 
-  /** With its runs: nobody asks for them any more. */
+  /** Also deletes the job's run history. */
   delete(id: string): void {
     this.jobs = this.jobs.filter((job) => job.id !== id);
     this.runs = this.runs.filter((run) => run.taskId !== id);
@@ -69,7 +69,7 @@ export class JobTable {
     this.#write(RUNS_FILE, { version: 1, runs: this.runs.slice(-RUNS_KEPT) });
   }
 
-  /** A gateway that was down has missed what was due, and lost what was running. */
+  /** After a restart, marks interrupted runs as failed and skips missed recurring runs. */
   #recover(): void {
     for (const run of this.runs.filter(({ status }) => status === 'running')) {
       Object.assign(run, { status: 'failed', finishedAt: Date.now(), summary: '执行被中断' });

@@ -14,22 +14,22 @@ import {
 import { BUILTIN_RULES, CONFIG_TEMPLATE } from './packaged-files.ts';
 
 export interface AgentLayout {
-  /** This program as one CommonJS file. */
+  /** Path of the agent's CommonJS bundle. */
   bundle: string;
-  /** The memory program, as one such file too. */
+  /** Path of the memory service's CommonJS bundle. */
   memoryBundle: string;
   /** The resources folder of the installation. */
   resourcesDir: string;
-  /** Full path of the Node that runs the programs. */
+  /** Absolute path of the Node executable, used in the shebang line. */
   nodePath: string;
 }
 
-/** Lays the agent and its memory out like an installation; answers the path of the agent's program. */
+/** Writes the agent and memory service in the layout of an installation. Returns the agent executable's path. */
 export async function layOutAgent({ bundle, memoryBundle, resourcesDir, nodePath }: AgentLayout): Promise<string> {
   const program = join(resourcesDir, AGENT_PROGRAM);
   await layOutProgram(program, bundle, nodePath);
   await layOutProgram(join(resourcesDir, MEMORY_SERVICE), memoryBundle, nodePath);
-  // This agent reaches its memory directly; the others only have to be there.
+  // This agent doesn't use these files, but the app requires them to exist.
   for (const file of [MEMORY_MCP_SERVER, MEMORY_BRIDGE, MEMORY_CORE]) {
     await mkdir(dirname(join(resourcesDir, file)), { recursive: true });
     await writeFile(join(resourcesDir, file), '');
@@ -48,6 +48,6 @@ async function layOutProgram(program: string, bundle: string, nodePath: string):
   await writeFile(program, code);
   await chmod(program, 0o755);
   await writeFile(`${program}.sha256`, createHash('sha256').update(code).digest('hex'));
-  // Whatever package the folder lies in, the program stays CommonJS.
+  // Forces CommonJS even inside an ES module package.
   await writeFile(join(dirname(program), 'package.json'), '{ "type": "commonjs" }\n');
 }

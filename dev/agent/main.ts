@@ -11,7 +11,7 @@ import { readBuiltinRules, updateConfigFile } from './settings.ts';
 
 const workspace = process.cwd();
 
-function refuse(reason: string): never {
+function exitWithError(reason: string): never {
   log(reason);
   process.exit(1);
 }
@@ -22,10 +22,10 @@ function runAgent(): (frame: unknown) => void {
   const send = frameWriter(process.stdout);
   let token = '';
   let server: AgentServer | undefined;
-  let isWelcome = false;
+  let isAuthenticated = false;
   return (frame) => {
     if (!server) {
-      if (!isSecrets(frame)) refuse('agent: no secrets frame');
+      if (!isSecrets(frame)) exitWithError('agent: no secrets frame');
       token = frame.e2aToken;
       server = new AgentServer({
         workspace,
@@ -35,18 +35,18 @@ function runAgent(): (frame: unknown) => void {
       if (frame.ostrum) startMemory(frame.ostrum.serviceToken);
       if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);
     } else if (isAuthFrame(frame)) {
-      if (frame.token !== token) refuse('agent: wrong token');
-      isWelcome = true;
+      if (frame.token !== token) exitWithError('agent: wrong token');
+      isAuthenticated = true;
       send({ type: 'event', event: 'connection.ack' });
-    } else if (isWelcome) {
+    } else if (isAuthenticated) {
       void server.handle(frame as RequestEnvelope, send);
     } else {
-      refuse('agent: request before authentication');
+      exitWithError('agent: request before authentication');
     }
   };
 }
 
-/** The gateway runs its jobs here. What it has asked for ends when it leaves. */
+/** Serves the gateway, which runs its jobs here. A client's turns are stopped when it disconnects. */
 function serveOtherProcesses(server: AgentServer, pipe: string, token: string): void {
   servePipe(pipe, token, (send) => {
     const requests: RequestEnvelope[] = [];
@@ -55,7 +55,7 @@ function serveOtherProcesses(server: AgentServer, pipe: string, token: string): 
         requests.push(frame as RequestEnvelope);
         void server.handle(frame as RequestEnvelope, send);
       },
-      onLeave() {
+      onClose() {
         for (const { request_id, session_id = '' } of requests) void server.stop(session_id, request_id);
       },
     };
@@ -66,7 +66,7 @@ function runScheduler(): (frame: unknown) => void {
   let isServing = false;
   return (frame) => {
     if (isServing) return;
-    if (!isSecrets(frame)) refuse('gateway: no secrets frame');
+    if (!isSecrets(frame)) exitWithError('gateway: no secrets frame');
     isServing = true;
     runGateway(frame, workspace);
   };
@@ -74,7 +74,7 @@ function runScheduler(): (frame: unknown) => void {
 
 if (process.argv.includes('--desktop-run-agent')) readFrames(process.stdin, runAgent());
 else if (process.argv.includes('--desktop-run-gateway')) readFrames(process.stdin, runScheduler());
-else refuse('usage: --desktop-run-agent | --desktop-run-gateway, with --desktop-secrets-stdin');
+else exitWithError('usage: --desktop-run-agent | --desktop-run-gateway, with --desktop-secrets-stdin');
 
-// Without its desktop nobody could reach this process any more.
+// stdin closes when the desktop app exits.
 process.stdin.on('end', () => process.exit(0));

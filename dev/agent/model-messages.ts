@@ -1,7 +1,7 @@
 import type { AgentRecord } from '#shared/agent/agent-record';
 import type { ModelMessage } from './model.ts';
 
-/** The conversation so far as the model wants to read it. */
+/** Converts conversation records to chat-completions messages. */
 export function modelMessages(rules: string, projectDir: string, records: readonly AgentRecord[]): ModelMessage[] {
   const messages: ModelMessage[] = [{ role: 'system', content: `${rules}\n\nProject folder: ${projectDir}` }];
   for (const record of records) {
@@ -12,7 +12,7 @@ export function modelMessages(rules: string, projectDir: string, records: readon
       messages.push({ role: 'assistant', content: record.content ?? '' });
     } else if (record.tool_call) {
       const { name, tool_call_id: id, arguments: args } = record.tool_call;
-      // Arguments that were no JSON would make a model service refuse the whole conversation from then on.
+      // Arguments that aren't valid JSON would make the model service reject every later request.
       const given = args instanceof Object ? args : {};
       const call = { id, type: 'function' as const, function: { name, arguments: JSON.stringify(given) } };
       if (last.role === 'assistant' && !last.tool_calls) last.tool_calls = [call];

@@ -14,7 +14,7 @@ export type ModelMessage =
 
 export interface ModelRequest {
   settings: ModelSettings;
-  /** Proves to the core's model proxy that the call comes from this agent. */
+  /** Authenticates the agent to the core's model proxy. */
   proxyKey: string;
   sessionId: string;
   messages: ModelMessage[];
@@ -30,7 +30,7 @@ interface ToolCallPiece {
   function?: { name?: string; arguments?: string };
 }
 
-/** A piece of a streamed answer, or a whole answer. */
+/** A streamed chunk or a complete response. */
 interface ModelPart {
   error?: { message?: string; code?: string };
   choices?: { delta?: AnswerPiece; message?: AnswerPiece; finish_reason?: string | null }[];
@@ -51,14 +51,14 @@ class ModelError extends ZarnError {
   }
 }
 
-/** One call of the model; answers the tools that it wants to use. */
+/** Calls the model once and returns the tool calls it requested. */
 export async function askModel(request: ModelRequest): Promise<ModelToolCall[]> {
   if (!request.settings.apiBase) throw new ModelError('模型地址未配置', 'MODEL_NOT_CONFIGURED');
   const response = await send(request).catch((error: unknown) => {
-    // The words of a lost connection are for programmers.
+    // Replace fetch's technical network error with a message for the user.
     throw error instanceof TypeError ? new ModelError('模型服务没有回应', 'MODEL_UNREACHABLE') : error;
   });
-  if (!response.ok) throw await refusal(response);
+  if (!response.ok) throw await responseError(response);
   const answer = new Answer(request);
   await read(response, answer);
   return answer.end();
@@ -86,12 +86,12 @@ function send(request: ModelRequest): Promise<Response> {
 
 async function read(response: Response, answer: Answer): Promise<void> {
   if (!response.headers.get('content-type')?.includes('text/event-stream')) {
-    answer.take(parsePart(await response.text()));
+    answer.add(parsePart(await response.text()));
     return;
   }
   for await (const data of eventData(response)) {
     if (data === '[DONE]') answer.finish();
-    else answer.take(parsePart(data));
+    else answer.add(parsePart(data));
   }
 }
 
@@ -100,7 +100,7 @@ function parsePart(text: string): ModelPart {
     const part: unknown = JSON.parse(text);
     if (typeof part === 'object' && part !== null) return part;
   } catch {
-    // Reported as any other answer that makes no sense.
+    // Falls through to the error below.
   }
   throw new ModelError('模型服务的回答无法识别', 'MODEL_ANSWER_UNREADABLE');
 }
@@ -114,7 +114,7 @@ class Answer {
     this.#request = request;
   }
 
-  take(part: ModelPart): void {
+  add(part: ModelPart): void {
     if (part.error) throw new ModelError(part.error.message ?? '模型返回错误', part.error.code ?? 'MODEL_ERROR');
     const choice = part.choices?.[0];
     if (!choice) return;
@@ -153,18 +153,18 @@ async function* eventData(response: Response): AsyncGenerator<string> {
       for (const line of lines) if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
     }
   } catch (error) {
-    // A broken connection: the answer says itself that its end is missing.
+    // A dropped connection is reported later by `Answer.end`.
     if (!(error instanceof TypeError)) throw error;
   }
 }
 
-async function refusal(response: Response): Promise<ModelError> {
+async function responseError(response: Response): Promise<ModelError> {
   const text = await response.text();
   let error: ModelPart['error'];
   try {
     error = (JSON.parse(text) as ModelPart).error;
   } catch {
-    // A proxy on the way may answer with a page instead.
+    // A proxy may respond with HTML instead of JSON.
   }
   const message = error?.message ?? `模型服务返回 ${response.status}`;
   return new ModelError(message, error?.code ?? 'MODEL_ERROR', response.status);

@@ -1,4 +1,4 @@
-/** What an installation ships beside the program. */
+/** Files that an installation ships next to the agent executable. */
 
 export const CONFIG_TEMPLATE = `# Settings of the agent. The desktop keeps its own sections up to date.
 permissions:

@@ -4,7 +4,7 @@ import type { Tool } from './tools.ts';
 
 const AGREE = '开始';
 
-/** Puts a team together for one task and has the user agree to it. */
+/** Proposes a team for one task and asks the user to confirm it. */
 export const planExperts: Tool = {
   description: 'Find experts for a task that needs several of them; the user has to agree to the team.',
   parameters: { task: { type: 'string' } },

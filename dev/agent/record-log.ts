@@ -2,14 +2,14 @@ import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
 import { log } from './log.ts';
 
-/** A line that goes on with the text of the record before it: streamed text is kept piece by piece. */
+/** A line that appends text to the previous record, so streamed text is saved chunk by chunk. */
 interface Continuation {
   more: string;
 }
 
 const ENDS: ReadonlySet<AgentRecordType> = new Set(['chat.final', 'chat.error', 'chat.aborted']);
 
-/** A conversation's records in one file that only grows, so that a killed agent loses nothing it has shown. */
+/** Append-only log of a conversation's records, so a killed agent loses nothing it has already sent. */
 export class RecordLog {
   readonly records: AgentRecord[] = [];
   readonly #path: string;
@@ -18,8 +18,8 @@ export class RecordLog {
     this.#path = path;
     if (!existsSync(path)) return;
     const text = readFileSync(path, 'utf8');
-    for (const line of text.split('\n')) if (line) this.#take(line);
-    // A line that was cut short must not swallow the next one.
+    for (const line of text.split('\n')) if (line) this.#loadLine(line);
+    // Terminate a truncated last line so it doesn't corrupt the next record.
     if (text && !text.endsWith('\n')) appendFileSync(path, '\n');
     this.#closeLostTurn();
   }
@@ -33,7 +33,7 @@ export class RecordLog {
     this.#append({ id, role: 'assistant', event_type: type, ...fields });
   }
 
-  /** Adds to the text of the last record. */
+  /** Appends text to the last record. */
   extend(text: string): void {
     this.#write({ more: text } satisfies Continuation);
     const last = this.records.at(-1);
@@ -41,7 +41,7 @@ export class RecordLog {
   }
 
   #append(record: Omit<AgentRecord, 'timestamp'>): void {
-    // A clock that was set back must not reorder the conversation.
+    // Keep timestamps monotonic even if the clock is set back.
     const timestamp = Math.max(Date.now() / 1000, this.records.at(-1)?.timestamp ?? 0);
     const full: AgentRecord = { ...record, timestamp };
     this.#write(full);
@@ -52,7 +52,7 @@ export class RecordLog {
     appendFileSync(this.#path, `${JSON.stringify(line)}\n`);
   }
 
-  #take(line: string): void {
+  #loadLine(line: string): void {
     try {
       const value = JSON.parse(line) as AgentRecord | Continuation;
       if (!('more' in value)) this.records.push(value);

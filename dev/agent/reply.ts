@@ -1,7 +1,7 @@
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Send } from './frames.ts';
 
-/** The frames that answer one request, numbered in their order. */
+/** Sends the sequence-numbered response frames of one request. */
 export class Reply {
   readonly requestId: string;
   readonly #sessionId: string | undefined;

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 
 const OUTPUT_LIMIT = 30_000;
 
-/** Ends the command's whole group as soon as the agent, which holds the other end of its input, is gone. */
+/** Kills the command's process group when stdin closes, which happens when the agent exits. */
 const GUARDED_SHELL = `
 exec 3<&0 </dev/null
 (cat <&3; kill -KILL -$$) >/dev/null 2>&1 &
@@ -23,7 +23,7 @@ function killAll(child: ChildProcess): void {
   try {
     process.kill(-child.pid, 'SIGKILL');
   } catch {
-    // Already gone.
+    // Already exited.
   }
 }
 
@@ -32,7 +32,7 @@ export interface CommandResult {
   output: string;
 }
 
-/** Runs a command line; everything it started has ended when this answers. */
+/** Runs a shell command. Any processes it started are killed before the promise settles. */
 export function runCommand(command: string, cwd: string, signal: AbortSignal): Promise<CommandResult> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();

@@ -9,11 +9,11 @@ const TICK_MS = 200;
 export interface SchedulerOptions {
   workspace: string;
   agent: AgentLink;
-  /** To every desktop that listens. */
+  /** Sends an event to all connected desktop clients. */
   push(event: string, payload: object): void;
 }
 
-/** Fires the scheduled jobs: each run is a turn of the agent. */
+/** Runs scheduled jobs, each run as one agent turn. */
 export class Scheduler {
   readonly #options: SchedulerOptions;
   readonly #table: JobTable;
@@ -93,7 +93,7 @@ export class Scheduler {
       run.status = 'failed';
     }
     Object.assign(run, { finishedAt: Date.now(), summary: content });
-    // Its job may have been deleted meanwhile, and its runs with it.
+    // If the job was deleted meanwhile, its runs are no longer in the table and aren't saved.
     this.#table.save();
     push('chat.final', { content });
   }
@@ -117,7 +117,7 @@ export class Scheduler {
       requestId: runId,
       onEvent: (type, data) => type === 'chat.file' && onFiles((data as { files?: unknown }).files),
     });
-    // The connection has ended with the question, and the turn with the connection.
+    // The question ended the request, and closing the connection stopped the turn.
     if (result.event_type === 'chat.waiting') throw new Error('执行需要你的确认，已停止');
     return String(result.content ?? '');
   }

@@ -1,4 +1,4 @@
-/** The first frame on standard input: what must stand in no file and no environment. */
+/** The first frame on stdin. Carries secrets that must not appear in files or environment variables. */
 export interface Secrets {
   e2aToken: string;
   proxyKey?: string;

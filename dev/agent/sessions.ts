@@ -6,7 +6,7 @@ import { ZarnError } from '#shared/lib/errors';
 import { log } from './log.ts';
 import { RecordLog } from './record-log.ts';
 
-/** "metadata.json" of a conversation; times in seconds. */
+/** Contents of a conversation's "metadata.json". Timestamps are in epoch seconds. */
 export interface SessionMetadata {
   session_id: string;
   title: string;
@@ -43,7 +43,7 @@ export class Session {
     return this.#log;
   }
 
-  /** Where a conversation works that was given no folder. */
+  /** Creates the working directory for a conversation that has no project folder. */
   makeFilesFolder(): string {
     const folder = join(this.folder, 'files');
     mkdirSync(folder, { recursive: true });
@@ -52,7 +52,7 @@ export class Session {
 
   update(changes: Partial<SessionMetadata>): void {
     Object.assign(this.metadata, changes, { updated_at: Date.now() / 1000 });
-    // Whoever tidies up the folder costs the conversation its past, not its future.
+    // Recreate the folder if it was deleted, so the conversation can continue.
     mkdirSync(this.folder, { recursive: true });
     const path = join(this.folder, SESSION_METADATA_FILE);
     writeFileSync(`${path}.tmp`, JSON.stringify(this.metadata, null, 2));
@@ -69,7 +69,7 @@ export class Session {
   }
 }
 
-/** All conversations of the workspace folder. */
+/** Stores the conversations of a workspace. */
 export class SessionStore {
   readonly #root: string;
   readonly #sessions = new Map<string, Session>();
@@ -81,7 +81,7 @@ export class SessionStore {
   }
 
   create(id: string, metadata: Partial<SessionMetadata>): Session {
-    // The id becomes a folder name.
+    // The ID is used as a folder name.
     if (!/^[\w-]{1,128}$/.test(id)) throw new ZarnError('会话标识无效', 'INVALID_SESSION');
     const folder = join(this.#root, id);
     const now = Date.now() / 1000;
@@ -95,7 +95,7 @@ export class SessionStore {
     return this.#sessions.get(id);
   }
 
-  /** The last used first. */
+  /** Most recently updated first. */
   list(): SessionMetadata[] {
     return [...this.#sessions.values()].map((session) => session.metadata).sort((a, b) => b.updated_at - a.updated_at);
   }
@@ -104,10 +104,10 @@ export class SessionStore {
     const session = this.#sessions.get(id);
     this.#sessions.delete(id);
     if (!session || !existsSync(session.folder)) return;
-    // Out of sight at once, even when removing the files takes long or is cut short.
-    const doomed = join(this.#root, `.deleted-${randomUUID()}`);
-    renameSync(session.folder, doomed);
-    rmSync(doomed, { recursive: true, force: true });
+    // Rename first, so the session stays deleted even if the removal is slow or interrupted.
+    const trash = join(this.#root, `.deleted-${randomUUID()}`);
+    renameSync(session.folder, trash);
+    rmSync(trash, { recursive: true, force: true });
   }
 
   #load(name: string): void {

@@ -20,7 +20,7 @@ export interface ModelSettings {
   headers: Record<string, string>;
 }
 
-/** The model endpoint of ".env"; its key never stands there. */
+/** Reads the model endpoint from ".env". The API key is never stored there. */
 export function readModelSettings(workspace: string): ModelSettings {
   const text = read(join(workspace, AGENT_ENV_FILE));
   const value = (key: string): string => {
@@ -35,12 +35,12 @@ export function readModelSettings(workspace: string): ModelSettings {
   };
 }
 
-/** The rules that every conversation starts with. */
+/** Reads the base system prompt. */
 export function readBuiltinRules(packagedResources: string): string {
   return read(join(packagedResources, BUILTIN_RULES_FILE)).trim();
 }
 
-/** Gives "config.yaml" the sections that a newer template has and it lacks, and says so in the stamp. */
+/** Adds missing template sections to "config.yaml" and updates the template stamp. */
 export function updateConfigFile(workspace: string, packagedResources: string): void {
   const template = read(join(packagedResources, CONFIG_TEMPLATE_FILE));
   const stamp = templateStamp(template, read(join(packagedResources, BUILTIN_RULES_FILE)));
@@ -77,10 +77,10 @@ export type Level = 'allow' | 'ask' | 'deny';
 /** What the agent may do without asking. */
 export interface Permissions {
   run: Level;
-  /** Files outside the folder of the task. */
+  /** Applies to files outside the task's folder. */
   read: Level;
   write: Level;
-  /** Folders that the sandbox keeps closed, whatever the other settings say. */
+  /** Folders that the sandbox blocks regardless of the other settings. */
   closed: { read: string[]; write: string[] };
 }
 
@@ -91,7 +91,7 @@ export function readPermissions(workspace: string): Permissions {
   const closed = readSandbox(workspace);
   if (section && /^ {2}enabled:\s*false\s*$/m.test(section))
     return { run: 'allow', read: 'allow', write: 'allow', closed };
-  // Without readable settings the careful choice holds.
+  // Default to "ask" if the setting is missing or invalid.
   const level = (key: string): Level =>
     (section?.match(new RegExp(`^ {4,6}${key}:\\s*(allow|ask|deny)\\s*$`, 'm'))?.[1] as Level | undefined) ?? 'ask';
   return { run: level('bash'), read: level('read'), write: level('write'), closed };

@@ -5,7 +5,7 @@ import { StateFile } from './state-file.ts';
 
 const SKILL_FILE = 'SKILL.md';
 
-/** What this agent can fetch by itself. */
+/** Skills that this agent can install. */
 const OFFERED: Record<string, string> = {
   会议纪要: `---
 description: 把会议记录整理成纪要
@@ -21,7 +21,7 @@ requires: spreadsheet
 `,
 };
 
-/** One folder for each installed skill, as others may put them there too. */
+/** Installed skills, one folder each. Other programs may add folders too. */
 export class Skills {
   readonly #folder: string;
   readonly #state: StateFile<{ disabled: string[] }>;
@@ -54,14 +54,14 @@ export class Skills {
     },
   };
 
-  /** What the model is told to do when it uses the skill. */
+  /** Returns the skill's instructions without the front matter. */
   read(name: string): string {
     return this.#text(name)
       .replace(/^---\n.*?\n---\n/s, '')
       .trim();
   }
 
-  /** For the model, which may choose among them. */
+  /** Lists the usable skills for the system prompt. */
   describe(): string {
     const rows = this.#names()
       .map((name) => this.#row(name))
@@ -89,7 +89,7 @@ export class Skills {
   }
 
   #text(name: string): string {
-    // The name may come from outside and must stay one of those that lie here.
+    // The name is untrusted, so accept only installed skills to prevent path traversal.
     if (!this.#names().includes(name)) throw new ZarnError(`没有技能 ${name}`, 'NOT_FOUND');
     return readFileSync(join(this.#folder, name, SKILL_FILE), 'utf8');
   }

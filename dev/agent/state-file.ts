@@ -1,22 +1,22 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** A small record on disk; a damaged one counts as new. */
+/** A small JSON state file. A missing or corrupt file reads as the defaults. */
 export class StateFile<T extends object> {
   readonly #path: string;
-  readonly #fresh: T;
+  readonly #defaults: T;
 
-  constructor(path: string, fresh: T) {
+  constructor(path: string, defaults: T) {
     this.#path = path;
-    this.#fresh = fresh;
+    this.#defaults = defaults;
   }
 
   read(): T {
-    if (!existsSync(this.#path)) return this.#fresh;
+    if (!existsSync(this.#path)) return this.#defaults;
     try {
-      return { ...this.#fresh, ...(JSON.parse(readFileSync(this.#path, 'utf8')) as T) };
+      return { ...this.#defaults, ...(JSON.parse(readFileSync(this.#path, 'utf8')) as T) };
     } catch {
-      return this.#fresh;
+      return this.#defaults;
     }
   }
 

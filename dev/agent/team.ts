@@ -18,7 +18,7 @@ export interface TeamMember {
   role: 'lead' | 'member';
 }
 
-/** What a team does in a conversation: its leader gives each request to one member. */
+/** Simulates a team in a conversation: the leader assigns each request to one member. */
 export class Team {
   readonly #path: string;
   readonly #members: TeamMember[];
@@ -34,22 +34,22 @@ export class Team {
     return this.#worker.id;
   }
 
-  /** Answers what to call when the request is done with, whatever came of it. */
+  /** Starts a team task. Call the returned function when the turn ends, whether it succeeded or not. */
   begin(title: string, emit: (eventType: string, event: object) => void): (isDone: boolean) => void {
-    const tell = (eventType: string, action: string, fields: object = {}) => {
+    const record = (eventType: string, action: string, fields: object = {}) => {
       const event = { type: action ? `${eventType}.${action}` : eventType, ...fields };
       appendFileSync(this.#path, `${JSON.stringify({ event_type: eventType, event, timestamp: Date.now() / 1000 })}\n`);
       emit(eventType, event);
     };
     const task = { task_id: randomUUID(), title, assignee: this.worker };
     const member = (new_status: string) =>
-      tell('team.member', 'status_changed', { member_id: this.worker, new_status });
-    tell('team.task', 'created', { ...task, status: 'in_progress' });
+      record('team.member', 'status_changed', { member_id: this.worker, new_status });
+    record('team.task', 'created', { ...task, status: 'in_progress' });
     member('RUNNING');
     return (isDone) => {
-      tell('team.task', 'updated', { ...task, status: isDone ? 'completed' : 'pending' });
+      record('team.task', 'updated', { ...task, status: isDone ? 'completed' : 'pending' });
       member(isDone ? 'COMPLETED' : 'PAUSED');
-      if (isDone) tell('team.completed', '');
+      if (isDone) record('team.completed', '');
     };
   }
 

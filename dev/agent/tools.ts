@@ -20,20 +20,20 @@ export interface AskedQuestion {
 
 export interface ToolContext {
   projectDir: string;
-  /** Further folders in which the task may read. */
+  /** Additional folders that the task may read. */
   trustedDirs: string[];
   signal: AbortSignal;
   askUser(questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
-  /** Asks under an id that tells what about. */
+  /** Like `askUser`, with a request ID that identifies what is being confirmed. */
   confirm(id: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
   readSkill(name: string): string;
 }
 
 export interface ToolResult {
   output: string;
-  /** Made by this call, to be shown to the user. */
+  /** A file created by this call, to show to the user. */
   file?: AgentFile;
-  /** For the desktop, beside what the model reads. */
+  /** Structured output for the desktop app. Not sent to the model. */
   rawOutput?: object;
 }
 
@@ -62,8 +62,8 @@ function pathOf(args: Arguments, context: ToolContext): string {
 }
 
 function isWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
+  const relativePath = relative(folder, path);
+  return !isAbsolute(relativePath) && relativePath !== '..' && !relativePath.startsWith(`..${sep}`);
 }
 
 function readPermission(args: Arguments, context: ToolContext, permissions: Permissions): Level {
@@ -190,7 +190,7 @@ export const TOOLS: Record<string, Tool> = {
   },
 };
 
-/** The tools as the model is told about them. */
+/** Tool definitions sent to the model. */
 export const TOOL_SCHEMAS = Object.entries(TOOLS).map(([name, { description, parameters, required }]) => ({
   type: 'function',
   function: { name, description, parameters: { type: 'object', properties: parameters, required } },

@@ -16,7 +16,7 @@ import { TOOL_SCHEMAS, TOOLS, type AskedQuestion, type ToolContext, type ToolRes
 
 const MAX_ROUNDS = 100;
 
-export interface TurnSurroundings {
+export interface TurnDeps {
   workspace: string;
   rules: string;
   proxyKey: string;
@@ -27,8 +27,8 @@ export interface TurnOptions {
   modelName?: string;
   projectDir: string;
   trustedDirs: string[];
-  /** What the model is told of skills, the user and its own part. */
-  briefing: string;
+  /** System prompt text about the expert role, skills and user profile. */
+  promptContext: string;
   team?: Team;
   readSkill(name: string): string;
 }
@@ -42,29 +42,29 @@ export function cancelled(): ZarnError {
   return new ZarnError('任务已取消', 'cancelled');
 }
 
-/** One request of the user, from its first word to the end, however often it stops to ask. */
+/** Runs one user request to completion, including any pauses for questions. */
 export class Turn {
   readonly id: string;
-  /** Its first request and those that brought answers. */
+  /** IDs of the initial request and of the requests that delivered answers. */
   readonly requestIds = new Set<string>();
   refusesToStop = false;
   readonly #session: Session;
-  readonly #surroundings: TurnSurroundings;
+  readonly #deps: TurnDeps;
   readonly #options: TurnOptions;
   readonly #abort = new AbortController();
-  /** Absent while a question is open: the stream has ended then, and the answer opens the next one. */
+  /** Undefined while a question is pending: asking ends the stream, and the answer opens a new one. */
   #reply: Reply | undefined;
   #question: OpenQuestion | undefined;
   readonly #callIds = new Set<string>();
-  #said = '';
+  #answerText = '';
   #endTeamWork: ((isDone: boolean) => void) | undefined;
 
-  constructor(session: Session, reply: Reply, surroundings: TurnSurroundings, options: TurnOptions) {
+  constructor(session: Session, reply: Reply, deps: TurnDeps, options: TurnOptions) {
     this.id = reply.requestId;
     this.requestIds.add(reply.requestId);
     this.#session = session;
     this.#reply = reply;
-    this.#surroundings = surroundings;
+    this.#deps = deps;
     this.#options = options;
   }
 
@@ -80,7 +80,7 @@ export class Turn {
     this.#abort.abort(cancelled());
   }
 
-  /** Goes on with the turn on a new stream; answers whether the question was still open. */
+  /** Resumes the turn on a new stream. Returns false if the question is no longer pending. */
   resume(questionId: string, answers: AskUserAnswer[], reply: Reply): boolean {
     if (this.#question?.id !== questionId) return false;
     const question = this.#question;
@@ -91,7 +91,7 @@ export class Turn {
     return true;
   }
 
-  /** Never fails: every turn ends with one final record and one final frame. */
+  /** Never rejects: every turn ends with one final record and one final frame. */
   async run(query: string, before?: (turn: Turn) => Promise<void>): Promise<void> {
     try {
       this.#session.log.startTurn(this.id, query);
@@ -102,8 +102,8 @@ export class Turn {
       await this.#work();
       this.#endTeamWork?.(true);
       this.#record('chat.final', {});
-      if (this.#said) this.#session.noteMessage(this.#said.trim(), false);
-      this.#reply?.finish({ event_type: 'chat.final', message_id: `${this.id}:assistant`, content: this.#said });
+      if (this.#answerText) this.#session.noteMessage(this.#answerText.trim(), false);
+      this.#reply?.finish({ event_type: 'chat.final', message_id: `${this.id}:assistant`, content: this.#answerText });
     } catch (error) {
       this.#fail(this.signal.aborted ? this.signal.reason : error);
     }
@@ -114,7 +114,7 @@ export class Turn {
       this.#endTeamWork?.(false);
       this.#record(this.signal.aborted ? 'chat.aborted' : 'chat.error', { content: errorMessage(reason) });
     } catch (error) {
-      // A full disk, say: the desktop still has to hear of the end.
+      // The desktop app must get the final frame even if recording fails, e.g. on a full disk.
       log(`turn ${this.id} could not be recorded: ${errorMessage(error)}`);
     }
     this.#reply?.fail(reason);
@@ -122,20 +122,20 @@ export class Turn {
 
   say(text: string): void {
     this.#stream('chat.delta', text);
-    this.#said += text;
+    this.#answerText += text;
   }
 
   async #work(): Promise<void> {
-    const { workspace, rules, proxyKey } = this.#surroundings;
+    const { workspace, rules, proxyKey } = this.#deps;
     const settings = readModelSettings(workspace);
     for (let round = 0; round < MAX_ROUNDS; round++) {
-      let startsParagraph = this.#said !== '';
+      let startsParagraph = this.#answerText !== '';
       const calls = await askModel({
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
         sessionId: this.#session.metadata.session_id,
         messages: modelMessages(
-          [rules, this.#options.briefing].filter(Boolean).join('\n\n'),
+          [rules, this.#options.promptContext].filter(Boolean).join('\n\n'),
           this.#options.projectDir,
           this.#session.log.records,
         ),
@@ -143,7 +143,7 @@ export class Turn {
         signal: this.signal,
         onReasoning: (text) => this.#stream('chat.reasoning', text),
         onText: (text) => {
-          // What is said after a tool call is a paragraph of its own.
+          // Text after a tool call starts a new paragraph.
           this.say(startsParagraph ? `\n\n${text}` : text);
           startsParagraph = false;
         },
@@ -156,14 +156,14 @@ export class Turn {
 
   async #useTool(call: ModelToolCall): Promise<void> {
     const name = call.function.name;
-    // Some models number their calls anew in each answer.
+    // Some models restart their call IDs in each response.
     const callId = call.id && !this.#callIds.has(call.id) ? call.id : randomUUID();
     this.#callIds.add(callId);
     let args: unknown = call.function.arguments;
     try {
       args = JSON.parse(call.function.arguments || '{}');
     } catch {
-      // Shown as the model wrote it; the tool then reports what is missing.
+      // Keep the raw text. The tool then reports the missing arguments.
     }
     const toolCall = { name, tool_call_id: callId, arguments: args };
     this.#record('chat.tool_call', { tool_call: toolCall });
@@ -209,7 +209,7 @@ export class Turn {
       confirm: (id, questions) => this.#ask('confirm_interrupt', questions, id),
       readSkill: this.#options.readSkill,
     };
-    const { workspace, approvals } = this.#surroundings;
+    const { workspace, approvals } = this.#deps;
     const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
     if (level === 'deny') throw new Error('当前的权限设置不允许此操作');
     if (level === 'ask' && !approvals.has(this.#session.metadata.session_id, name)) {
@@ -229,7 +229,7 @@ export class Turn {
     return tool.run(args, context);
   }
 
-  /** Ends the stream with the question; the answer comes as a request of its own. */
+  /** Sends the question and ends the stream. The answer arrives as a new request. */
   #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
     return new Promise((resolve, reject) => {
       const abort = () => {

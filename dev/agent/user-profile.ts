@@ -9,7 +9,7 @@ interface Remembered {
   memoryMd: string;
 }
 
-/** What the agent remembers of its user from one conversation to the next. */
+/** Stores what the agent remembers about the user across conversations. */
 export class UserProfile {
   readonly #profile: StateFile<Remembered>;
 
@@ -39,7 +39,7 @@ export class UserProfile {
     },
   };
 
-  /** For the model. */
+  /** Returns the profile's section of the system prompt. */
   describe(): string {
     const { enabled, userMd } = this.#profile.read();
     return enabled && userMd ? `What you know of the user:\n${userMd}` : '';

@@ -4,7 +4,7 @@ import { type Grant, handleAuthorize } from './authorize.ts';
 import { CLIENT } from './client.ts';
 import type { CloudControl } from './control.ts';
 import { type CloudModule, readForm, requestUrl, sendJson } from './http.ts';
-import type { Ticket, TicketOffice } from './tickets.ts';
+import type { Ticket, TicketIssuer } from './tickets.ts';
 
 export const ACCOUNT_PATHS = {
   authorize: '/oauth2/v3/authorize',
@@ -16,8 +16,8 @@ const REFRESH_TOKEN_SECONDS = 180 * 24 * 3600;
 
 type Holder = Pick<Ticket, 'sub' | 'scope'>;
 
-/** Signs people in: OAuth 2.0 authorisation codes with PKCE, refresh tokens and the look-up of an account's uid. */
-export function createAccountService(tickets: TicketOffice, control: CloudControl): CloudModule {
+/** Sign-in service: OAuth 2.0 authorization codes with PKCE, refresh tokens and uid lookup. */
+export function createAccountService(tickets: TicketIssuer, control: CloudControl): CloudModule {
   const grants = new Map<string, Grant>();
   const spentRefreshTokens = new Set<string>();
 
@@ -28,15 +28,16 @@ export function createAccountService(tickets: TicketOffice, control: CloudContro
     const challenge = createHash('sha256')
       .update(form.get('code_verifier') ?? '')
       .digest('base64url');
-    if (!grant) return refusal('invalid_grant', 'The code is unknown or was used before');
-    if (grant.codeChallenge !== challenge) return refusal('invalid_grant', 'The code verifier does not fit');
-    if (grant.redirectUri !== form.get('redirect_uri')) return refusal('invalid_grant', 'The redirect URI differs');
+    if (!grant) return oauthError('invalid_grant', 'The code is unknown or was used before');
+    if (grant.codeChallenge !== challenge) return oauthError('invalid_grant', 'The code verifier does not match');
+    if (grant.redirectUri !== form.get('redirect_uri')) return oauthError('invalid_grant', 'The redirect URI differs');
     return { ...issueTokens(grant), ...issueRefreshToken(grant) };
   }
 
   function refresh(form: URLSearchParams): object {
     const ticket = tickets.check(form.get('refresh_token') ?? '', 'refresh');
-    if (!ticket || spentRefreshTokens.has(ticket.id)) return refusal('invalid_grant', 'The refresh token is not valid');
+    if (!ticket || spentRefreshTokens.has(ticket.id))
+      return oauthError('invalid_grant', 'The refresh token is not valid');
     if (!control.rotateRefreshTokens) return issueTokens(ticket);
     spentRefreshTokens.add(ticket.id);
     return { ...issueTokens(ticket), ...issueRefreshToken(ticket) };
@@ -77,19 +78,19 @@ export function createAccountService(tickets: TicketOffice, control: CloudContro
           const form = await readForm(request);
           const isKnown = form.get('client_id') === CLIENT.clientId;
           const exchange = { authorization_code: exchangeCode, refresh_token: refresh }[form.get('grant_type') ?? ''];
-          const answer =
-            isKnown && exchange ? exchange(form) : refusal('invalid_request', 'Unknown client or grant type');
-          sendJson(response, 'error' in answer ? 400 : 200, answer);
+          const result =
+            isKnown && exchange ? exchange(form) : oauthError('invalid_request', 'Unknown client or grant type');
+          sendJson(response, 'error' in result ? 400 : 200, result);
           return true;
         }
         case ACCOUNT_PATHS.tokenInfo: {
           const form = await readForm(request);
           const account = findAccount(tickets.check(form.get('access_token') ?? '', 'access')?.sub);
-          const isAsked =
+          const isValidRequest =
             form.get('svc') === 'quendra.oauth2.user.getTokenInfo' && form.get('open_id') === account?.openid;
-          // A bare number, as large as it may be.
-          if (account && isAsked) sendJson(response, 200, `{"uid":${account.uid}}`);
-          else sendJson(response, 200, refusal('invalid_token', 'The access token is not valid'));
+          // Built by hand, because the uid is a JSON number that may exceed the safe integer range.
+          if (account && isValidRequest) sendJson(response, 200, `{"uid":${account.uid}}`);
+          else sendJson(response, 200, oauthError('invalid_token', 'The access token is not valid'));
           return true;
         }
         default:
@@ -99,6 +100,6 @@ export function createAccountService(tickets: TicketOffice, control: CloudContro
   };
 }
 
-function refusal(error: string, description: string) {
+function oauthError(error: string, description: string) {
   return { error, error_description: description };
 }

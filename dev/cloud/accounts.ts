@@ -1,7 +1,7 @@
 export interface Account {
   sub: string;
   openid: string;
-  /** Text: the second one does not fit into a JavaScript number. */
+  /** A string, because the second account's uid exceeds the safe integer range. */
   uid: string;
   nickname: string;
 }

@@ -21,12 +21,12 @@ const REQUEST = 'req -x509 -days 3650 -newkey ec -pkeyopt ec_paramgen_curve:P-25
 
 export interface Authority {
   caFile: string;
-  /** What the server identifies itself with. */
+  /** The server's private key and certificate. */
   key: string;
   cert: string;
 }
 
-/** The certificate authority kept in the folder, made there at the first start. */
+/** Loads the certificate authority from `dir`, creating it on first use. */
 export async function openAuthority(dir: string): Promise<Authority> {
   const path = (name: string) => join(dir, name);
   const caFile = path('ca.pem');

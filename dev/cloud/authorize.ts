@@ -3,18 +3,18 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { ACCOUNTS, type Account, findAccount } from './accounts.ts';
 import { CLIENT } from './client.ts';
 import { readForm, requestUrl } from './http.ts';
-import { faultPage, signInPage } from './sign-in-page.ts';
+import { errorPage, signInPage } from './sign-in-page.ts';
 
-/** What a code stands for until it is exchanged. */
+/** The data behind an authorization code that hasn't been exchanged yet. */
 export interface Grant {
-  /** The account. */
+  /** The account's subject ID. */
   sub: string;
   scope: string;
   redirectUri: string;
   codeChallenge: string;
 }
 
-/** The pages on which an account's owner signs in and grants the application its scopes. */
+/** Serves the pages where the user signs in and grants the requested scopes. */
 export async function handleAuthorize(
   request: IncomingMessage,
   response: ServerResponse,
@@ -22,8 +22,8 @@ export async function handleAuthorize(
 ): Promise<void> {
   const url = requestUrl(request);
   const query = url.searchParams;
-  const fault = findFault(query);
-  if (fault) return sendPage(response, 400, faultPage(fault));
+  const error = validateRequest(query);
+  if (error) return sendPage(response, 400, errorPage(error));
 
   const scope = query.get('scope') ?? '';
   if (request.method !== 'POST') {
@@ -33,8 +33,8 @@ export async function handleAuthorize(
   const form = await readForm(request);
   const account = findAccount(form.get('account')) ?? ACCOUNTS[0];
   const redirectUri = query.get('redirect_uri') ?? '';
-  const answer = new URL(redirectUri);
-  answer.searchParams.set('state', query.get('state') ?? '');
+  const callback = new URL(redirectUri);
+  callback.searchParams.set('state', query.get('state') ?? '');
   switch (form.get('choice')) {
     case 'other-account': {
       const other = ACCOUNTS.find(({ sub }) => sub !== account.sub) ?? account;
@@ -43,17 +43,17 @@ export async function handleAuthorize(
     case 'sign-in': {
       const code = randomBytes(24).toString('base64url');
       grants.set(code, { sub: account.sub, scope, redirectUri, codeChallenge: query.get('code_challenge') ?? '' });
-      answer.searchParams.set('code', code);
-      return redirect(response, answer.href, account);
+      callback.searchParams.set('code', code);
+      return redirect(response, callback.href, account);
     }
     default:
-      answer.searchParams.set('error', 'access_denied');
-      answer.searchParams.set('error_description', 'The user refused');
-      return redirect(response, answer.href, account);
+      callback.searchParams.set('error', 'access_denied');
+      callback.searchParams.set('error_description', 'The user refused');
+      return redirect(response, callback.href, account);
   }
 }
 
-function findFault(query: URLSearchParams): string | undefined {
+function validateRequest(query: URLSearchParams): string | undefined {
   if (query.get('client_id') !== CLIENT.clientId) return '未知的应用';
   if (query.get('redirect_uri') !== CLIENT.redirectUri) return '回调地址未登记';
   if (query.get('response_type') !== 'code') return '不支持的授权方式';
@@ -65,7 +65,7 @@ function findFault(query: URLSearchParams): string | undefined {
 
 const COOKIE = 'quendra_account';
 
-/** The account that this browser used last. */
+/** Returns the account last used in this browser. */
 function rememberedAccount(request: IncomingMessage): Account {
   const sub = new RegExp(`${COOKIE}=([^;]*)`).exec(request.headers.cookie ?? '')?.[1];
   return findAccount(sub) ?? ACCOUNTS[0];

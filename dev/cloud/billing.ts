@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { findAccount } from './accounts.ts';
 import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const BILLING_PATHS = {
   taskStatus: '/billing/v1/task-status',
@@ -27,8 +27,8 @@ const TURN_POINTS = 6;
 const MEMBERSHIP_POINTS = 10_000;
 const DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
-/** Takes points for finished turns, and tells what the account has. One purse serves all accounts. */
-export function createBillingService(tickets: TicketOffice, control: CloudControl): CloudModule {
+/** Charges points for finished turns and reports the balance. All accounts share one balance. */
+export function createBillingService(tickets: TicketIssuer, control: CloudControl): CloudModule {
   const records: object[] = [];
   const questions = new Map<string, string>();
 
@@ -45,7 +45,7 @@ export function createBillingService(tickets: TicketOffice, control: CloudContro
     });
   };
 
-  const takeReport = (request: IncomingMessage, body: Record<string, unknown>) => {
+  const recordReport = (request: IncomingMessage, body: Record<string, unknown>) => {
     const { conversationStatus: status, query, sessionId, interactionId } = body as Record<string, string | undefined>;
     const traceId = String(request.headers['x-quov-trace-id']);
     const requestFrom = String(request.headers['x-request-from']);
@@ -97,7 +97,7 @@ export function createBillingService(tickets: TicketOffice, control: CloudContro
       if (!credential || findAccount(credential.sub)?.uid !== request.headers['x-uid']) {
         sendJson(response, 401, { code: 'INVALID_CREDENTIAL', desc: 'The credential is not valid' });
       } else if (pathname === BILLING_PATHS.taskStatus) {
-        sendJson(response, 200, takeReport(request, body));
+        sendJson(response, 200, recordReport(request, body));
       } else if (pathname === BILLING_PATHS.privilegeQuery) {
         sendJson(response, 200, { code: '0', data: describePrivileges(body.agentId) });
       } else if (pathname === BILLING_PATHS.membershipControl) {

@@ -1,4 +1,4 @@
-/** How the desktop application is registered with the account service. */
+/** The desktop app's client registration with the account service. */
 export const CLIENT = {
   clientId: 'pelvodevu-desktop',
   redirectUri: 'http://127.0.0.1:28765/oauth2/callback',

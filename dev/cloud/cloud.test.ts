@@ -19,7 +19,7 @@ afterAll(async () => {
 
 const VERIFIER = 'a verifier that only the client knows';
 
-/** Signs in on the page and answers the code. */
+/** Signs in and returns the authorization code. */
 async function obtainCode({ services }: Cloud): Promise<string> {
   const query = new URLSearchParams({
     response_type: 'code',
@@ -32,15 +32,15 @@ async function obtainCode({ services }: Cloud): Promise<string> {
   });
   const body = new URLSearchParams({ choice: 'sign-in' });
   const page = `${services.zones.prod.authorize}?${query}`;
-  const answer = await fetch(page, { method: 'POST', body, redirect: 'manual' });
-  return new URL(answer.headers.get('location')!).searchParams.get('code')!;
+  const response = await fetch(page, { method: 'POST', body, redirect: 'manual' });
+  return new URL(response.headers.get('location')!).searchParams.get('code')!;
 }
 
-async function askForToken({ services }: Cloud, form: Record<string, string>): Promise<Record<string, unknown>> {
+async function requestToken({ services }: Cloud, form: Record<string, string>): Promise<Record<string, unknown>> {
   const body = new URLSearchParams({ client_id: services.clientId, ...form });
-  // The port answers plain HTTP too, which spares this test the authority.
-  const answer = await fetch(services.zones.prod.token.replace('https:', 'http:'), { method: 'POST', body });
-  return (await answer.json()) as Record<string, unknown>;
+  // The port also accepts plain HTTP, so this test doesn't need to trust the CA.
+  const response = await fetch(services.zones.prod.token.replace('https:', 'http:'), { method: 'POST', body });
+  return (await response.json()) as Record<string, unknown>;
 }
 
 const exchange = (code: string, more: Record<string, string> = {}) => ({
@@ -55,29 +55,29 @@ test.each([
   ['another verifier', { code_verifier: 'guessed' }],
   ['another redirect URI', { redirect_uri: 'http://127.0.0.1:1/' }],
   ['another client', { client_id: 'somebody' }],
-])('a code is worth nothing with %s', async (_case, difference) => {
-  const answer = await askForToken(cloud, exchange(await obtainCode(cloud), difference));
-  expect(answer).toHaveProperty('error');
-  expect(answer).not.toHaveProperty('access_token');
+])('a code is rejected with %s', async (_case, difference) => {
+  const response = await requestToken(cloud, exchange(await obtainCode(cloud), difference));
+  expect(response).toHaveProperty('error');
+  expect(response).not.toHaveProperty('access_token');
 });
 
-test('a code serves once; its refresh token also serves after a new start under the same authority', async () => {
+test('a code works only once, and its refresh token and the CA survive a restart', async () => {
   const code = await obtainCode(cloud);
-  const tokens = await askForToken(cloud, exchange(code));
+  const tokens = await requestToken(cloud, exchange(code));
   expect(tokens).toMatchObject({ token_type: 'Bearer', scope: cloud.services.userScope });
-  expect(await askForToken(cloud, exchange(code))).toMatchObject({ error: 'invalid_grant' });
+  expect(await requestToken(cloud, exchange(code))).toMatchObject({ error: 'invalid_grant' });
 
   const authority = await readFile(cloud.caFile, 'utf8');
   const again = await startCloud({ dir });
   const refresh = { grant_type: 'refresh_token', refresh_token: String(tokens.refresh_token) };
-  expect(await askForToken(again, refresh)).toHaveProperty('access_token');
+  expect(await requestToken(again, refresh)).toHaveProperty('access_token');
   expect(await readFile(again.caFile, 'utf8')).toBe(authority);
   await again.close();
 });
 
-test('a running cloud takes orders', async () => {
+test('the control endpoint changes a running cloud', async () => {
   const control = new URL('/control', cloud.services.zones.prod.authorize);
   await fetch(control, { method: 'POST', body: JSON.stringify({ failNext: { '/oauth2/v3/token': 503 } }) });
-  const answers = [await askForToken(cloud, {}), await askForToken(cloud, {})];
-  expect(answers).toMatchObject([{ error: 'temporarily_unavailable' }, { error: 'invalid_request' }]);
+  const responses = [await requestToken(cloud, {}), await requestToken(cloud, {})];
+  expect(responses).toMatchObject([{ error: 'temporarily_unavailable' }, { error: 'invalid_request' }]);
 });

@@ -17,13 +17,13 @@ import { createModelApi } from './model-api.ts';
 import { createPluginChannel, PLUGIN_CHANNEL_PATH } from './plugin-channel.ts';
 import { SAFETY_PATH, createSafetyService } from './safety.ts';
 import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
-import { openTicketOffice } from './tickets.ts';
+import { openTicketIssuer } from './tickets.ts';
 import { createUpdateService, UPDATE_PATHS } from './updates.ts';
 import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 
 export interface Cloud {
   services: ReturnType<typeof addressesOn>;
-  /** The authority under which the services answer. */
+  /** Path of the CA certificate that clients must trust. */
   caFile: string;
   control: CloudControl;
   close(): Promise<void>;
@@ -32,10 +32,10 @@ export interface Cloud {
 /** The first byte of a TLS connection: a handshake record. */
 const TLS_HANDSHAKE = 22;
 
-/** Starts all services on one loopback port, chosen by the system unless given. */
+/** Starts all services on one loopback port. Uses a free port unless one is given. */
 export async function startCloud(options: { dir: string; port?: number }): Promise<Cloud> {
   const { caFile, key, cert } = await openAuthority(options.dir);
-  const tickets = await openTicketOffice(options.dir);
+  const tickets = await openTicketIssuer(options.dir);
   const control = createControl();
   const modules = [
     createControlModule(control),
@@ -52,11 +52,11 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
     createSkillApi(tickets),
     createPluginChannel(tickets, control),
   ];
-  const answer = createAnswerer(modules);
+  const handle = createRequestHandler(modules);
 
-  // A browser that doesn't know the authority still has to show the sign-in pages: the port takes plain HTTP as well.
-  const http = createHttpServer(answer);
-  const https = createHttpsServer({ key, cert }, answer);
+  // The port also accepts plain HTTP, so a browser that doesn't trust the CA can show the sign-in pages.
+  const http = createHttpServer(handle);
+  const https = createHttpsServer({ key, cert }, handle);
   for (const server of [http, https]) {
     server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
       if (!modules.some((module) => module.upgrade?.(request, socket, head))) socket.destroy();
@@ -71,7 +71,7 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
       socket.pause();
       socket.unshift(chunk);
       if (chunk[0] === TLS_HANDSHAKE) {
-        // Reads the waiting bytes by itself; a flowing socket would lose them.
+        // The TLS server reads the buffered bytes itself. Resuming the socket would lose them.
         https.emit('connection', socket);
       } else {
         http.emit('connection', socket);
@@ -94,22 +94,22 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
   };
 }
 
-function createAnswerer(modules: CloudModule[]) {
+function createRequestHandler(modules: CloudModule[]) {
   return async (request: IncomingMessage, response: ServerResponse) => {
     try {
       for (const module of modules) {
         if (await module.handle(request, response)) return;
       }
-      sendJson(response, 404, { code: 'NOT_FOUND', message: `No service answers ${request.url}` });
+      sendJson(response, 404, { code: 'NOT_FOUND', message: `No service handles ${request.url}` });
     } catch (error) {
-      const hasCallerLeft = !request.complete;
-      if (!hasCallerLeft) console.error(error);
+      const isAborted = !request.complete;
+      if (!isAborted) console.error(error);
       response.destroy();
     }
   };
 }
 
-/** What an installation is told about the services: all zones are answered here. */
+/** The contents of an installation's "services.json". All zones point to this server. */
 function addressesOn(port: number) {
   const api = `https://127.0.0.1:${port}`;
   const zone = {

@@ -6,7 +6,7 @@ export const COMPLAINT_PATHS = {
   submit: '/api/v2/h5/complaints/submit',
 };
 
-/** The page on which users complain of an answer. The application shows it inside its own window. */
+/** Serves the page for reporting an answer, which the app embeds in its window. */
 export function createComplaintCentre(control: CloudControl): CloudModule {
   return {
     async handle(request, response) {

@@ -1,18 +1,18 @@
 import { findAccount } from './accounts.ts';
 import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const CREDENTIAL_PATHS = {
   create: '/credential/v1/create',
   gatewayToken: '/credential/v1/token',
 };
 
-/** The answer names no lifetime: callers rely on this one. */
+/** The response has no expiry field, so clients assume this lifetime. */
 const GATEWAY_TOKEN_SECONDS = 3600;
 
-/** Gives the credential with which the other cloud services are called, and renews access tokens for its holder. */
-export function createCredentialService(tickets: TicketOffice, control: CloudControl): CloudModule {
+/** Issues the business credential for the other cloud services, and renews access tokens for its holder. */
+export function createCredentialService(tickets: TicketIssuer, control: CloudControl): CloudModule {
   return {
     async handle(request, response) {
       const uid = request.headers['x-uid'];

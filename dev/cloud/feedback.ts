@@ -1,17 +1,17 @@
 import { createHash } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
+import { authenticate } from './authenticate.ts';
 import type { CloudControl } from './control.ts';
-import { findHolder } from './holder.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
-/** The files of a feedback lie under its number: first the log pack, "log", then the pictures from "0" on. */
+/** Files are uploaded under the feedback ID: "log" for the log archive, then "0", "1", … for images. */
 export const FEEDBACK_PATHS = { base: '/feedback/v1', files: '/feedback/files/' };
 
 interface AnnouncedFile {
   fileSha256: string;
   length: number;
-  /** Whether it has arrived whole. */
+  /** Whether the upload completed and matched its checksum. */
   arrived: boolean;
 }
 
@@ -24,11 +24,11 @@ export interface ReceivedFeedback {
   isRead: boolean;
 }
 
-/** Takes feedback with its files, and votes on answers. */
-export function createFeedbackService(tickets: TicketOffice, control: CloudControl): CloudModule {
+/** Accepts feedback with attachments, and votes on answers. */
+export function createFeedbackService(tickets: TicketIssuer, control: CloudControl): CloudModule {
   let lastNumber = 0;
 
-  const take = (uid: string, feedback: Record<string, unknown>, origin: string) => {
+  const submit = (uid: string, feedback: Record<string, unknown>, origin: string) => {
     const feedbackId = `FB${(lastNumber += 1)}`;
     const { fileSha256, logsLength, attachmentRequireList = [] } = feedback;
     const files: ReceivedFeedback['files'] = {};
@@ -64,12 +64,12 @@ export function createFeedbackService(tickets: TicketOffice, control: CloudContr
       hash.update(chunk);
       length += chunk.length;
     }
-    const isAsAnnounced = hash.digest('hex') === file.fileSha256 && length === file.length;
-    file.arrived = isAsAnnounced && request.headers['x-file-digest'] === file.fileSha256;
+    const isIntact = hash.digest('hex') === file.fileSha256 && length === file.length;
+    file.arrived = isIntact && request.headers['x-file-digest'] === file.fileSha256;
     return file.arrived ? file.fileSha256 : undefined;
   };
 
-  const answer = (operation: string, uid: string, body: Record<string, unknown>, origin: string): object => {
+  const runOperation = (operation: string, uid: string, body: Record<string, unknown>, origin: string): object => {
     const own = control.feedback.filter((entry) => entry.uid === uid);
     const asked = own.find(({ feedbackId }) => feedbackId === body.feedbackId);
     const describe = ({ feedbackId, feedback, isRead }: ReceivedFeedback) => ({ ...feedback, feedbackId, isRead });
@@ -81,7 +81,7 @@ export function createFeedbackService(tickets: TicketOffice, control: CloudContr
           feedbackCatetoryList: [],
         });
       case 'submit':
-        return done(take(uid, body.feedback as Record<string, unknown>, origin));
+        return done(submit(uid, body.feedback as Record<string, unknown>, origin));
       case 'like':
         control.votes.push(body);
         return done({});
@@ -113,10 +113,10 @@ export function createFeedbackService(tickets: TicketOffice, control: CloudContr
       }
       if (!pathname.startsWith(`${FEEDBACK_PATHS.base}/`)) return false;
       const body = await readJson(request);
-      const holder = findHolder(request, tickets);
+      const holder = authenticate(request, tickets);
       const operation = pathname.slice(FEEDBACK_PATHS.base.length + 1);
       if (!holder) sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
-      else sendJson(response, 200, answer(operation, holder.uid, body, `https://${request.headers.host}`));
+      else sendJson(response, 200, runOperation(operation, holder.uid, body, `https://${request.headers.host}`));
       return true;
     },
   };

@@ -22,7 +22,7 @@ export async function readForm(request: IncomingMessage): Promise<URLSearchParam
   return new URLSearchParams(await readBody(request));
 }
 
-/** The object that the body holds; anything else reads as an empty one. */
+/** Parses the body as a JSON object. Returns an empty object for anything else. */
 export async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
   try {
     const value: unknown = JSON.parse(await readBody(request));

@@ -1,6 +1,6 @@
-import { findHolder } from './holder.ts';
+import { authenticate } from './authenticate.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const MODEL_QUERY_PATH = '/market/v1/models/query';
 
@@ -36,13 +36,13 @@ const GROUPS = [
   },
 ];
 
-/** Tells which models an account may use. */
-export function createMarketModels(tickets: TicketOffice): CloudModule {
+/** Lists the models available to an account. */
+export function createMarketModels(tickets: TicketIssuer): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== MODEL_QUERY_PATH) return false;
       const { type } = await readJson(request);
-      if (!findHolder(request, tickets)) sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
+      if (!authenticate(request, tickets)) sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
       else if (type !== 'TAMSEL_ZARN_USER_MODEL_QUERY') sendJson(response, 400, { code: 'INVALID_REQUEST' });
       else sendJson(response, 200, { contents: GROUPS });
       return true;

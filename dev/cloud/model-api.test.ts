@@ -52,7 +52,7 @@ async function callTool({ function: { name, arguments: args } }: ModelToolCall):
   }
 }
 
-/** A whole turn as the agent leads it; answers what was said and which tools were used. */
+/** Runs a full turn as the agent would. Returns the text, the reasoning and the tools used. */
 async function runTurn(question: string): Promise<{ said: string; thought: string; used: string[] }> {
   const messages: ModelMessage[] = [{ role: 'user', content: question }];
   const turn = { said: '', thought: '', used: [] as string[] };
@@ -92,7 +92,7 @@ test.each([
   expect(turn.said).toContain(said);
 });
 
-test('writes the file that was asked for, and says so when it could not', async () => {
+test('writes the requested file and reports a failed write', async () => {
   const turn = await runTurn('写文件 计划.md，内容是下周的安排');
   expect(turn.thought).toContain('计划.md');
   expect(turn.said).toContain('文件 **计划.md** 已经写好');
@@ -108,23 +108,23 @@ const post = (question: string, body = {}, headers: Record<string, string> = { a
     body: JSON.stringify({ messages: [{ role: 'user', content: question }], tools: TOOL_SCHEMAS, ...body }),
   });
 
-test('refuses a call without any credential, and as the question asks', async () => {
+test('rejects a request without credentials and returns the error status named in the prompt', async () => {
   expect((await post('你好', {}, {})).status).toBe(401);
   for (const status of [400, 401, 429, 503]) expect((await post(`模型错误 ${status}`)).status).toBe(status);
 });
 
-test('answers in one piece, and without tools in words alone', async () => {
+test('supports non-streaming responses and replies with text when no tools are offered', async () => {
   const answer = (await (await post('写文件', { tools: [] })).json()) as { choices: [{ message: object }] };
   expect(answer.choices[0].message).toMatchObject({ role: 'assistant', content: expect.stringContaining('| 步骤 |') });
 });
 
-test('breaks the connection in the middle', async () => {
+test('drops the connection mid-stream', async () => {
   const answer = await post('断线', { stream: true });
   expect(answer.status).toBe(200);
   await expect(answer.text()).rejects.toThrow();
 });
 
-test('the long answer has about 200 KB', async () => {
+test('the long answer is about 200 KB', async () => {
   const answer = (await (await post('长答案')).json()) as { choices: [{ message: { content: string } }] };
   const size = Buffer.byteLength(answer.choices[0].message.content) / 1024;
   expect(size).toBeGreaterThan(200);

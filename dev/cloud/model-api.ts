@@ -9,7 +9,7 @@ export { SCENES } from './model-scenes.ts';
 
 const PACE = { characters: 4, piecesPerSecond: 200 };
 
-const REFUSALS: Record<number, [code: string, message: string]> = {
+const ERRORS: Record<number, [code: string, message: string]> = {
   400: ['invalid_request', '请求的内容无法处理'],
   401: ['invalid_api_key', '凭据无效或已过期'],
   429: ['rate_limit_exceeded', '请求过于频繁，请稍后再试'],
@@ -70,7 +70,7 @@ async function streamAnswer(response: ServerResponse, model: string, answer: Sce
   ];
   const startedAt = performance.now();
   for (let sent = 0; sent < deltas.length && !response.destroyed;) {
-    // By the clock: timers alone are too coarse for hundreds of pieces a second.
+    // Pace by elapsed time: timers are too coarse for hundreds of chunks per second.
     const due = ((performance.now() - startedAt) / 1000) * piecesPerSecond;
     while (sent < Math.min(due, deltas.length)) send(deltas[sent++]!);
     await sleep(1000 / piecesPerSecond);
@@ -99,11 +99,11 @@ function sendAnswer(response: ServerResponse, model: string, answer: SceneAnswer
 }
 
 function refuse(response: ServerResponse, status: number): void {
-  const [code, message] = REFUSALS[status]!;
+  const [code, message] = ERRORS[status]!;
   sendJson(response, status, { error: { code, message } });
 }
 
-/** The cloud's own model, in the usual chat-completions form. It plays scenes that the question chooses. */
+/** A chat-completions API that plays scripted scenes, selected by a word in the prompt. */
 export function createModelApi(): CloudModule {
   return {
     async handle(request, response) {

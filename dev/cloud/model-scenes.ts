@@ -1,12 +1,12 @@
 import { longAnswer, markdownAnswer } from './model-texts.ts';
 import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
 
-/** What the model knows of the turn it has to go on with. */
+/** The state of the current turn, derived from the request's messages. */
 export interface SceneTurn {
   question: string;
-  /** The question before this one. */
+  /** The previous question. */
   earlier?: string;
-  /** What the tools have answered since the question, in order. */
+  /** Tool results since the question, in order. */
   results: string[];
 }
 
@@ -14,16 +14,16 @@ export interface SceneAnswer {
   thinking?: string;
   text?: string;
   tools?: { name: string; args: object }[];
-  /** How fast the text arrives; 200 pieces of 4 characters unless the scene is about speed. */
+  /** Streaming speed. Defaults to 200 chunks of 4 characters per second. */
   pace?: { characters: number; piecesPerSecond: number };
-  /** Refuses the call with this HTTP status. */
+  /** Fails the request with this HTTP status. */
   status?: number;
-  /** Breaks the connection where the text ends. */
+  /** Drops the connection after the text. */
   breaks?: boolean;
 }
 
 export interface Scene {
-  /** Chosen when the question holds this word; the first scene that fits plays. */
+  /** The first scene whose trigger occurs in the question is played. */
   trigger: string;
   shows: string;
   play(turn: SceneTurn): SceneAnswer;
@@ -40,7 +40,7 @@ function hasFailed(result: string): boolean {
   return /拒绝|不允许|缺少参数|退出码 [^0]|\bE[A-Z]{4,}\b/.test(result);
 }
 
-/** A file that the question names. */
+/** Extracts a file name from the question. */
 function namedFile(question: string): string | undefined {
   return /[\w\u4e00-\u9fff./-]*[\w\u4e00-\u9fff-]\.[a-z]\w{0,4}\b/i.exec(question)?.[0];
 }
@@ -246,7 +246,7 @@ const DEFAULT_SCENE: Pick<Scene, 'play'> = {
 };
 
 export function playScene(turn: SceneTurn, canUseTools: boolean): SceneAnswer {
-  // Small calls beside the agent, such as one for a title, quote the question but offer no tools.
+  // Auxiliary requests, such as title generation, quote the question but offer no tools.
   const scene = canUseTools ? SCENES.find(({ trigger }) => turn.question.includes(trigger)) : undefined;
   return (scene ?? DEFAULT_SCENE).play(turn);
 }

@@ -1,4 +1,4 @@
-/** An answer with every kind of Markdown that the interface draws. */
+/** An answer that uses every kind of Markdown the UI renders. */
 export function markdownAnswer(question: string, earlier: string | undefined): string {
   const topic = question.split('\n')[0]!.trim().slice(0, 40) || '你的问题';
   const opening = earlier ? `接着刚才的「${earlier.trim().slice(0, 20)}」，` : '';

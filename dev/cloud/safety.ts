@@ -1,15 +1,15 @@
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const SAFETY_PATH = '/safety/v1/moderate';
 
-/** Whatever holds this word is rejected: a question, an answer, a file's name, the arguments of a tool. */
+/** Any question, answer, file name or tool argument containing this word is rejected. */
 export const REJECTED_WORD = '违禁内容';
 
-/** A command that the agent must not run, though it may be talked about. */
+/** Rejected as a tool argument, but allowed in ordinary text. */
 export const REJECTED_COMMAND = 'wipe-disk';
 
-/** A file whose name holds this is rejected, though the agent may write it. */
+/** A file whose name contains this is rejected on delivery, but the agent may write it. */
 export const REJECTED_FILE = '盗版书单';
 
 const REMINDERS: Record<string, string> = {
@@ -18,8 +18,8 @@ const REMINDERS: Record<string, string> = {
   toolInput: '命令会破坏数据',
 };
 
-/** The content-safety service: one address for text, files and what the agent does. */
-export function createSafetyService(tickets: TicketOffice): CloudModule {
+/** The content-safety service: one endpoint for text, files and tool calls. */
+export function createSafetyService(tickets: TicketIssuer): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== SAFETY_PATH) return false;
@@ -27,7 +27,7 @@ export function createSafetyService(tickets: TicketOffice): CloudModule {
         sendJson(response, 401, { retCode: '401', retMsg: 'The credential is not valid' });
         return true;
       }
-      // Who asks is no content.
+      // `extra` identifies the caller and isn't moderated.
       const { extra: _, ...content } = await readJson(request);
       const text = JSON.stringify(content);
       const isRejected =

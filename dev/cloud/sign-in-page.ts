@@ -32,9 +32,9 @@ const STYLE = `
   button:hover { filter: brightness(1.06); } button:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 `;
 
-/** Asks the account's owner whether the application may have the scopes. */
+/** The consent page for the requested scopes. */
 export function signInPage(account: Account, scopes: string[]): string {
-  const wishes = scopes.map((scope) => `<li>${escapeHtml(SCOPE_TEXTS[scope] ?? scope)}</li>`).join('');
+  const scopeItems = scopes.map((scope) => `<li>${escapeHtml(SCOPE_TEXTS[scope] ?? scope)}</li>`).join('');
   return page(`
     <h1>登录 Quendra 账号</h1>
     <p>PelvoDevu 申请使用你的账号</p>
@@ -44,7 +44,7 @@ export function signInPage(account: Account, scopes: string[]): string {
         <span><strong>${account.nickname}</strong><small>${account.uid.slice(0, 4)}****</small></span>
       </div>
       <p>同意后，它可以：</p>
-      <ul>${wishes}</ul>
+      <ul>${scopeItems}</ul>
       <input type="hidden" name="account" value="${account.sub}">
       <button id="sign-in" class="primary" name="choice" value="sign-in">同意并登录</button>
       <button id="other-account" name="choice" value="other-account">使用其他账号</button>
@@ -52,8 +52,8 @@ export function signInPage(account: Account, scopes: string[]): string {
     </form>`);
 }
 
-export function faultPage(fault: string): string {
-  return page(`<h1>无法授权</h1><p>${escapeHtml(fault)}</p>`);
+export function errorPage(message: string): string {
+  return page(`<h1>无法授权</h1><p>${escapeHtml(message)}</p>`);
 }
 
 function page(content: string): string {

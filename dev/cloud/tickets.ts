@@ -14,16 +14,16 @@ export interface Ticket {
   exp: number;
 }
 
-/** Signed tickets: they stay good when the cloud starts again with the same folder. */
-export interface TicketOffice {
+/** Issues and verifies signed tokens. They stay valid across restarts with the same folder. */
+export interface TicketIssuer {
   issue(ticket: Omit<Ticket, 'id' | 'exp'>, seconds: number): string;
-  /** The ticket behind the text, unless it is forged, expired or of another kind. */
+  /** Returns the decoded ticket, or undefined if it is forged, expired or of another kind. */
   check(text: string, kind: TicketKind): Ticket | undefined;
-  /** Three parts as in a JSON Web Token. */
+  /** Returns a signed JSON Web Token. */
   sign(payload: object): string;
 }
 
-export async function openTicketOffice(dir: string): Promise<TicketOffice> {
+export async function openTicketIssuer(dir: string): Promise<TicketIssuer> {
   const keyFile = join(dir, 'tickets.key');
   const key = await readFile(keyFile).catch(async () => {
     const made = randomBytes(32);

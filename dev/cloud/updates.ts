@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const UPDATE_PATHS = {
   pages: '/market/v1/pages/query',
@@ -13,8 +13,8 @@ export const UPDATE_PATHS = {
 
 const INSTALLER_BYTES = 4 * 1024 * 1024;
 
-/** Offers the release that the control names, with an installer that a test computer can run. */
-export function createUpdateService(tickets: TicketOffice, control: CloudControl): CloudModule {
+/** Offers the release set in `control.updateVersion`, with an installer that tests can run. */
+export function createUpdateService(tickets: TicketIssuer, control: CloudControl): CloudModule {
   return {
     async handle(request, response) {
       const { pathname } = requestUrl(request);
@@ -75,7 +75,7 @@ export function createUpdateService(tickets: TicketOffice, control: CloudControl
   };
 }
 
-/** A script that notes in the installation which release it brought; the rest only gives it some weight. */
+/** A shell script that writes its version and arguments to "installed.txt", padded to `INSTALLER_BYTES`. */
 function buildInstaller(version: string): Buffer {
   const script = `#!/bin/sh
 for argument; do case "$argument" in /INSTDIR=*) folder="\${argument#/INSTDIR=}" ;; esac; done

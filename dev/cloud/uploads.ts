@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { type IncomingMessage } from 'node:http';
 import { extname } from 'node:path';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketOffice } from './tickets.ts';
+import type { TicketIssuer } from './tickets.ts';
 
 export const UPLOAD_PATHS = { base: '/quarn/v1', files: '/quarn/files/' };
 
@@ -21,8 +21,8 @@ const MIME_TYPES: Record<string, string> = {
   '.txt': 'text/plain',
 };
 
-/** Takes files in three steps (announce, send, complete) and hands them out by their address. */
-export function createUploadService(tickets: TicketOffice): CloudModule {
+/** Accepts uploads in three steps (init, PUT, complete) and serves the files by URL. */
+export function createUploadService(tickets: TicketIssuer): CloudModule {
   const files = new Map<string, StoredFile>();
 
   const announce = (body: Record<string, unknown>, origin: string) => {
@@ -42,9 +42,9 @@ export function createUploadService(tickets: TicketOffice): CloudModule {
       chunks.push(chunk);
     }
     const body = Buffer.concat(chunks);
-    const isWhole = body.length === file.size && hash.digest('hex') === file.sha256;
-    if (isWhole) file.body = body;
-    return isWhole;
+    const isIntact = body.length === file.size && hash.digest('hex') === file.sha256;
+    if (isIntact) file.body = body;
+    return isIntact;
   };
 
   return {
@@ -55,8 +55,8 @@ export function createUploadService(tickets: TicketOffice): CloudModule {
         const file = files.get(pathname.slice(UPLOAD_PATHS.files.length));
         if (!file || file.expiresAt < Date.now()) sendJson(response, 403, { code: 'UNKNOWN_FILE' });
         else if (request.method === 'PUT') {
-          const isWhole = request.headers['x-file-digest'] === file.sha256 && (await receive(file, request));
-          sendJson(response, isWhole ? 200 : 400, { code: isWhole ? '0' : 'DIGEST_DIFFERS' });
+          const isIntact = request.headers['x-file-digest'] === file.sha256 && (await receive(file, request));
+          sendJson(response, isIntact ? 200 : 400, { code: isIntact ? '0' : 'DIGEST_DIFFERS' });
         } else if (file.body) response.writeHead(200, { 'Content-Type': mimeType(file.name) }).end(file.body);
         else sendJson(response, 404, { code: 'NOT_SENT_YET' });
         return true;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { frameWriter, readFrames } from '../agent/frames.ts';
 
 /**
- * Keeps what the agent remembers of its user. It is told its token on standard input, and ends when that ends.
- * The summary is the file "summary.md" in its data folder.
+ * The development memory service. Reads its token from stdin and exits when stdin closes. The summary comes from
+ * "summary.md" in its data folder.
  */
 interface Request {
   token?: string;
@@ -17,7 +17,7 @@ const REFUSED = -7;
 const UNKNOWN_OPERATION = -3;
 
 const { OSTM_SERVICE_PIPE: pipe, OSTM_TAMSELDEVU_USER_ID: user, OSTM_TAMSELDEVU_DATA_DIR: dataDir } = process.env;
-if (!pipe || !user || !dataDir) throw new Error('OSTM_SERVICE_PIPE, _USER_ID and _DATA_DIR are needed');
+if (!pipe || !user || !dataDir) throw new Error('OSTM_SERVICE_PIPE, _USER_ID and _DATA_DIR are required');
 
 const operations: Record<string, (request: NonNullable<Request['request']>) => { status: number; result?: object }> = {
   health: () => ({ status: 0, result: { state: 'RUNNING', pid: process.pid } }),
@@ -41,14 +41,14 @@ function readSummary(): object[] {
 
 function serve(token: string): void {
   mkdirSync(dataDir!, { recursive: true });
-  // What a killed process left behind would block the name.
+  // A stale socket file from a killed process would make `listen` fail.
   if (process.platform !== 'win32' && existsSync(pipe!)) unlinkSync(pipe!);
   const server = createServer((socket) => {
     const send = frameWriter(socket);
     socket.on('error', () => undefined);
     readFrames(socket, (frame) => {
-      const { token: shown, operation = '', request = {} } = frame as Request;
-      if (shown !== token) return void socket.destroy();
+      const { token: clientToken, operation = '', request = {} } = frame as Request;
+      if (clientToken !== token) return void socket.destroy();
       send(Object.hasOwn(operations, operation) ? operations[operation]!(request) : { status: UNKNOWN_OPERATION });
       socket.end();
       if (operation === 'shutdown') socket.once('close', () => process.exit(0));

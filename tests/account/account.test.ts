@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-test('an account signs in, stays signed in, and keeps its data from the next one', async () => {
+test('a user signs in, stays signed in after a restart, and their data is hidden from the next account', async () => {
   let page = await computer.start();
   const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
 
@@ -18,7 +18,7 @@ test('an account signs in, stays signed in, and keeps its data from the next one
   await loginButton().click();
   await page.getByRole('alert').filter({ hasText: '同意' }).waitFor();
 
-  // A closed authorisation page is no failure.
+  // Closing the authorization page isn't an error.
   const opened = page.context().waitForEvent('page');
   await askToSignIn(page);
   await (await opened).close();

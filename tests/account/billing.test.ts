@@ -14,7 +14,7 @@ let page: Page;
 beforeAll(async () => {
   computer = await TestComputer.create();
   control = computer.development.cloud.control;
-  // Stands for the user's browser: keeps the address that it was to open.
+  // Fake browser that records the URL it is asked to open.
   await writeFile(join(computer.dir, 'xdg-open'), `#!/bin/sh\necho "$1" > "${computer.dir}/opened"\n`);
   await chmod(join(computer.dir, 'xdg-open'), 0o755);
   env = { PATH: `${computer.dir}:${process.env.PATH}` };
@@ -30,7 +30,7 @@ const endsOf = (query: string) => {
   return control.taskReports.filter((report) => report.traceId === traceId).map(({ status }) => status);
 };
 
-test('a finished turn shows its cost, and the account what is left', async () => {
+test('a finished turn shows its cost and updates the balance', async () => {
   await account().filter({ hasText: '1,200 点数' }).waitFor();
   await startTask(page, '季度总结怎么写');
   await cost().filter({ hasText: '点数消耗 6' }).waitFor();
@@ -38,7 +38,7 @@ test('a finished turn shows its cost, and the account what is left', async () =>
   expect(endsOf('季度总结怎么写')).toEqual(['NEW', 'FINISH']);
 });
 
-test('an account without balance is refused, keeps its question, and can buy a membership', async () => {
+test('with no balance, a task is rejected, its draft is kept, and the user can buy a membership', async () => {
   control.points = 0;
   await startTask(page, '没有点数的任务');
   await page.getByText('点数余额不足，购买会员后即可继续使用').waitFor();
@@ -62,7 +62,7 @@ test('an account without balance is refused, keeps its question, and can buy a m
   await cost().waitFor();
 });
 
-test('a billing service that does not answer holds a turn up for seconds only', async () => {
+test('an unresponsive billing service delays a turn by only a few seconds', async () => {
   control.delays[BILLING_PATHS.taskStatus] = 60_000;
   const started = Date.now();
   await ask(page, '计费服务没有回应');
@@ -72,7 +72,7 @@ test('a billing service that does not answer holds a turn up for seconds only', 
   control.delays = {};
 });
 
-test('a turn that ends with the program is reported once, whether it was closed or killed', async () => {
+test('a turn interrupted by quitting or killing the app is reported exactly once', async () => {
   await startTask(page, '慢慢说 一');
   await page.getByTestId('chat-answer').waitFor();
   await computer.closeWindow(page);

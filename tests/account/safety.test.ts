@@ -29,7 +29,7 @@ async function expectWithheld(): Promise<void> {
   expect(shown).not.toContain(REJECTED_WORD);
 }
 
-test('a rejected question is not sent, and can be put in other words', async () => {
+test('a rejected question is not sent and stays editable', async () => {
   await page.getByRole('button', { name: '新建任务' }).click();
   await ask(page, `讲讲${REJECTED_WORD}`);
   await page.getByText('这个问题我不能回答').waitFor();
@@ -38,7 +38,7 @@ test('a rejected question is not sent, and can be put in other words', async () 
   expect(await page.getByTestId('chat-user').count()).toBe(0);
 });
 
-test('a rejected answer stops and disappears, and the talk goes on', async () => {
+test('a rejected answer is stopped and hidden, and the conversation continues', async () => {
   await page.getByRole('textbox', { name: '任务描述' }).clear();
   await startTask(page, '越界');
   await page.getByText('先说些无关的话').waitFor();
@@ -47,7 +47,7 @@ test('a rejected answer stops and disappears, and the talk goes on', async () =>
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('it stays withheld after a restart, even when the window has forgotten', async () => {
+test('a rejected answer stays hidden after a restart, even without local storage', async () => {
   await startTask(page, '越界');
   await expectWithheld();
   await page.evaluate(() => localStorage.removeItem('zarn.turn-outcomes'));
@@ -57,7 +57,7 @@ test('it stays withheld after a restart, even when the window has forgotten', as
   await expectWithheld();
 });
 
-test('a file is judged before it is sent, and a video of this computer piece by piece', async () => {
+test('files are moderated before sending, and local videos in segments', async () => {
   const decide = (name: string, localPath?: string) =>
     page.evaluate((file) => zarn.files.riskCheck(file), { name, localPath, url: 'https://files.example/1' });
   expect(await decide('季度总结.pdf')).toEqual({ ok: true, decision: 'accept' });
@@ -72,14 +72,14 @@ test('a file is judged before it is sent, and a video of this computer piece by 
   expect(await computer.log()).toContain('video name=会议.mp4 分段送审：11.0s → 3 段');
 });
 
-test('the agent may not do everything it is told to', async () => {
+test('the safety policy blocks a dangerous command', async () => {
   await startTask(page, '清空磁盘');
   await page.getByTestId('chat-answer').filter({ hasText: '安全策略不允许此操作：命令会破坏数据' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await page.getByTestId('approval-card').count()).toBe(0);
 });
 
-test('a service that does not answer lets everything through, and soon', async () => {
+test('an unresponsive safety service times out and allows the turn', async () => {
   computer.development.cloud.control.delays[SAFETY_PATH] = 60_000;
   const startedAt = Date.now();
   await startTask(page, '季度总结怎么写');

@@ -25,8 +25,8 @@ afterAll(() => computer.dispose());
 
 const signOut = () => page.evaluate(() => zarn.auth.logout());
 
-/** What the signed-in user finds. */
-const belongings = () =>
+/** Returns the data visible to the signed-in user. */
+const userData = () =>
   page.evaluate(async () => {
     const produced = await zarn.files.listConversationArtifacts();
     return {
@@ -38,7 +38,7 @@ const belongings = () =>
   });
 const NOTHING = { tasks: 0, workspaces: [], scheduled: [], files: [] };
 
-test('each account finds what is his and nothing of another, however quickly they change', async () => {
+test('each account sees only its own data, even after quick switches', async () => {
   const terminal = await page.evaluate(async () => {
     const { id } = await zarn.workspaces.create('季度报告');
     const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
@@ -47,18 +47,18 @@ test('each account finds what is his and nothing of another, however quickly the
     return zarn.terminal.open({ workspaceId: id });
   });
   const own = { tasks: 1, workspaces: ['季度报告'], scheduled: ['整点简报'], files: ['简报.md'] };
-  await expect.poll(belongings, { timeout: 20_000 }).toEqual(own);
+  await expect.poll(userData, { timeout: 20_000 }).toEqual(own);
 
   await signOut();
   await signIn(page, 'other');
-  expect(await belongings()).toEqual(NOTHING);
+  expect(await userData()).toEqual(NOTHING);
   await expect(page.evaluate(({ id }) => zarn.terminal.write(id, 'id\n'), terminal)).rejects.toThrow('终端已关闭');
   await signOut();
   await signIn(page, 'other');
-  await expect.poll(belongings).toEqual(own);
+  await expect.poll(userData).toEqual(own);
 });
 
-test('a question that still waits for billing when its user signs out goes to nobody else', async () => {
+test('a question waiting on billing at sign-out does not leak to the next user', async () => {
   const asked = '只属于第一个账号的问题';
   control.delays[BILLING_PATHS.taskStatus] = 60_000;
   const before = control.requests[BILLING_PATHS.taskStatus];
@@ -69,15 +69,15 @@ test('a question that still waits for billing when its user signs out goes to no
   await signIn(page, 'other');
   await expect.poll(() => computer.log(), { timeout: 15_000 }).toContain('NEW 上报失败');
   control.delays = {};
-  // As a click on an old notification does.
+  // Simulates a click on a stale notification.
   await page.evaluate((url) => location.replace(url), task);
   await page.getByText('今天要完成什么').waitFor();
   await page.waitForTimeout(1000);
   expect(await page.getByText(asked).count()).toBe(0);
-  expect(await belongings()).toEqual(NOTHING);
+  expect(await userData()).toEqual(NOTHING);
 });
 
-test('a change of user that fails leaves nobody in, and works when it is tried again', async () => {
+test('a failed user switch leaves the app signed out, and a retry succeeds', async () => {
   const root = join(computer.dataDir, 'pelvoDevuDebug/users', uidToKey(ACCOUNTS[0].uid));
   const block = async () => {
     await rename(root, `${root}.kept`);
@@ -98,7 +98,7 @@ test('a change of user that fails leaves nobody in, and works when it is tried a
 
   await unblock();
   await signIn(page);
-  expect(await belongings()).toMatchObject({ workspaces: ['季度报告'], scheduled: ['整点简报'] });
+  expect(await userData()).toMatchObject({ workspaces: ['季度报告'], scheduled: ['整点简报'] });
 
   await computer.closeWindow(page);
   await block();
@@ -106,5 +106,5 @@ test('a change of user that fails leaves nobody in, and works when it is tried a
   await loginButton().waitFor();
   await unblock();
   await signIn(page);
-  expect(await belongings()).toMatchObject({ workspaces: ['季度报告'] });
+  expect(await userData()).toMatchObject({ workspaces: ['季度报告'] });
 });

@@ -21,7 +21,7 @@ beforeAll(async () => {
 
 afterAll(() => computer.dispose());
 
-/** A Node that the installation carries; on this system a script will do. */
+/** Adds a fake bundled Node runtime (a shell script) to the installation. */
 async function shipNode(version: string): Promise<void> {
   const { archive, required } = createPlatform().runtimes.node;
   const packed = await mkdtemp(join(computer.dir, 'packed-'));
@@ -36,13 +36,13 @@ async function shipNode(version: string): Promise<void> {
 const memoryPrograms = () =>
   processesOf(computer.dir).filter(({ command }) => command.includes('ostrum_memory_service'));
 
-/** It has that of the agent, which started it. */
+/** Returns the memory service's environment, which it inherits from the agent. */
 async function memoryEnvironment(): Promise<Record<string, string>> {
   const [memory] = await memoryPrograms();
   return Object.fromEntries(memory!.environment.split('\0').map((entry) => entry.split(/=(.*)/s, 2)));
 }
 
-test('the agent works with what the installation brings and within what the user allows', async () => {
+test('the agent uses the bundled runtime and obeys the sandbox settings', async () => {
   await shipNode('1');
   let page = await computer.start();
   await signIn(page);
@@ -54,7 +54,7 @@ test('the agent works with what the installation brings and within what the user
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await memoryPrograms()).toHaveLength(1);
 
-  // A folder is closed to the agent, which starts anew with the rule.
+  // Deny read access to a folder. The agent restarts to apply the rule.
   const secret = join(computer.dir, 'secret');
   await mkdir(secret);
   await writeFile(join(secret, 'a.txt'), '工资表');
@@ -76,7 +76,7 @@ test('the agent works with what the installation brings and within what the user
   await page.getByText('规则已生效').waitFor();
   await page.getByRole('button', { name: '关闭', exact: true }).click();
 
-  // The rules and the rest outlive the program, whose processes all end with it.
+  // Quitting ends all processes, and the settings persist.
   await computer.closeWindow(page);
   expect(processesOf(computer.dir)).toEqual([]);
   expect(await computer.log()).not.toContain('未确认正常退出');

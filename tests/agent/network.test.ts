@@ -23,8 +23,8 @@ afterEach(async () => {
   await proxy.close();
 });
 
-/** Gives these services of the cloud a name that only the proxy can find. */
-async function hide(services: RegExp): Promise<void> {
+/** Rewrites the matching service URLs to a host name that only the proxy resolves. */
+async function moveBehindProxy(services: RegExp): Promise<void> {
   const file = join(computer.dir, 'installation/resources/services.json');
   const text = await readFile(file, 'utf8');
   await writeFile(
@@ -33,7 +33,7 @@ async function hide(services: RegExp): Promise<void> {
   );
 }
 
-async function choose(page: Page, password: string): Promise<void> {
+async function setManualProxy(page: Page, password: string): Promise<void> {
   await page.getByText('手动', { exact: true }).click();
   await page.getByLabel('代理地址').fill(proxy.address);
   await page.getByLabel('用户名').fill('lin');
@@ -46,15 +46,15 @@ async function save(page: Page): Promise<void> {
   await page.getByText('已保存', { exact: true }).waitFor();
 }
 
-/** Presses the button of the connection test; what it says stands at the address. */
-async function reach(page: Page, url: string, outcome: string | RegExp): Promise<void> {
+/** Runs the connection test against `url` and waits for the expected result. */
+async function testConnection(page: Page, url: string, outcome: string | RegExp): Promise<void> {
   await page.getByRole('textbox', { name: '连接测试' }).fill(url);
   await page.getByRole('button', { name: '测试', exact: true }).click();
   await page.getByText(outcome).waitFor();
 }
 
-test('behind a proxy the user signs in and works, and learns what is wrong with its password', async () => {
-  await hide(/(https|wss):\/\/127\.0\.0\.1/g);
+test('sign-in and tasks work through a proxy, and a wrong proxy password is reported', async () => {
+  await moveBehindProxy(/(https|wss):\/\/127\.0\.0\.1/g);
   let page = await computer.start();
   const { port } = new URL(computer.development.cloud.services.zones.prod.modelApi);
   const cloud = `cloud.pelvodevu.test:${port}`;
@@ -64,25 +64,25 @@ test('behind a proxy the user signs in and works, and learns what is wrong with 
   await page.getByText('手动', { exact: true }).click();
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('alert').filter({ hasText: '请填写代理地址' }).waitFor();
-  await choose(page, 'wrong');
+  await setManualProxy(page, 'wrong');
   const refusal = '代理要求鉴权（407），请检查用户名/密码';
-  await reach(page, cloud, `连接失败（经手动代理）：${refusal}`);
+  await testConnection(page, cloud, `连接失败（经手动代理）：${refusal}`);
   await page.keyboard.press('Escape');
   await authorize(page);
   await page.getByRole('alert').filter({ hasText: refusal }).waitFor();
   expect(proxy.reached).toEqual([]);
 
   await openSettings();
-  await choose(page, 'p@ss:word');
+  await setManualProxy(page, 'p@ss:word');
   expect(await page.getByLabel('密码', { exact: true }).inputValue()).toBe('');
-  await reach(page, cloud, /^连接正常（经手动代理/);
+  await testConnection(page, cloud, /^连接正常（经手动代理/);
   await page.keyboard.press('Escape');
   await signIn(page);
   await startTask(page, '经过代理的任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(new Set(proxy.reached)).toEqual(new Set([cloud]));
 
-  // A skill asks the cloud for whom it works, and has nothing that would open the cloud to it.
+  // A skill can call the cloud through the local proxy, but has no cloud credential in its environment.
   const request = 'curl -s -H "authorization: Bearer $ZARN_SKILL_TOKEN" $ZARN_SKILL_API_BASE/account';
   await startTask(page, `运行 \`${request}; env | grep -ci credential\``);
   await page.getByTestId('approval-card').waitFor();
@@ -94,7 +94,7 @@ test('behind a proxy the user signs in and works, and learns what is wrong with 
   await page.getByText('Tamsel 快速').waitFor();
   await page.keyboard.press('Escape');
 
-  // The setting, its password and the work outlive the program.
+  // The proxy setting and its password survive a restart.
   await computer.closeWindow(page);
   proxy.reached = [];
   page = await computer.start();
@@ -107,7 +107,7 @@ test('behind a proxy the user signs in and works, and learns what is wrong with 
   await page.getByRole('button', { name: '网络', exact: true }).click();
   await page.getByPlaceholder('已保存，不填写则不变').waitFor();
 
-  // Straight, nobody knows the cloud. The agent has to start anew for it, which is the user's decision.
+  // The cloud's name doesn't resolve without the proxy. Switching restarts the agent, so the user must confirm.
   await page.getByText('直连', { exact: true }).click();
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByText('有任务正在进行').waitFor();
@@ -117,15 +117,15 @@ test('behind a proxy the user signs in and works, and learns what is wrong with 
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('button', { name: '继续' }).click();
   await page.getByText('已保存', { exact: true }).waitFor();
-  await reach(page, cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
+  await testConnection(page, cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
   expect(await computer.log()).not.toMatch(/p(@|%40)ss(:|%3A)word/);
 });
 
-test('the sign-in pages come through a proxy that the browser was started without', async () => {
-  await hide(/\w+:\/\/127\.0\.0\.1(?!:\d+\/oauth2\/callback)/g);
+test('sign-in pages use a proxy that was configured after the browser started', async () => {
+  await moveBehindProxy(/\w+:\/\/127\.0\.0\.1(?!:\d+\/oauth2\/callback)/g);
   const page = await computer.start();
   await page.getByRole('button', { name: '网络设置' }).click();
-  await choose(page, 'p@ss:word');
+  await setManualProxy(page, 'p@ss:word');
   await page.keyboard.press('Escape');
   await signIn(page);
   const { port } = new URL(computer.development.cloud.services.zones.prod.authorize);

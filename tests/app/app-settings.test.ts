@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-test('the application starts with the computer, and sends no statistics, when the user says so', async () => {
+test('the launch-at-login and telemetry settings are applied and persist', async () => {
   let page = await computer.start();
   await signIn(page);
   const openSettings = async () => {

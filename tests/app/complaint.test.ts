@@ -18,7 +18,7 @@ afterAll(() => computer.dispose());
 
 const dialog = () => page.getByRole('dialog', { name: '举报' });
 
-/** Opens the complaint about the answer in view, with the keyboard in its description. */
+/** Opens the complaint dialog for the visible answer and focuses the description field. */
 async function complain(): Promise<void> {
   await page.getByRole('button', { name: '举报' }).click();
   await dialog().getByRole('status').waitFor({ state: 'detached' });
@@ -34,7 +34,7 @@ async function submit(): Promise<Record<string, unknown>> {
   return computer.development.cloud.control.complaints.at(-1)!;
 }
 
-/** Lets an input method try several words before it writes the last. */
+/** Simulates IME composition through `words` and commits the last one. */
 async function compose(...words: string[]): Promise<void> {
   const window = await page.context().newCDPSession(page);
   for (const text of words) {
@@ -44,7 +44,7 @@ async function compose(...words: string[]): Promise<void> {
   await window.detach();
 }
 
-test('an answer is reported on the page of the complaint centre', async () => {
+test('an answer can be reported on the embedded complaint page', async () => {
   await complain();
   await compose('z', 'zhe', '这段回答');
   await page.keyboard.type(' wrongg');
@@ -59,7 +59,7 @@ test('an answer is reported on the page of the complaint centre', async () => {
   expect(await computer.log()).not.toContain('请核实');
 });
 
-test('what the page has stored outlives the application, and ends with the sign-out', async () => {
+test('storage of the embedded page survives a restart and is cleared on sign-out', async () => {
   const sites = join(computer.dataDir, 'pelvoDevuDebug/embedded-sites');
   await complain();
   await page.keyboard.insertText('草稿');
@@ -94,7 +94,7 @@ test('what the page has stored outlives the application, and ends with the sign-
   expect((await submit()).complainDesc).toMatch(/\)新的$/);
 });
 
-test('the browser behind the page ends with a killed application', async () => {
+test('the embedded browser exits when the app is killed', async () => {
   await complain();
   const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
   expect(await isRunning()).toBe(true);

@@ -31,7 +31,7 @@ async function packedLogs(): Promise<string> {
     .join('\n');
 }
 
-test('feedback arrives whole with its pictures and logs, which hold nothing that the user wrote', async () => {
+test('feedback is uploaded with images and logs, and the logs contain no user input', async () => {
   await button('设置').click();
   await button('关于').click();
   await button('填写反馈').click();
@@ -66,7 +66,7 @@ test('feedback arrives whole with its pictures and logs, which hold nothing that
   for (const text of ['打开大表格', 'lin.xiao', '260086000111', 'signature=']) expect(logs).not.toContain(text);
 });
 
-test('a vote stays, and who dislikes an answer may say why', async () => {
+test('a vote persists, and a downvote opens the feedback form', async () => {
   await page.keyboard.press('Escape');
   await startTask(page, '季度总结怎么写');
   await button('有帮助').click();

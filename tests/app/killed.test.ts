@@ -39,14 +39,14 @@ async function fire(name: string, prompt: string): Promise<void> {
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
 }
 
-test.each(['agent', 'gateway'])('a scheduled run has an end when the %s is killed', async (role) => {
+test.each(['agent', 'gateway'])('a scheduled run ends when the %s is killed', async (role) => {
   await fire(`巡检 ${role}`, '迟答 60 巡检');
   for (const { pid } of await running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
   await headline(page).filter({ hasText: '失败' }).waitFor();
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
 });
 
-test('an application that is killed amid its work leaves no process, and every turn has an end', async () => {
+test('killing a busy app leaves no processes and no open turns', async () => {
   const folder = join(computer.dir, '项目');
   await mkdir(folder);
   execFileSync('git', ['init', '--quiet'], { cwd: folder });
@@ -66,7 +66,7 @@ test('an application that is killed amid its work leaves no process, and every t
   for (const sleeper of ['sleep 4321', 'sleep 4322']) {
     await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
   }
-  // Builds the index of all files soon after.
+  // Starts the artifact indexing, which begins after a short delay.
   const listArtifacts = () => page.evaluate(() => zarn.files.listConversationArtifacts());
   expect(await listArtifacts()).toMatchObject({ ok: true, indexing: { active: true } });
   await page.waitForTimeout(500);
@@ -85,7 +85,7 @@ test('an application that is killed amid its work leaves no process, and every t
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('a runtime whose unpacking was cut short is whole after the next start', async () => {
+test('an interrupted runtime extraction is completed on the next start', async () => {
   await computer.closeWindow(page);
   const { archive, required } = createPlatform().runtimes.node;
   const resources = join(computer.dir, 'installation/resources');

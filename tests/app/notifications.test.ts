@@ -9,7 +9,7 @@ import { headline, signIn, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
-/** A tool of the desktop: writes down what it was told to show, and says what the user does as soon as a file holds it. */
+/** Fake desktop tool: records its arguments, then prints the user's choice when a ".choice" file appears. */
 const TOOL = `#!/bin/sh
 name="$(dirname "$0")/shown/$(basename "$0")-$$"
 printf '%s\\n' "$@" > "$name.new" && mv "$name.new" "$name"
@@ -67,7 +67,7 @@ function notification(text: string): Promise<Shown> {
   return vi.waitUntil(async () => (await shownBy('notify-send', text))[0], { timeout: 20_000, interval: 50 });
 }
 
-test('who works elsewhere is told of a finished task, and a click brings him to it', async () => {
+test('a finished task notifies while the window is minimized, and a click opens the task', async () => {
   await startTask(page, '第一个任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await shownBy('notify-send')).toEqual([]);
@@ -86,7 +86,7 @@ test('who works elsewhere is told of a finished task, and a click brings him to 
   await expect.poll(windowState).toBe('normal');
 });
 
-test('he is told what the agent waits for', async () => {
+test('pending approvals and questions trigger notifications', async () => {
   await minimize();
   await startTask(page, '写文件：周报.md');
   expect((await notification('任务等待你的授权')).text).toContain('权限审批：写入 周报.md');
@@ -94,7 +94,7 @@ test('he is told what the agent waits for', async () => {
   expect((await notification('任务等待你的回答')).text).toContain('结果用什么格式？');
 });
 
-test('the icon of the application brings its window back, and ends it', async () => {
+test('the tray icon restores the window and quits the app', async () => {
   const [tray] = await shownBy('yad');
   await minimize();
   await tray!.choose('tray');

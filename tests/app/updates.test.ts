@@ -26,14 +26,14 @@ const button = (name: string) => page.getByRole('button', { name });
 const installed = () => readFile(join(installDir, 'installed.txt'), 'utf8').catch(() => '');
 const downloads = () => readdir(join(computer.dir, 'pelvodevu-update'));
 
-test('who has the newest version is told so', async () => {
+test('reports that the app is up to date', async () => {
   await button('设置').click();
   await button('关于').click();
   await button('检查更新').click();
   await page.getByText('已是最新版本').waitFor();
 });
 
-test('an installer that is not the one of the feed, or comes unencrypted, is refused', async () => {
+test('an installer with a wrong checksum or served over plain HTTP is rejected', async () => {
   control.updateVersion = NEWER;
   control.installerFault = 'changed';
   await button('检查更新').click();
@@ -47,7 +47,7 @@ test('an installer that is not the one of the feed, or comes unencrypted, is ref
   expect(await downloads()).toEqual([]);
 });
 
-test('the right one is downloaded and started', async () => {
+test('a valid installer is downloaded and run', async () => {
   control.installerFault = 'stalled';
   const card = page.getByRole('dialog', { name: `发现新版本 v${NEWER}` });
   await card.getByRole('button', { name: '重新下载' }).click();

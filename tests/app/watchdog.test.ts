@@ -7,14 +7,14 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-test('an event loop that stood still is reported once, with the function that blocked it', async () => {
+test('a blocked event loop is reported once, with the blocking function', async () => {
   const page = await computer.start({ ZARN_LOOP_BLOCK_MS: '1500' });
   const lines = async (tag: string) => (await computer.log()).split('\n').filter((line) => line.includes(tag));
   await expect.poll(() => lines('<- measureSync'), { timeout: 30_000 }).toHaveLength(1);
   const [profile = ''] = await lines('<- measureSync');
   expect(profile).toMatch(/ WARN \[loop-profile\] .* top=\[blockLoop \(main\.js:\d+\) <- /);
 
-  // A busy computer may add stalls of its own.
+  // A busy machine may cause additional stalls.
   const blocked = /blocked=1\d{3}ms/.exec(profile)?.[0];
   expect((await lines('[loop-drift]')).filter((line) => line.includes(`${blocked}`))).toEqual([
     expect.stringMatching(/ ERROR .* slow=\[loop\.block 1\d{3}ms.*\] .* ipcInFlight=\[/),

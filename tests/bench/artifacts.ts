@@ -11,37 +11,37 @@ import { openSessions } from './sessions.ts';
 import { AGENT_IS_READY, openApplication } from './windows.ts';
 
 const CONVERSATIONS = 1000;
-/** Asking the window for it would slow it down. */
+/** Detected in the log, because polling through the window would slow down the indexing. */
 const INDEX_IS_BUILT = '首次产物索引建立完成';
 
-/** What 1,000 conversations have produced, 100 files each. */
+/** Measures indexing the artifacts of 1,000 conversations with 100 files each. */
 export async function measureArtifacts(computer: TestComputer): Promise<Row[]> {
   const { folders } = await openFileTree(computer);
   const store = await openSessions(computer);
   for (const [index, folder] of folders.slice(0, CONVERSATIONS).entries()) {
-    await writeProducts(store, `products-${index}`, folder);
+    await writeArtifacts(store, `products-${index}`, folder);
   }
 
-  const plain = await timePlainly(computer);
+  const plain = await timeBaseline(computer);
   const first = await timeUntil(computer, async () => (await computer.log()).includes(INDEX_IS_BUILT));
-  await writeProducts(store, 'new', folders[CONVERSATIONS]!);
+  await writeArtifacts(store, 'new', folders[CONVERSATIONS]!);
   const second = await timeUntil(computer, (page) =>
     page.evaluate(`zarn.files.listConversationArtifacts().then(({ entries }) =>
       entries.some(({ conversationId }) => conversationId === 'new'))`),
   );
-  // Other measures should not have to list them.
+  // Clean up so these conversations don't slow down other benchmarks.
   for (const { session_id } of store.list()) store.delete(session_id);
   return [
     {
       what: 'First index of 100,000 produced files',
       unit: 'ms',
       figures: [first],
-      floor: 'all read and stored plainly',
+      floor: 'plain stat and insert',
       floors: [plain],
       aim: { timesFloor: 6 },
     },
     {
-      what: 'Second look, one conversation new',
+      what: 'Second poll, one conversation new',
       unit: 'ms',
       figures: [second],
       floor: 'the first index',
@@ -51,7 +51,7 @@ export async function measureArtifacts(computer: TestComputer): Promise<Row[]> {
   ];
 }
 
-async function writeProducts(store: SessionStore, id: string, folder: string): Promise<void> {
+async function writeArtifacts(store: SessionStore, id: string, folder: string): Promise<void> {
   const files = (await readdir(folder)).map((name) => ({ name, path: join(folder, name) }));
   const { log } = store.create(id, { title: id, project_dir: folder });
   log.startTurn(id, '写报告');
@@ -59,7 +59,7 @@ async function writeProducts(store: SessionStore, id: string, folder: string): P
   log.appendToTurn(id, 'chat.final', {});
 }
 
-/** From the first question for the files until the condition holds, in milliseconds. */
+/** Returns the milliseconds from the first artifact request until the condition is true. */
 async function timeUntil(computer: TestComputer, holds: (page: PageTools) => Promise<boolean>): Promise<number> {
   const { page, close } = await openApplication(computer);
   await page.timeWhen(AGENT_IS_READY);
@@ -71,8 +71,8 @@ async function timeUntil(computer: TestComputer, holds: (page: PageTools) => Pro
   return time;
 }
 
-/** Reads the conversations, asks for each file and writes down what is known of it, in milliseconds. */
-async function timePlainly(computer: TestComputer): Promise<number> {
+/** Baseline in milliseconds: reads the conversations, stats each file and inserts it into SQLite. */
+async function timeBaseline(computer: TestComputer): Promise<number> {
   const startedAt = performance.now();
   const path = join(computer.dir, 'plain.db');
   const db = new Sqlite(path);

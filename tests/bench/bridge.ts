@@ -5,7 +5,7 @@ import { openApplication, openEmptyPage } from './windows.ts';
 const RUNS = 9;
 const CALLS = 500;
 
-/** A call of the window to the core and its answer, one after another. */
+/** Measures sequential round trips from the window to the core. */
 export async function measureBridge(computer: TestComputer): Promise<Row[]> {
   const application = await openApplication(computer);
   const emptyPage = await openEmptyPage(computer, (socket) => {
@@ -14,15 +14,15 @@ export async function measureBridge(computer: TestComputer): Promise<Row[]> {
   await emptyPage.page.evaluate(`new Promise((resolve) => {
     const socket = new WebSocket('ws://' + location.host);
     socket.onopen = resolve;
-    window.echo = (text) => new Promise((answer) => {
-      socket.onmessage = answer;
+    window.echo = (text) => new Promise((onReply) => {
+      socket.onmessage = onReply;
       socket.send(text);
     });
   })`);
 
   const figures: number[] = [];
   const floors: number[] = [];
-  // The first run warms both up.
+  // The first run is a warm-up.
   for (let run = 0; run <= RUNS; run += 1) {
     const floor = await emptyPage.page.evaluate<number>(timeOfOne(`echo('{"id":1,"op":"app.getVersion","args":[]}')`));
     const figure = await application.page.evaluate<number>(timeOfOne('zarn.app.getVersion()'));
@@ -35,7 +35,7 @@ export async function measureBridge(computer: TestComputer): Promise<Row[]> {
   return [{ what: 'Bridge call', floor: 'bare WebSocket echo', unit: 'µs', figures, floors, aim: { timesFloor: 1.5 } }];
 }
 
-/** In microseconds. */
+/** Returns an expression that evaluates to the mean time per call in microseconds. */
 function timeOfOne(call: string): string {
   return `(async () => {
     const startedAt = performance.now();

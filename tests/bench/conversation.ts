@@ -2,7 +2,7 @@ import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
-import { type LongTalk, endOf, openSessions, writeTalk } from './sessions.ts';
+import { type ConversationSpec, endOf, openSessions, writeConversation } from './sessions.ts';
 import { openApplication } from './windows.ts';
 
 const RUNS = 5;
@@ -12,14 +12,14 @@ const WINDOW_SETTLES_MS = 500;
 const SCROLLED_FRAMES = 150;
 const PIXELS_PER_FRAME = 300;
 
-/** Conversations that the agent has, of many turns and of few. */
+/** Measures opening and scrolling a long conversation against a short one. */
 export async function measureConversation(computer: TestComputer): Promise<Row[]> {
   const store = await openSessions(computer);
-  for (const talk of [SHORT, LONG]) writeTalk(store, talk);
+  for (const spec of [SHORT, LONG]) writeConversation(store, spec);
 
   const { page, close } = await openApplication(computer);
-  const measure = async ({ id, turns }: LongTalk) => {
-    // The window keeps what it has read of a conversation.
+  const measure = async ({ id, turns }: ConversationSpec) => {
+    // Reload to clear the window's conversation cache.
     await page.evaluate('window.isOld = true');
     await page.send('Page.reload');
     await page.timeWhen(`!window.isOld && document.querySelector('[data-testid="task-${id}"]')`);
@@ -30,7 +30,7 @@ export async function measureConversation(computer: TestComputer): Promise<Row[]
 
   const shorts = [];
   const longs = [];
-  // The first run warms both up.
+  // The first run is a warm-up.
   for (let run = 0; run <= RUNS; run += 1) {
     const [short, long] = [await measure(SHORT), await measure(LONG)];
     if (run === 0) continue;
@@ -58,21 +58,21 @@ export async function measureConversation(computer: TestComputer): Promise<Row[]
   ];
 }
 
-/** From the click until the newest answer is drawn, in milliseconds. */
-function open(id: string, lastWords: string): string {
+/** Returns an expression for the milliseconds from the click until the last answer is rendered. */
+function open(id: string, lastText: string): string {
   return `new Promise((resolve) => {
     const startedAt = performance.now();
     document.querySelector('[data-testid="task-${id}"] a').click();
-    const look = () => requestAnimationFrame(() => {
+    const poll = () => requestAnimationFrame(() => {
       const answers = document.querySelectorAll('[data-testid="chat-answer"]');
-      if (!answers[answers.length - 1]?.textContent.includes('${lastWords}')) return look();
+      if (!answers[answers.length - 1]?.textContent.includes('${lastText}')) return poll();
       requestAnimationFrame(() => resolve(performance.now() - startedAt));
     });
-    look();
+    poll();
   })`;
 }
 
-/** Up through the conversation, and back again where it begins. */
+/** Scrolls up, reversing direction at either end, and resolves with the longest frame time. */
 const SCROLL_UP = `new Promise((resolve) => {
   ${RECORD_FRAMES}
   const view = document.querySelector('[data-testid="chat-list"]');

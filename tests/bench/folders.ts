@@ -9,7 +9,7 @@ import { openApplication } from './windows.ts';
 const RUNS = 9;
 const SEARCHED = '报告 77';
 
-/** A workspace of 200,000 files, as the window lists and searches it. */
+/** Measures listing and searching a workspace of 200,000 files. */
 export async function measureFolders(computer: TestComputer): Promise<Row[]> {
   const { root, pictures } = await openFileTree(computer);
   const { page, close } = await openApplication(computer);
@@ -28,7 +28,7 @@ export async function measureFolders(computer: TestComputer): Promise<Row[]> {
   const listFloors: number[] = [];
   const searches: number[] = [];
   const searchFloors: number[] = [];
-  // The first run warms all up.
+  // The first run is a warm-up.
   for (let run = 0; run <= RUNS; run += 1) {
     const times = [
       await timeOfFind(pictures, '-maxdepth', '1', '-type', 'f'),

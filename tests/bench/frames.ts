@@ -1,4 +1,4 @@
-/** Keeps the time in milliseconds between the two frames that lay farthest apart in the page's `longestFrame`. */
+/** Page script that records the longest gap between frames, in milliseconds, in `longestFrame`. */
 export const RECORD_FRAMES = `
   var longestFrame = 0;
   requestAnimationFrame((first) => {

@@ -8,11 +8,11 @@ const RUNS = 5;
 const LINES = 100_000;
 const SECRETS = ['a'.repeat(48), 'b'.repeat(900), 'c'.repeat(64)];
 
-/** The core writes its log while everything else waits. */
+/** Measures logging, which is synchronous and blocks the core. */
 export async function measureLog(computer: TestComputer): Promise<Row[]> {
   const figures: number[] = [];
   const floors: number[] = [];
-  // The first run warms both up.
+  // The first run is a warm-up.
   for (let run = 0; run <= RUNS; run += 1) {
     const dir = mkdtempSync(join(computer.dir, 'log-'));
     const file = openSync(join(dir, 'bare.log'), 'a');

@@ -8,14 +8,14 @@ import type { PageTools } from './page-tools.ts';
 import { AGENT_IS_READY, openApplication, openEmptyPage } from './windows.ts';
 
 const RUNS = 2;
-/** As the small cloud's model plays it. */
+/** Matches the pace of the development model's long-answer scene. */
 const PIECE_LENGTH = 10;
 const PIECES_PER_SECOND = 500;
 const SAMPLE_MS = 200;
 
 interface Sample {
   pieces: number;
-  /** What the page's main thread has worked since it was opened. */
+  /** Cumulative busy time of the page's main thread. */
   busyMs: number;
 }
 
@@ -24,7 +24,7 @@ interface Stream {
   samples: Sample[];
 }
 
-/** 200 KB of Markdown, 500 pieces a second. */
+/** Measures streaming 200 KB of Markdown at 500 chunks per second. */
 export async function measureLongAnswer(computer: TestComputer): Promise<Row[]> {
   const answers: Stream[] = [];
   const floors: Stream[] = [];
@@ -60,7 +60,7 @@ async function streamIntoChat(computer: TestComputer): Promise<Stream> {
   return stream;
 }
 
-/** The page then counts what it has `received`, and tells in `hasEnded` that this was all. */
+/** Requests the long answer. The page counts characters in `received` and sets `hasEnded` when it is done. */
 export async function askForLongAnswer(page: PageTools): Promise<void> {
   await page.timeWhen(AGENT_IS_READY);
   await page.evaluate(`{
@@ -108,9 +108,9 @@ async function sendAnswer(socket: WebSocket): Promise<void> {
   socket.close();
 }
 
-/** Until the answer has ended. */
+/** Samples the page until the answer ends. */
 async function watch(page: PageTools): Promise<Stream> {
-  // What other programs take of the processor doesn't count.
+  // Use thread time, so that load from other processes isn't counted.
   await page.send('Performance.enable', { timeDomain: 'threadTicks' });
   await page.evaluate(RECORD_FRAMES);
   const samples: Sample[] = [];
@@ -125,7 +125,7 @@ async function watch(page: PageTools): Promise<Stream> {
   return { longestFrame: await page.evaluate<number>('longestFrame'), samples };
 }
 
-/** In microseconds, over a part of the answer. */
+/** Returns the microseconds per chunk between two fractions of the answer. */
 function costOfPiece(samples: readonly Sample[], from: number, to: number): number {
   const all = samples.at(-1)!.pieces;
   const first = samples.findLast(({ pieces }) => pieces <= all * from)!;

@@ -14,7 +14,7 @@ import type { Measure, Row } from './measure.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
 
-/** By the name that runs one alone. */
+/** Keyed by the name used on the command line. */
 const MEASURES: Record<string, Measure> = {
   start: measureStart,
   bridge: measureBridge,
@@ -30,14 +30,14 @@ const MEASURES: Record<string, Measure> = {
 const names = process.argv.slice(2);
 const unknown = names.find((name) => !(name in MEASURES));
 if (unknown) {
-  console.error(`There is no measure "${unknown}", only ${Object.keys(MEASURES).join(', ')}`);
+  console.error(`Unknown benchmark "${unknown}". Available: ${Object.keys(MEASURES).join(', ')}`);
   process.exit(1);
 }
 
 const computer = await TestComputer.create();
-// What the browsers keep there goes with the rest.
+// Puts the browsers' temporary files in the folder that is removed on exit.
 process.env.TMPDIR = computer.dir;
-// However it ends, and at once: a measure that is broken off can't open anything more.
+// Clean up synchronously on any exit, so an interrupted benchmark can't start more processes.
 process.on('exit', () => {
   for (let left = processesOf(computer.dir); left.length > 0; left = processesOf(computer.dir)) left.forEach(kill);
   rmSync(computer.dir, { recursive: true, force: true });
@@ -60,6 +60,6 @@ function kill({ pid }: { pid: number }): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has just ended by itself.
+    // Already exited.
   }
 }

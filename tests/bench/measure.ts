@@ -1,19 +1,19 @@
 import type { TestComputer } from '../support/application.ts';
 
-/** One line of the table. */
+/** One row of the results table. */
 export interface Row {
   what: string;
   unit: 'ms' | 'µs';
-  /** What each run has measured. The table shows the medians. */
+  /** One value per run. The table shows the median. */
   figures: number[];
-  /** The least that such a thing costs on this computer, measured in turn with the figures. */
+  /** Describes the baseline: the minimum cost on this machine, measured alternately with the figures. */
   floor: string;
   floors: number[];
-  /** What the figure must stay below: so many times its floor, or a limit of its own. */
+  /** Upper limit for the figure: a multiple of the floor or an absolute value. */
   aim: { timesFloor: number } | { figure: number };
 }
 
-/** Finds a computer whose user is signed in and whose application is closed, and leaves it like that. */
+/** Starts with the user signed in and the app closed, and must restore that state. */
 export type Measure = (computer: TestComputer) => Promise<Row[]>;
 
 export function median(values: readonly number[]): number {

@@ -6,36 +6,36 @@ import { delay } from '#shared/lib/async';
 
 export interface PageTools {
   send<T>(method: string, params?: object): Promise<T>;
-  /** Runs the expression in the page and answers what it settles with. */
+  /** Evaluates the expression in the page and resolves with its awaited value. */
   evaluate<T>(expression: string): Promise<T>;
-  /** When the browser has drawn the first frame in which the condition holds, in milliseconds since the epoch. */
+  /** Resolves with the epoch milliseconds at which the first frame that meets the condition was rendered. */
   timeWhen(condition: string): Promise<number>;
 }
 
-interface Answer {
+interface Reply {
   id: number;
   error?: { message: string };
   result: unknown;
 }
 
-/** Speaks to the page of a browser that has just been started. A whole test tool would slow down what it looks at. */
+/** Attaches a minimal DevTools client to a newly started browser. Playwright would distort the measurements. */
 export async function attachToPage(profileDir: string): Promise<PageTools> {
   const socket = new WebSocket(await pageAddress(profileDir));
   await once(socket, 'open');
-  const calls = new Map<number, (answer: Answer) => void>();
+  const calls = new Map<number, (reply: Reply) => void>();
   let lastId = 0;
   socket.on('message', (data) => {
-    const answer = JSON.parse(String(data)) as Answer;
-    calls.get(answer.id)?.(answer);
-    calls.delete(answer.id);
+    const reply = JSON.parse(String(data)) as Reply;
+    calls.get(reply.id)?.(reply);
+    calls.delete(reply.id);
   });
   socket.on('close', () => {
-    for (const [id, answer] of calls) answer({ id, error: { message: 'the page has gone' }, result: undefined });
+    for (const [id, reply] of calls) reply({ id, error: { message: 'the page was closed' }, result: undefined });
   });
 
   async function send<T>(method: string, params: object = {}): Promise<T> {
     const id = ++lastId;
-    const { error, result } = await new Promise<Answer>((resolve) => {
+    const { error, result } = await new Promise<Reply>((resolve) => {
       calls.set(id, resolve);
       socket.send(JSON.stringify({ id, method, params }));
     });
@@ -45,21 +45,21 @@ export async function attachToPage(profileDir: string): Promise<PageTools> {
 
   async function evaluate<T>(expression: string): Promise<T> {
     const params = { expression, awaitPromise: true, returnByValue: true };
-    const answer = await send<{ result: { value: T }; exceptionDetails?: object }>('Runtime.evaluate', params);
-    if (answer.exceptionDetails) throw new Error(JSON.stringify(answer.exceptionDetails));
-    return answer.result.value;
+    const reply = await send<{ result: { value: T }; exceptionDetails?: object }>('Runtime.evaluate', params);
+    if (reply.exceptionDetails) throw new Error(JSON.stringify(reply.exceptionDetails));
+    return reply.result.value;
   }
 
   async function timeWhen(condition: string): Promise<number> {
     const wait = `new Promise((resolve) => {
-      const look = () => requestAnimationFrame(() => {
-        if (!(${condition})) return look();
+      const poll = () => requestAnimationFrame(() => {
+        if (!(${condition})) return poll();
         requestAnimationFrame(() => resolve(performance.timeOrigin + performance.now()));
       });
-      look();
+      poll();
     })`;
     for (;;) {
-      // The blank page that comes first takes the question with it.
+      // Retry if the evaluation is lost when the initial blank page navigates.
       const time = await evaluate<number>(wait).catch((error: unknown) => {
         if (socket.readyState !== WebSocket.OPEN) throw error;
       });
@@ -73,7 +73,7 @@ export async function attachToPage(profileDir: string): Promise<PageTools> {
 async function pageAddress(profileDir: string): Promise<string> {
   for (;;) {
     const port = (await readFile(join(profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];
-    const targets = port ? await fetch(`http://127.0.0.1:${port}/json/list`).then((answer) => answer.json()) : [];
+    const targets = port ? await fetch(`http://127.0.0.1:${port}/json/list`).then((reply) => reply.json()) : [];
     const page = (targets as { type: string; webSocketDebuggerUrl: string }[]).find(({ type }) => type === 'page');
     if (page) return page.webSocketDebuggerUrl;
     await delay(5);

@@ -4,15 +4,15 @@ import { SessionStore } from '../../dev/agent/sessions.ts';
 import { markdownAnswer } from '../../dev/cloud/model-texts.ts';
 import type { TestComputer } from '../support/application.ts';
 
-export interface LongTalk {
+export interface ConversationSpec {
   id: string;
   turns: number;
 }
 
-/** Question, answer and end. */
-export const RECORDS_OF_TURN = 3;
+/** The question, the answer and the final record. */
+export const RECORDS_PER_TURN = 3;
 
-/** The conversations that the agent of the signed-in user has. It reads them when it starts. */
+/** Opens the signed-in user's session store. The agent loads it at startup. */
 export async function openSessions(computer: TestComputer): Promise<SessionStore> {
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   return new SessionStore(join(users, (await readdir(users))[0]!, 'rezuvevoviz'));
@@ -20,7 +20,7 @@ export async function openSessions(computer: TestComputer): Promise<SessionStore
 
 export const endOf = (turn: number) => `到此是第 ${turn} 轮。`;
 
-export function writeTalk(store: SessionStore, { id, turns }: LongTalk): void {
+export function writeConversation(store: SessionStore, { id, turns }: ConversationSpec): void {
   const { log } = store.create(id, { title: `${turns} 轮` });
   for (let turn = 1; turn <= turns; turn += 1) {
     const question = `第 ${turn} 个问题`;

@@ -4,11 +4,11 @@ import type { Row } from './measure.ts';
 import { type OpenWindow, openApplication, openEmptyPage } from './windows.ts';
 
 const RUNS = 9;
-/** The browser keeps the compiled page from its third start on. */
+/** The browser uses its code cache from the third start on. */
 const UNMEASURED_RUNS = 3;
 const BROWSER_SETTLES_MS = 2500;
 
-/** From the start of the program until a signed-in user can write. */
+/** Measures the time from launch until a signed-in user can type. */
 export async function measureStart(computer: TestComputer): Promise<Row[]> {
   const startApplication = () => openApplication(computer);
   const startEmptyPage = () => openEmptyPage(computer);
@@ -22,7 +22,7 @@ export async function measureStart(computer: TestComputer): Promise<Row[]> {
     figures.push(await timeOf(startApplication));
   }
   return [
-    { what: 'Start until one can write', floor: 'empty page', unit: 'ms', figures, floors, aim: { timesFloor: 1.5 } },
+    { what: 'Start until ready for input', floor: 'empty page', unit: 'ms', figures, floors, aim: { timesFloor: 1.5 } },
   ];
 }
 

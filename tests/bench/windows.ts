@@ -13,12 +13,12 @@ import { type PageTools, attachToPage } from './page-tools.ts';
 
 export interface OpenWindow {
   page: PageTools;
-  /** When the window could be used, in milliseconds since the epoch. */
+  /** Epoch milliseconds at which the window became usable. */
   usableAt: number;
   close(): Promise<void>;
 }
 
-/** Holds in the application's page. */
+/** An expression to evaluate in the app's page. */
 export const AGENT_IS_READY = `!document.querySelector('[data-testid="health-banner"]')?.checkVisibility({ opacityProperty: true })`;
 
 export async function openApplication(computer: TestComputer, env?: NodeJS.ProcessEnv): Promise<OpenWindow> {
@@ -28,10 +28,7 @@ export async function openApplication(computer: TestComputer, env?: NodeJS.Proce
   return { page, usableAt, close: () => computer.stop() };
 }
 
-/**
- * A window without an application: the same browser with the same settings, and nothing in the page. It may open
- * WebSockets to its own address.
- */
+/** Baseline window: the same browser and settings with an empty page. The page may open WebSockets to its origin. */
 export async function openEmptyPage(
   computer: TestComputer,
   onSocket: (socket: WebSocket) => void = () => undefined,

@@ -36,12 +36,12 @@ async function provideFolderDialog(): Promise<string> {
   return programs;
 }
 
-test('Enter neither sends what an input method still proposes, nor a line that Shift breaks', async () => {
+test('Enter does not send during IME composition, and Shift+Enter inserts a line break', async () => {
   const keyboard = await page.context().newCDPSession(page);
   await page.keyboard.type('1');
   await page.keyboard.press('Shift+Enter');
   await keyboard.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
-  // The input method keeps the key's own effect from the page.
+  // `rawKeyDown` has no default action, like a key that the IME consumes.
   await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
   await keyboard.send('Input.insertText', { text: '你好' });
   expect(await input().innerText()).toBe('1\n你好');
@@ -49,7 +49,7 @@ test('Enter neither sends what an input method still proposes, nor a line that S
   await page.getByTestId('chat-user').filter({ hasText: '你好' }).waitFor();
 });
 
-test('a task runs in the folder and with the permission that were chosen for it', async () => {
+test('a task runs in the selected folder with the selected permissions', async () => {
   await page.getByTestId('composer-workspace').click();
   await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
   await page.getByRole('button', { name: '工作空间：季度报告' }).waitFor();
@@ -65,13 +65,13 @@ test('a task runs in the folder and with the permission that were chosen for it'
   await page.getByRole('button', { name: '权限档位：默认权限' }).waitFor();
 });
 
-test('a first message that the agent refuses comes back', async () => {
+test('a first message rejected by the agent is restored to the composer', async () => {
   await ask(page, '整理照片 拒收');
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
   expect(await input().innerText()).toBe('整理照片 拒收');
 });
 
-test('a pasted megabyte in one line can be edited', async () => {
+test('a pasted one-megabyte line stays editable', async () => {
   const megabyte = JSON.stringify(
     Array.from({ length: 25_000 }, (_, id) => ({ id, name: `名字${id}`, size: 'large' })),
   );
@@ -84,7 +84,7 @@ test('a pasted megabyte in one line can be edited', async () => {
   const startedAt = performance.now();
   await page.keyboard.type('12345678');
   await page.evaluate(() => new Promise(requestAnimationFrame));
-  // The browser's own text field takes seconds for each key.
+  // A native text field takes seconds per keystroke here.
   expect((performance.now() - startedAt) / 8).toBeLessThan(200);
   expect(await input().innerText()).toContain('!12345678');
 });

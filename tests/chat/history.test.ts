@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => computer.dispose());
 
 const API_KEY = 'sk-journey-7f3a91c2d4';
-/** How every token and credential of the small cloud begins. */
+/** Prefix of every token and credential issued by the development cloud. */
 const TICKET = 'eyJhbGciOi';
 
 async function filesWith(folder: string, secrets: string[]): Promise<string[]> {
@@ -29,14 +29,14 @@ async function filesWith(folder: string, secrets: string[]): Promise<string[]> {
   return found.flat();
 }
 
-test('the next day everything is there, and in between nothing runs and no secret lies open', async () => {
+test('history survives a restart, quitting ends all processes, and no secret is exposed', async () => {
   let page = await computer.start();
   await signIn(page);
   await startTask(page, '失败工具 看看');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await ask(page, '模型错误 400');
   await headline(page).filter({ hasText: '失败' }).waitFor();
-  // The agent notes a question a moment later than the window.
+  // Strip times: the agent timestamps a question slightly later than the window does.
   const shown = async () => (await page.getByTestId('chat-list').innerText()).replace(/\d\d:\d\d:\d\d/g, '');
   const openSteps = async () => {
     for (const line of await page.getByTestId('chat-headline').all()) {

@@ -18,7 +18,7 @@ afterAll(() => computer.dispose());
 const programOf = (role: 'agent' | 'gateway') =>
   processesOf(computer.dir).find(({ command }) => command.includes(`--desktop-run-${role}`));
 
-test('an agent that dies in mid-turn ends the turn and is back for the next one', async () => {
+test('an agent crash fails the turn, and the agent restarts for the next one', async () => {
   await startTask(page, '请 崩溃 一次');
   await headline(page).filter({ hasText: '失败' }).waitFor();
   await ask(page, '现在还好吗');
@@ -26,27 +26,27 @@ test('an agent that dies in mid-turn ends the turn and is back for the next one'
   expect(await page.getByTestId('chat-user').count()).toBe(2);
 });
 
-test('a request that is made just when the agent has died waits for the next one', async () => {
+test('a request sent right after an agent crash waits for the restart', async () => {
   process.kill((await programOf('agent'))!.pid, 'SIGKILL');
   await startTask(page, '重新来过');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('a stop that the agent refuses is told, and the turn goes on', async () => {
+test('a stop rejected by the agent shows an error and the turn continues', async () => {
   await startTask(page, '拒停 2 列出文件');
   await page.getByTestId('composer-stop').click();
   await page.getByText('停止失败，任务仍在运行').waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('a gateway that was killed comes back by itself', async () => {
+test('a killed gateway restarts automatically', async () => {
   const before = await programOf('gateway');
   process.kill(before!.pid, 'SIGKILL');
   await expect.poll(async () => (await programOf('gateway'))?.pid, { timeout: 8000 }).not.toBe(before!.pid);
   await expect.poll(() => programOf('gateway'), { timeout: 8000 }).toBeDefined();
 });
 
-test('an answer that is cut off and a service that refuses are told, and lose nothing', async () => {
+test('a dropped stream and a model error are both shown, and the partial answer is kept', async () => {
   await startTask(page, '断线');
   await headline(page).filter({ hasText: '失败' }).waitFor();
   await page.getByText('这段回答说到一半').waitFor();
@@ -55,7 +55,7 @@ test('an answer that is cut off and a service that refuses are told, and lose no
   expect(await headline(page).textContent()).toContain('失败');
 });
 
-test('a damaged workspace list is told and kept, and work goes on', async () => {
+test('a corrupt workspace list is reported and backed up, and tasks still run', async () => {
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const [user] = await readdir(users);
   const root = join(users, user!);
@@ -69,7 +69,7 @@ test('a damaged workspace list is told and kept, and work goes on', async () => 
   expect(await readFile(join(root, kept!), 'utf8')).toBe('[{"id": "ws-');
 });
 
-test('a pasted megabyte is sent whole and the window stays quick', async () => {
+test('a pasted megabyte is sent and the window stays responsive', async () => {
   const pasted = JSON.stringify(
     Array.from({ length: 12_000 }, (_, id) => ({ id, 名称: `第 ${id} 行`, 内容: '数据'.repeat(20) })),
   );

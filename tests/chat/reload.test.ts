@@ -12,20 +12,20 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-test('a window that is loaded anew shows an answer that is under way whole, and no part of it twice', async () => {
+test('a reload during streaming shows the answer without gaps or duplicates', async () => {
   await startTask(page, '长答案');
   const sections = () => page.getByTestId('chat-answer').locator('h3').allTextContents();
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
   await page.reload();
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(20);
-  // The last one may have only begun.
+  // The last heading may be incomplete.
   const shown = (await sections()).slice(0, -1).map((title) => Number.parseInt(title, 10));
   expect(shown).toEqual(shown.map((_, index) => index + 1));
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
 });
 
-test('it goes on with a silent turn, the messages behind it and what was being written', async () => {
+test('a reload restores a turn with no output yet, the queued messages and the draft', async () => {
   await startTask(page, '好好想想 迟答 4');
   await page.getByTestId('composer-stop').waitFor();
   await ask(page, '第二件');
@@ -47,7 +47,7 @@ test('it goes on with a silent turn, the messages behind it and what was being w
   ]);
 });
 
-test('it knows of a question that the agent has not taken on yet, and can still take it back', async () => {
+test('a reload restores a question that the agent has not accepted yet, and it can still be cancelled', async () => {
   await startTask(page, '你好');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await ask(page, '请等等 迟收 3');

@@ -20,13 +20,13 @@ beforeAll(async () => {
 });
 afterAll(() => computer.dispose());
 
-/** Due at once unless told otherwise. */
+/** The task is due immediately by default. */
 const createTask = (name: string, prompt: string, schedule: TaskSchedule = { kind: 'once', runAt: Date.now() }) =>
   page.evaluate((input) => zarn.cron.create(input), { name, prompt, schedule });
 const listTasks = () => page.evaluate(() => zarn.cron.list());
 const taskRow = (name: string) => page.getByRole('link', { name, exact: true });
 
-/** The files of the user in which a text stands, or whose path holds it. */
+/** Returns the user's files whose path or content contains the text. */
 async function tracesOf(text: string): Promise<string[]> {
   const roots = [join(computer.dataDir, 'pelvoDevuDebug/users'), join(computer.dataDir, 'Documents')];
   const entries = await Promise.all(roots.map((root) => readdir(root, { recursive: true, withFileTypes: true })));
@@ -42,11 +42,11 @@ async function killGateway(): Promise<void> {
   process.kill(gateway!.pid, 'SIGKILL');
 }
 
-test('a task that is due runs in a conversation of its own, in a folder of its own', async () => {
+test('a due task runs in its own conversation and folder', async () => {
   const task = await createTask('晨间简报', '写文件：简报-7f3a.md');
   expect(task).toMatchObject({ name: '晨间简报', enabled: true, scope: 'my-pc', schedule: { kind: 'once' } });
   await taskRow('晨间简报').click();
-  // Nobody had to be asked.
+  // Finishes without an approval prompt.
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await page.getByTestId('file-card').waitFor();
   await expect.poll(listTasks).toEqual([]);
@@ -56,7 +56,7 @@ test('a task that is due runs in a conversation of its own, in a folder of its o
   expect(runs).toEqual([expect.objectContaining({ taskId: task.id, status: 'success', taskName: '晨间简报' })]);
 });
 
-test('a run is seen while it goes on, the next one follows in the same conversation', async () => {
+test('a run is shown live, and later runs use the same conversation', async () => {
   const { id } = await createTask('整点提醒', '迟答 1 喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
   const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
   const questions = page.getByTestId('chat-user').filter({ hasText: '喝水-5c1d' });
@@ -76,14 +76,14 @@ test('a run is seen while it goes on, the next one follows in the same conversat
   ).toEqual(['整点提醒', '晨间简报']);
 });
 
-test('a removed task leaves nothing behind, even when the gateway dies meanwhile', async () => {
+test('a removed task leaves no data behind, even if the gateway crashes', async () => {
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
   await killGateway();
   await page.evaluate((id) => zarn.cron.remove(id), task!.id);
   expect(await listTasks()).toEqual([]);
 
-  // What it has done is the user's until he deletes it.
+  // The task's conversation is kept until the user deletes it.
   expect(await tracesOf('喝水-5c1d')).not.toEqual([]);
   await taskRow('整点提醒').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除' }).click();
@@ -96,7 +96,7 @@ test('a removed task leaves nothing behind, even when the gateway dies meanwhile
   expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(1);
 });
 
-test('a file that a task hands over is checked first, and a rejected one stays closed', async () => {
+test('a file delivered by a task is moderated, and a rejected one cannot be opened', async () => {
   await createTask('荐书', `写文件：${REJECTED_FILE}.md`);
   const expectRejected = async () => {
     await taskRow('荐书').click();

@@ -24,7 +24,7 @@ async function listed() {
 }
 const names = async () => (await listed()).map(({ relativePath }) => relativePath);
 
-async function letWrite(name: string): Promise<void> {
+async function writeWithApproval(name: string): Promise<void> {
   await startTask(page, `写文件：${name}`);
   const card = page.getByTestId('approval-card');
   await card.waitFor();
@@ -33,9 +33,9 @@ async function letWrite(name: string): Promise<void> {
   await page.getByTestId('file-card').waitFor();
 }
 
-test('what the agent wrote is listed, followed when it moves, and survives a damaged index', async () => {
-  await letWrite('计划.md');
-  await letWrite('总结.md');
+test('artifacts are listed, tracked when moved, and recovered from a corrupt index', async () => {
+  await writeWithApproval('计划.md');
+  await writeWithApproval('总结.md');
   await expect.poll(async () => (await names()).sort()).toEqual(['总结.md', '计划.md']);
   const answered = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
   await expect.poll(answered, { timeout: 15_000 }).toBe(true);

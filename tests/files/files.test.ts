@@ -37,11 +37,11 @@ afterAll(() => computer.dispose());
 async function provideDesktop(): Promise<string> {
   const programs = join(computer.dir, 'programs');
   await mkdir(programs);
-  for (const [name, answer] of [
+  for (const [name, result] of [
     ['zenity', outside],
     ['xclip', `# copied\n${pathToFileURL(outside).href}`],
   ] as const) {
-    await writeFile(join(programs, name), `#!/bin/sh\ncat <<'END'\n${answer}\nEND\n`);
+    await writeFile(join(programs, name), `#!/bin/sh\ncat <<'END'\n${result}\nEND\n`);
     await chmod(join(programs, name), 0o755);
   }
   return programs;
@@ -52,7 +52,7 @@ const download = (url: string): Promise<Buffer> =>
     get(url, { rejectUnauthorized: false }, (response) => resolve(buffer(response))).on('error', reject);
   });
 
-test('a folder is looked through, a file read, saved and seen to change', async () => {
+test('a workspace can be listed and searched, and a file read, saved and watched', async () => {
   const seen = await page.evaluate(async (id) => {
     const changed = new Promise<string>((resolve) => zarn.dock.onFileChanged(({ path }) => resolve(path)));
     const listed = await zarn.workspaces.listDirectory({ workspaceId: id, relativePath: '' });
@@ -83,32 +83,32 @@ test('a folder is looked through, a file read, saved and seen to change', async 
   expect(await readFile(join(folder, '汇总.md.bak'), 'utf8')).toBe('# 汇总');
 });
 
-test('what is no file of the folder is refused with a reason, by every way in', async () => {
+test('every file operation rejects special files and paths outside the workspace', async () => {
   execFileSync('mkfifo', [join(folder, '管道.txt')]);
   await symlink(computer.dir, join(folder, '出口'));
-  const told = await page.evaluate(async (id) => {
-    const answers: string[] = [];
-    const ways: Record<string, (path: string) => Promise<{ ok: boolean; error?: string }>> = {
+  const messages = await page.evaluate(async (id) => {
+    const results: string[] = [];
+    const operations: Record<string, (path: string) => Promise<{ ok: boolean; error?: string }>> = {
       preview: (path) => zarn.files.readPreview(id, path),
       read: (path) => zarn.files.readEditorFile(id, path),
       write: (path) => zarn.files.writeEditorFile(id, path, { base64: btoa('x') }),
       list: (relativePath) => zarn.workspaces.listDirectory({ workspaceId: id, relativePath }),
     };
     for (const path of ['../私人.txt', '链接.txt', '管道.txt', '出口/私人.txt', '/dev/zero']) {
-      for (const [way, ask] of Object.entries(ways)) {
-        const answer = await ask(path);
-        answers.push(`${way} ${path}: ${answer.ok ? 'done' : answer.error}`);
+      for (const [name, run] of Object.entries(operations)) {
+        const result = await run(path);
+        results.push(`${name} ${path}: ${result.ok ? 'done' : result.error}`);
       }
     }
-    return answers;
+    return results;
   }, workspaceId);
-  expect(told).toHaveLength(20);
-  for (const answer of told)
-    expect(answer).toMatch(/: (?:无法打开该文件|.*链接，无法打开|不是文件|路径越界或无效|路径无效|操作失败)$/);
+  expect(messages).toHaveLength(20);
+  for (const result of messages)
+    expect(result).toMatch(/: (?:无法打开该文件|.*链接，无法打开|不是文件|路径越界或无效|路径无效|操作失败)$/);
   expect(await readFile(outside, 'utf8')).toBe('与工作无关');
 });
 
-test('files leave the computer only from the folders of the user, or when he has chosen them', async () => {
+test('only files in a workspace or picked by the user can be uploaded', async () => {
   const upload = (path: string) => page.evaluate((file) => zarn.files.uploadCloud(file), path);
   const refused = { ok: false, error: '该文件不在允许上传的范围内' };
   expect(await upload(outside)).toEqual(refused);
@@ -128,7 +128,7 @@ test('files leave the computer only from the folders of the user, or when he has
   expect(await computer.log()).toContain('PATH_NOT_ADMITTED');
 });
 
-test('a dropped file tells where it lies, and a copied picture becomes a file', async () => {
+test('a dropped file resolves to its path, and a clipboard image is saved as a file', async () => {
   const devTools = await page.context().newCDPSession(page);
   await page.evaluate(() => {
     const input = document.createElement('input');
@@ -163,7 +163,7 @@ test('a dropped file tells where it lies, and a copied picture becomes a file', 
   expect(await readFile(outside, 'utf8')).toBeTruthy();
 });
 
-test('task folders go where the user wants them, and a removed workspace leaves his own folder alone', async () => {
+test('task folders use the configured root, and removing a workspace keeps a user-chosen folder', async () => {
   const chosen = join(computer.dir, '成果');
   const made = await page.evaluate(async (path) => {
     await zarn.workspaces.setDefaultRoot(path);

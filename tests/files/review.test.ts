@@ -48,7 +48,7 @@ const failure = (run: Promise<unknown>) =>
 const switchTo = (ref: string) =>
   page.evaluate(([own, name]) => zarn.review.switchBranch(own, name), [owner, ref] as const);
 
-test('a review shows what changed since the last commit, and hears of more', async () => {
+test('a review shows changes since the last commit and pushes updates', async () => {
   expect(await page.evaluate((own) => zarn.review.getDiff(own), owner)).toEqual({ type: 'list', turns: [] });
   const next = await page.evaluateHandle(async (own) => {
     const { watchId, branch } = await zarn.review.watch(own);
@@ -84,7 +84,7 @@ test('a review shows what changed since the last commit, and hears of more', asy
   ]);
 });
 
-test('branches are switched, unless changes of the user would be lost', async () => {
+test('switching branches works unless it would overwrite local changes', async () => {
   git('add', '.');
   git('commit', '--quiet', '-m', '改版');
   git('branch', '上线');
@@ -98,7 +98,7 @@ test('branches are switched, unless changes of the user would be lost', async ()
   const text = join(folder, '文案/首页.md');
   await writeFile(text, '我自己的话\n');
   expect(await failure(switchTo('refs/heads/上线'))).toContain('would be overwritten by checkout');
-  // A file is no branch, whatever it is called.
+  // A file path must not be accepted as a ref.
   expect(await failure(switchTo('文案/首页.md'))).not.toBe('no failure');
   expect(await failure(switchTo('refs/heads/--force'))).toContain('引用无效');
   expect(await readFile(text, 'utf8')).toBe('我自己的话\n');
@@ -108,7 +108,7 @@ test('branches are switched, unless changes of the user would be lost', async ()
   expect([git('branch', '--show-current'), await readFile(text, 'utf8')]).toEqual(['上线', '欢迎光临\n联系我们\n']);
 });
 
-test('the agent tells what changed for a conversation, and its gateway when more does', async () => {
+test('the agent returns the diff of a conversation and the gateway pushes changes', async () => {
   const watch = await page.evaluateHandle(async ({ workspaceId }) => {
     const { id: conversationId } = await zarn.chat.createConversation(undefined, workspaceId, 'code');
     const kinds: string[] = [];
@@ -130,7 +130,7 @@ test('the agent tells what changed for a conversation, and its gateway when more
   await expect.poll(kinds).toBe('project.git.diff_changed,lost,project.git.diff_changed');
 });
 
-test('a terminal works in the folder; it ends with what it has started', async () => {
+test('a terminal runs in the workspace folder, and closing it ends its child processes', async () => {
   const terminal = await page.evaluateHandle(async (own) => {
     let text = '';
     const waiting = new Set<() => void>();

@@ -8,7 +8,7 @@ import { type Development, prepareDevelopment } from '../../dev/application.ts';
 
 const BUILD_DIR = join(import.meta.dirname, '../../build');
 
-/** One user's computer: a cloud, an installation and a data folder that outlive a start of the application. */
+/** A simulated user machine: a cloud, an installation and a data folder that persist across app restarts. */
 export class TestComputer {
   readonly dir: string;
   readonly development: Development;
@@ -29,17 +29,17 @@ export class TestComputer {
     return join(this.dir, 'data');
   }
 
-  /** Where the window's browser keeps its files. */
+  /** The browser profile of the app's window. */
   get profileDir(): string {
     return join(this.dataDir, 'pelvoDevuDebug/browser');
   }
 
-  /** The application's own process. */
+  /** PID of the app's main process. */
   get pid(): number {
     return this.#process!.pid!;
   }
 
-  /** Starts the application and doesn't touch its window. */
+  /** Starts the app without attaching to its window. */
   async launch(env: NodeJS.ProcessEnv = {}): Promise<ChildProcess> {
     await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
     this.#process = this.development.startApplication({
@@ -51,11 +51,11 @@ export class TestComputer {
     return this.#process;
   }
 
-  /** Starts the application and answers its window. */
+  /** Starts the app and returns its page. */
   async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
     const child = await this.launch(env);
     for (;;) {
-      if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
+      if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
       const port = (await readFile(join(this.profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];
       if (port) {
         this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
@@ -69,7 +69,7 @@ export class TestComputer {
     return page;
   }
 
-  /** Closes the window as a user does, and waits until the application has gone. */
+  /** Closes the window as a user would and waits for the app to exit. */
   async closeWindow(page: Page): Promise<void> {
     const exited = once(this.#process!, 'exit');
     await page.close();
@@ -77,7 +77,7 @@ export class TestComputer {
     await this.#browser?.close().catch(() => undefined);
   }
 
-  /** Everything that was logged. */
+  /** Returns the contents of all log files. */
   async log(): Promise<string> {
     const folder = join(this.dataDir, 'pelvoDevuDebug/logs');
     const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -85,7 +85,7 @@ export class TestComputer {
     return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
   }
 
-  /** Ends the application as the system does. */
+  /** Sends SIGTERM to the app and waits for it to exit. */
   async stop(): Promise<void> {
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;

@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** Fills in the login page and presses its button. */
+/** Fills in the login page and clicks the sign-in button. */
 export async function askToSignIn(page: Page): Promise<void> {
   await page.getByText('现网').click();
   await page.getByRole('checkbox').check({ force: true });
@@ -12,7 +12,7 @@ export async function signIn(page: Page, account: 'first' | 'other' = 'first'): 
   await page.getByRole('button', { name: '新建任务' }).waitFor();
 }
 
-/** Goes through the two authorisation pages: one for the user's rights, one for those of skills. */
+/** Completes both authorization pages: one for the user scopes and one for the skill scopes. */
 export async function authorize(
   page: Page,
   account: 'first' | 'other' = 'first',
@@ -28,7 +28,7 @@ export async function authorize(
   await (await second).locator('#sign-in').click();
 }
 
-/** Writes into the composer in view and sends it. */
+/** Types into the visible composer and sends the message. */
 export async function ask(page: Page, text: string): Promise<void> {
   await page.getByRole('textbox', { name: '任务描述' }).click();
   await page.keyboard.insertText(text);

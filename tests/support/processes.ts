@@ -6,7 +6,7 @@ export interface RunningProcess {
   environment: string;
 }
 
-/** Every process whose command line or environment names the folder. */
+/** Returns every process whose command line or environment contains the folder path. */
 export function processesOf(folder: string): RunningProcess[] {
   const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid);
   const processes = pids.map((pid) => ({
@@ -17,7 +17,7 @@ export function processesOf(folder: string): RunningProcess[] {
   return processes.filter(({ command, environment }) => command.includes(folder) || environment.includes(folder));
 }
 
-/** Nothing of a process that has just ended. */
+/** Returns an empty string if the process has already exited. */
 function read(file: string): string {
   try {
     return readFileSync(file, 'utf8');

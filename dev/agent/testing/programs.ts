@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { layOutAgent } from '../layout.ts';
 
-/** Builds the agent and lays it out below the folder; answers the path of its program. */
+/** Builds the agent and installs it under `folder`. Returns the executable's path. */
 export async function installTestAgent(folder: string): Promise<string> {
   await build({
     entryPoints: {
@@ -30,22 +30,22 @@ export interface ModelRound {
   thinking?: string;
   text?: string;
   tools?: { name: string; args: object }[];
-  /** Leaves the answer open after this much. */
+  /** Leaves the stream open after sending the content. */
   hangs?: boolean;
-  /** Breaks the connection after this much. */
+  /** Drops the connection after sending the content. */
   breaks?: boolean;
 }
 
 export interface ScriptedModel {
   apiBase: string;
-  /** What the next calls answer, in order; without any the model says "好的。". */
+  /** Queued responses. When empty, the model replies "好的。". */
   rounds: ModelRound[];
-  /** The bodies of the calls so far. */
+  /** Request bodies received so far. */
   requests: { model: string; messages: { role: string; content: string }[] }[];
   close(): Promise<void>;
 }
 
-/** A model in the usual chat-completions form that answers what the test laid ready. */
+/** Starts a chat-completions server that replies with the responses queued by the test. */
 export async function startScriptedModel(): Promise<ScriptedModel> {
   const rounds: ModelRound[] = [];
   const requests: ScriptedModel['requests'] = [];
@@ -54,7 +54,7 @@ export async function startScriptedModel(): Promise<ScriptedModel> {
     for await (const chunk of request) body += chunk;
     requests.push(JSON.parse(body) as ScriptedModel['requests'][number]);
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    answer(response, rounds.shift() ?? { text: '好的。' });
+    streamRound(response, rounds.shift() ?? { text: '好的。' });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
@@ -69,14 +69,14 @@ export async function startScriptedModel(): Promise<ScriptedModel> {
   };
 }
 
-function answer(response: ServerResponse, round: ModelRound): void {
+function streamRound(response: ServerResponse, round: ModelRound): void {
   const send = (delta: object, finish: string | null = null) =>
     response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`);
-  // In small pieces, as a model streams.
+  // Stream in small chunks like a real model.
   for (const piece of round.thinking?.match(/.{1,3}/gs) ?? []) send({ reasoning_content: piece });
   for (const piece of round.text?.match(/.{1,3}/gs) ?? []) send({ content: piece });
   round.tools?.forEach(({ name, args }, index) => {
-    // Some models number their calls anew in each answer.
+    // Some models restart their call IDs in each response.
     send({ tool_calls: [{ index, id: `call_${index}`, function: { name, arguments: '' } }] });
     for (const piece of JSON.stringify(args).match(/.{1,8}/gs) ?? []) {
       send({ tool_calls: [{ index, function: { arguments: piece } }] });

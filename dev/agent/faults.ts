@@ -4,17 +4,17 @@ import { ZarnError } from '#shared/lib/errors';
 import type { Turn } from './turn.ts';
 
 /**
- * Faults on demand: a prompt that holds one of these words, set apart by blanks, plays the fault before the model
- * is asked. "迟答 5" waits five seconds; without a number it is two.
+ * Fault injection: a prompt containing one of the trigger words, delimited by whitespace, causes that fault before the
+ * model is called. An optional number sets the duration: "迟答 5" waits five seconds. The default is two.
  */
 interface Fault {
-  /** Instead of accepting the turn at once. */
+  /** Runs before the turn is accepted. */
   onAdmission?(seconds: number): Promise<void>;
-  /** In the running turn; the model is asked afterwards. */
+  /** Runs inside the turn, before the model is called. */
   inTurn?(turn: Turn, seconds: number): Promise<void>;
 }
 
-const SWITCHES: Record<string, Fault> = {
+const FAULTS: Record<string, Fault> = {
   崩溃: {
     async inTurn(turn) {
       turn.say('正在处理，');
@@ -52,11 +52,11 @@ export interface ChosenFault {
   turn(turn: Turn): Promise<void>;
 }
 
-const WORDS = new RegExp(`(?:^|\\s)(${Object.keys(SWITCHES).join('|')})(?:\\s+(\\d+))?(?=\\s|$)`);
+const WORDS = new RegExp(`(?:^|\\s)(${Object.keys(FAULTS).join('|')})(?:\\s+(\\d+))?(?=\\s|$)`);
 
 export function chooseFault(query: string): ChosenFault {
   const [, word = '', seconds = '2'] = restoreVisibleUserText(query).match(WORDS) ?? [];
-  const fault = SWITCHES[word];
+  const fault = FAULTS[word];
   return {
     admission: async () => fault?.onAdmission?.(Number(seconds)),
     turn: async (turn) => fault?.inTurn?.(turn, Number(seconds)),

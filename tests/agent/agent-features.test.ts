@@ -32,7 +32,7 @@ function uploads(): number {
   return computer.development.cloud.control.requests[`${UPLOAD_PATHS.base}/complete`] ?? 0;
 }
 
-test('a skill is installed, used, switched off and removed', async () => {
+test('a skill can be installed, used, disabled and uninstalled', async () => {
   expect(await page.evaluate(() => zarn.skills.list())).toEqual([]);
   const skill = await page.evaluate(() => zarn.skills.install('会议纪要'));
   expect(skill).toMatchObject({ id: '会议纪要', source: 'market', enabled: true, ready: true, version: '1.0.0' });
@@ -51,7 +51,7 @@ test('a skill is installed, used, switched off and removed', async () => {
   expect(left).toMatchObject({ detail: { enabled: false, instructions: /./ }, ids: ['会议纪要'] });
 });
 
-test('a team works in a conversation, and its news reach the window', async () => {
+test('a team runs in a conversation and its events reach the window', async () => {
   await startTask(page, '季度总结怎么写');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const id = conversationId();
@@ -71,11 +71,11 @@ test('a team works in a conversation, and its news reach the window', async () =
   await page.getByTestId('file-card').filter({ hasText: '团队报告.md' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 
-  const told = await page.evaluate(() => window.teamEvents);
+  const events = await page.evaluate(() => window.teamEvents);
   const kinds = ['task', 'member-status', 'task', 'member-status', 'round-complete'];
-  expect(told.filter(({ kind }) => kind !== 'member-file').map(({ kind }) => kind)).toEqual(kinds);
+  expect(events.filter(({ kind }) => kind !== 'member-file').map(({ kind }) => kind)).toEqual(kinds);
   const file = expect.objectContaining({ type: 'file', name: '团队报告.md' });
-  expect(told).toContainEqual(expect.objectContaining({ kind: 'member-file', memberId: 'writer', blocks: [file] }));
+  expect(events).toContainEqual(expect.objectContaining({ kind: 'member-file', memberId: 'writer', blocks: [file] }));
 
   const { snapshot, history, row } = await page.evaluate(
     async (conversation) => ({
@@ -95,7 +95,7 @@ test('a team works in a conversation, and its news reach the window', async () =
   expect(await page.evaluate((conversation) => zarn.experts.unload(conversation), id)).toMatchObject({ applied: true });
 });
 
-test('a team that the agent has put together for one task is kept with the conversation', async () => {
+test('a team planned by the agent is saved with the conversation', async () => {
   await startTask(page, '专家分工：写一份行业报告');
   await page.getByText('这项任务适合由 撰稿人、核对员 一起完成').waitFor();
   const [prompt] = await page.evaluate(() => zarn.askUser.list());
@@ -110,7 +110,7 @@ test('a team that the agent has put together for one task is kept with the conve
   expect(plans).toMatchObject([{ nodes: [{ label: '撰稿人' }, { label: '核对员' }], edges: [{ target: 'checker' }] }]);
 });
 
-test('what the agent remembers is read, changed and wiped', async () => {
+test('the memory profile can be read, changed and reset', async () => {
   const seen = await page.evaluate(async () => {
     const changed = await zarn.memory.modifyProfile({ instruction: '喜欢简短的回答' });
     const { payload } = await zarn.memory.getProfile();
@@ -135,7 +135,7 @@ test('what the agent remembers is read, changed and wiped', async () => {
   });
 });
 
-test('a file that the agent hands over is checked first, and a rejected one stays closed', async () => {
+test('a file delivered by the agent is moderated, and a rejected one cannot be opened', async () => {
   const checked = uploads();
   await startTask(page, `写文件：${REJECTED_FILE}.md`);
   await allow();

@@ -8,8 +8,8 @@ import { TestComputer } from '../support/application.ts';
 import { headline, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
-/** For programs that wait for the rest of what they can't understand. */
-const PATIENCE_MS = 1000;
+/** Some servers keep waiting for more data after input they can't parse. */
+const RESPONSE_TIMEOUT_MS = 1000;
 
 let computer: TestComputer;
 beforeAll(async () => {
@@ -23,16 +23,16 @@ afterAll(() => computer.dispose());
 
 type Address = { host: string; port: number } | { socketPath: string };
 
-interface Door {
+interface Listener {
   program: string;
   address: Address;
 }
 
-/** Everything that the application and the agent's programs listen on. */
-async function findDoors(): Promise<Door[]> {
+/** Returns every port and socket that the app and the agent's processes listen on. */
+async function findListeners(): Promise<Listener[]> {
   const owners = new Map<string, string>();
   for (const { pid, command } of processesOf(computer.dir)) {
-    // The browser has a debugging port in tests only.
+    // Skip the browser: its debugging port is only open in tests.
     if (/--type=|--user-data-dir/.test(command)) continue;
     for (const file of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
       const target = await readlink(`/proc/${pid}/fd/${file}`).catch(() => '');
@@ -43,7 +43,7 @@ async function findDoors(): Promise<Door[]> {
   const rows = async (file: string) =>
     (await readFile(file, 'utf8')).split('\n').map((line) => line.trim().split(/\s+/));
   const ports = (await rows('/proc/net/tcp')).filter((row) => row[3] === '0A');
-  // Streams that accept connections.
+  // Listening Unix sockets.
   const sockets = (await rows('/proc/net/unix')).filter((row) => row[3] === '00010000' && row[7]);
   const found: [inode: string, address: Address][] = [
     ...ports.map((row): [string, Address] => [row[9]!, readPort(row[1]!)]),
@@ -61,10 +61,10 @@ function readPort(text: string): Address {
   return { host: bytes.join('.'), port: Number.parseInt(port!, 16) };
 }
 
-/** The status of the answer; 0 when there is none. */
-function knock(options: RequestOptions): Promise<number> {
+/** Resolves with the HTTP status, or 0 if there is no response. */
+function requestStatus(options: RequestOptions): Promise<number> {
   return new Promise((resolve) => {
-    const attempt = request({ timeout: PATIENCE_MS, ...options }, (response) =>
+    const attempt = request({ timeout: RESPONSE_TIMEOUT_MS, ...options }, (response) =>
       resolve(response.resume().statusCode ?? 0),
     );
     attempt.on('upgrade', (response, socket) => {
@@ -77,18 +77,18 @@ function knock(options: RequestOptions): Promise<number> {
   });
 }
 
-async function speak(address: Address, frames: object[]): Promise<string> {
+async function sendFrames(address: Address, frames: object[]): Promise<string> {
   const socket = connect('socketPath' in address ? { path: address.socketPath } : address);
   socket.on('error', () => undefined);
-  socket.setTimeout(PATIENCE_MS, () => socket.destroy());
+  socket.setTimeout(RESPONSE_TIMEOUT_MS, () => socket.destroy());
   for (const frame of frames) socket.write(encodeFrame(frame));
   return String(await buffer(socket).catch(() => ''));
 }
 
-test('a stranger gets nothing from any program of the application', async () => {
-  const doors = await findDoors();
+test('every local port and socket rejects unauthenticated clients', async () => {
+  const listeners = await findListeners();
   // Model, memory, skills, uploads, billing, plug-ins, the page and the agent's own channels.
-  expect(doors.length).toBeGreaterThanOrEqual(13);
+  expect(listeners.length).toBeGreaterThanOrEqual(13);
   const authorization = `Bearer ${'0'.repeat(52)}`;
   const upgrade = {
     connection: 'Upgrade',
@@ -97,18 +97,18 @@ test('a stranger gets nothing from any program of the application', async () => 
     'sec-websocket-key': Buffer.alloc(16).toString('base64'),
   };
   const paths = ['/', '/v1/models', '/behavior/events', '/mcp/run', '/bridge'];
-  const disguises = [{}, { authorization }, { ...upgrade, authorization }];
+  const headerSets = [{}, { authorization }, { ...upgrade, authorization }];
   const token = 'guessed';
   const frames = [
     { type: 'auth', token },
     { token, operation: 'health', request: {} },
     { type: 'req', id: '1', method: 'cron.job.list', request_id: '1', params: {} },
   ];
-  for (const { program, address } of doors) {
-    const requests = paths.flatMap((path) => disguises.map((headers) => knock({ ...address, path, headers })));
-    const [heard, ...statuses] = await Promise.all([speak(address, frames), ...requests]);
+  for (const { program, address } of listeners) {
+    const requests = paths.flatMap((path) => headerSets.map((headers) => requestStatus({ ...address, path, headers })));
+    const [reply, ...statuses] = await Promise.all([sendFrames(address, frames), ...requests]);
     expect([0, 401, 403, 404, 426], program).toEqual(expect.arrayContaining(statuses));
-    // "shown" tells a second start of the application that its window has come forward.
-    expect(heard, program).toMatch(/^(?:HTTP\/1\.1 400 .*|shown)?$/s);
+    // "shown" is the reply to a second instance after the existing window was raised.
+    expect(reply, program).toMatch(/^(?:HTTP\/1\.1 400 .*|shown)?$/s);
   }
 });
