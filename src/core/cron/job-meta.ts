@@ -6,14 +6,14 @@ import { KeyedFile } from './keyed-file.ts';
 const CRON_TASK_NAME_MAX_CHARS = 60;
 const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
 
-/** What the desktop knows of a job beside the gateway's row; it outlives the job for as long as its runs are shown. */
+/** Desktop-side data for a gateway job. It outlives the job while the job's runs are still shown. */
 export interface CronJobMeta {
   scope: CronScope;
   source: CronSource;
   cronExpr?: string;
   taskName?: string;
   taskPrompt?: string;
-  /** Where the job's runs work. */
+  /** The workspace the job runs in. */
   workspaceId?: string;
   /** The conversation that shows the job's runs. */
   sidebarSessionId?: string;
@@ -21,7 +21,7 @@ export interface CronJobMeta {
 
 export const NEW_JOB_META: CronJobMeta = { scope: 'my-pc', source: 'manual' };
 
-/** By job id. */
+/** Keyed by job id. */
 export type CronJobMetaStore = KeyedFile<CronJobMeta>;
 
 export function openCronJobMeta(folder: string): CronJobMetaStore {
@@ -36,7 +36,7 @@ export function clipCronTaskPrompt(prompt: string): string {
   return prompt.trim().slice(0, CRON_TASK_PROMPT_MAX_CHARS);
 }
 
-/** The meta without what it has no value for. */
+/** Removes empty fields. */
 export function compactMeta(meta: CronJobMeta): CronJobMeta {
   return Object.fromEntries(Object.entries(meta).filter(([, value]) => value)) as unknown as CronJobMeta;
 }

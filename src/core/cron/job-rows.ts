@@ -3,16 +3,16 @@ import { isFields, textOf } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
-/** Results go to the desktop's own channel. */
+/** Delivers results to the desktop's channel. */
 const CRON_TARGET_WEB = 'web';
-/** Each run is a turn of the agent. */
+/** Runs the job as an agent turn. */
 const CRON_MODE_AGENT = 'agent';
 
-/** A job as the gateway keeps it; it may hold more than is named here. Times in seconds. */
+/** A job as stored by the gateway, which may add other fields. Times are in seconds. */
 export interface GatewayCronJobRow extends Record<string, unknown> {
   id: string;
   name?: string;
-  /** What each run asks of the agent. */
+  /** The prompt sent to the agent on each run. */
   description?: string;
   cron_expr?: string;
   timezone?: string;
@@ -22,7 +22,7 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
   mode?: string;
   devu_mode?: string;
   delete_after_run?: boolean;
-  /** A job of the gateway's own. */
+  /** Set on the gateway's internal jobs. */
   system?: boolean;
   created_at?: number;
   updated_at?: number;
@@ -42,7 +42,7 @@ export function isUserCronJob(row: GatewayCronJobRow): boolean {
   return row.system !== true;
 }
 
-/** The gateway adds id and times. */
+/** The gateway assigns the id and timestamps. */
 export function toCronJobCreateParams(task: CronTaskInput): CronJobPatch {
   return {
     name: clipCronTaskName(task.name),
@@ -92,7 +92,7 @@ export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = NE
   };
 }
 
-/** The meta with what the row says now; the very same one when that is nothing new. */
+/** Copies the row's current values into the meta. Returns the same object if nothing changed. */
 export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: CronJobMeta): CronJobMeta {
   const known = meta ?? NEW_JOB_META;
   const next = compactMeta({
@@ -105,7 +105,7 @@ export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: Cron
   return meta && copied.every((field) => next[field] === meta[field]) ? meta : next;
 }
 
-/** What the gateway has to change so that the job fires as meant and its runs go where the meta says. */
+/** Returns the patch that normalizes the job's expression and delivers its runs to the conversation in `meta`. */
 export function gatewayRowCorrections(row: GatewayCronJobRow, meta: CronJobMeta): CronJobPatch {
   const expression = toGatewayFiveFieldCron(row.cron_expr ?? '');
   const conversation = meta.sidebarSessionId ?? '';
@@ -118,7 +118,7 @@ export function gatewayRowCorrections(row: GatewayCronJobRow, meta: CronJobMeta)
   };
 }
 
-/** Differs when the user's tasks do. */
+/** Changes whenever one of the user's tasks changes. */
 export function cronJobListFingerprint(rows: readonly GatewayCronJobRow[]): string {
   return rows
     .filter(isUserCronJob)

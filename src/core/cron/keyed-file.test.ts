@@ -20,7 +20,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 const META = { scope: 'my-pc', source: 'manual' } as const;
 const metaFile = () => join(folder, 'cron-job-meta.json');
 
-test('a file that is locked for a moment is not taken for empty', async () => {
+test('a temporarily locked file is not treated as empty', async () => {
   await openCronJobMeta(folder).change((metas) => void metas.set('a', META));
   const store = openCronJobMeta(folder);
   vi.mocked(app.readJsonFile).mockRejectedValueOnce(Object.assign(new Error('locked'), { code: 'EBUSY' }));
@@ -29,14 +29,14 @@ test('a file that is locked for a moment is not taken for empty', async () => {
   expect([...(await openCronJobMeta(folder).all()).keys()]).toEqual(['a', 'b']);
 });
 
-test('a change that could not be written did not happen', async () => {
+test('a failed write discards the change', async () => {
   const store = openCronJobMeta(folder);
   vi.mocked(app.writeFileAtomic).mockRejectedValueOnce(new Error('disk full'));
   await expect(store.change((metas) => void metas.set('a', META))).rejects.toThrow('disk full');
   expect(await store.get('a')).toBeUndefined();
 });
 
-test('a damaged file is kept aside, and odd records are put right', async () => {
+test('a corrupt file is moved aside and invalid records are normalized', async () => {
   await writeFile(metaFile(), '{"a": {"scope"');
   expect((await openCronJobMeta(folder).all()).size).toBe(0);
   expect(await readdir(folder)).toEqual([expect.stringMatching(/^cron-job-meta\.json\.damaged-/)]);
@@ -46,7 +46,7 @@ test('a damaged file is kept aside, and odd records are put right', async () => 
   expect([...(await openCronJobMeta(folder).all())]).toEqual([['a', { ...META, taskName: '周报' }]]);
 });
 
-test('what is known of a run is added to it, also from the older form of the file', async () => {
+test('enriches runs with stored data, including data in the legacy file format', async () => {
   const run = { id: 'r1', taskId: 't', startedAt: 1, status: 'success' as const };
   await writeFile(join(folder, 'cron-run-enrichment.json'), JSON.stringify({ r1: { sessionId: 's1', updatedAt: 0 } }));
   const store = new CronRunEnrichmentStore(folder);
@@ -61,7 +61,7 @@ test('what is known of a run is added to it, also from the older form of the fil
   expect(written).toEqual({ version: 1, runs: { r1 } });
 });
 
-test('a transcript keeps what a later word leaves out', async () => {
+test('a transcript update keeps the fields it omits', async () => {
   const store = new CronSessionTranscriptStore(folder);
   await store.upsert('s', { runId: 'r2', userPrompt: '二', startedAt: 20 });
   await store.upsert('s', { runId: 'r1', userPrompt: '一', startedAt: 10, assistantText: '好' });

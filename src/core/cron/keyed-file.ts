@@ -3,15 +3,15 @@ import { SerialQueue } from '#shared/lib/async';
 import { isFields } from '#shared/lib/fields';
 
 export interface KeyedFileFormat<T> {
-  /** Undefined for what is no record. */
+  /** Returns undefined for an invalid record. */
   parse(stored: unknown): T | undefined;
-  /** The member of the file under which the records lie; without it they are the whole file. */
+  /** The property that holds the records. Omit it to store them at the top level. */
   member?: string;
-  /** What is left out when the file is written. */
+  /** Returns the records to keep when the file is written. */
   prune?(records: [string, T][]): [string, T][];
 }
 
-/** Records by id in a file that only this process writes. A change that could not be written did not happen. */
+/** A JSON file of records by id, written only by this process. A change is discarded if its write fails. */
 export class KeyedFile<T> {
   readonly #path: string;
   readonly #format: KeyedFileFormat<T>;
@@ -31,7 +31,7 @@ export class KeyedFile<T> {
     return (await this.all()).get(id);
   }
 
-  /** Nothing is written when the edit leaves every record as it was. */
+  /** Skips the write if the edit changed no record. */
   change(edit: (records: Map<string, T>) => void): Promise<void> {
     return this.#changes.run(async () => {
       const before = await this.#load();
@@ -47,7 +47,7 @@ export class KeyedFile<T> {
     });
   }
 
-  /** A file that can't be read now fails the call: taken for empty, it would be overwritten. */
+  /** Rejects if the file can't be read: treating it as empty would overwrite it on the next change. */
   async #load(): Promise<ReadonlyMap<string, T>> {
     this.#records ??= (await readJsonFile(this.#path, (value) => this.#parse(value))) ?? new Map<string, T>();
     return this.#records;

@@ -4,19 +4,19 @@ import { DAY_MS } from '#shared/cron/cron-expression';
 import { isFields, textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
-/** Longer than the gateway remembers a run. */
+/** Longer than the gateway keeps a run. */
 const RETENTION_MS = 400 * DAY_MS;
 const MAX_ENTRIES = 5000;
 const MAX_RUNS_PER_SESSION = 100;
 
-/** What the gateway's list of runs lacks. */
+/** Run data that the gateway's run list doesn't include. */
 export interface CronRunEnrichment {
   sessionId?: string;
   consumedPoints?: number;
   updatedAt: number;
 }
 
-/** What a run asked and answered in its conversation. */
+/** The prompt and answer of one run. */
 export interface CronRunTranscript {
   runId: string;
   taskId?: string;
@@ -24,11 +24,11 @@ export interface CronRunTranscript {
   assistantText?: string;
   startedAt: number;
   finishedAt?: number;
-  /** The answer is the reason. */
+  /** If set, `assistantText` holds the error message. */
   failed?: true;
 }
 
-/** By run id. */
+/** Keyed by run id. */
 export class CronRunEnrichmentStore {
   readonly #file: KeyedFile<CronRunEnrichment>;
 
@@ -64,7 +64,7 @@ export class CronRunEnrichmentStore {
   }
 }
 
-/** By conversation, the oldest run first. */
+/** Keyed by conversation id; runs are sorted oldest first. */
 export class CronSessionTranscriptStore {
   readonly #file: KeyedFile<{ runs: CronRunTranscript[] }>;
 
@@ -76,7 +76,7 @@ export class CronSessionTranscriptStore {
     return (await this.#file.get(sessionId))?.runs ?? [];
   }
 
-  /** What the patch leaves out stays as it was. */
+  /** Omitted or empty fields keep their stored values. */
   upsert(sessionId: string, run: CronRunTranscript): Promise<void> {
     return this.#file.change((sessions) => {
       const runs = sessions.get(sessionId)?.runs ?? [];
@@ -113,7 +113,7 @@ function newestEnrichments(runs: [string, CronRunEnrichment][]): [string, CronRu
     .slice(0, MAX_ENTRIES);
 }
 
-/** An earlier form held the one run of a conversation without a list. */
+/** Also accepts the legacy format, which stored a single run instead of a list. */
 function parseTranscripts(stored: unknown): { runs: CronRunTranscript[] } | undefined {
   if (!isFields(stored)) return undefined;
   const runs = (Array.isArray(stored.runs) ? stored.runs : [stored]).flatMap((run) => parseTranscript(run) ?? []);

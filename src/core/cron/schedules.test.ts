@@ -8,7 +8,7 @@ const HOUR = 60 * MINUTE;
 const NOW = new Date(2026, 5, 15, 10, 5, 30).getTime();
 const timezone = localTimeZone();
 
-describe('a schedule comes back from the gateway as it was given', () => {
+describe('a schedule survives the round trip through the gateway format', () => {
   test.each<[string, TaskSchedule]>([
     ['*/5 * * * *', { kind: 'interval', everyMs: 5 * MINUTE }],
     ['0 */2 * * 1,2,3', { kind: 'interval', everyMs: 2 * HOUR, weekdays: [1, 2, 3] }],
@@ -17,7 +17,7 @@ describe('a schedule comes back from the gateway as it was given', () => {
       { kind: 'interval', everyMs: 2 * HOUR, weekdays: [1, 2, 3, 4, 5], windowStart: '09:00', windowEnd: '18:00' },
     ],
     ['30 8 1 1 *', { kind: 'once', runAt: new Date(2027, 0, 1, 8, 30).getTime() }],
-    // The minute that has begun.
+    // The current minute is still allowed.
     ['5 10 15 6 *', { kind: 'once', runAt: new Date(2026, 5, 15, 10, 5).getTime() }],
     ['15 9 * * 1', { kind: 'cron', expr: '15 9 * * 1', timezone: 'Asia/Shanghai' }],
   ])('%s', (expression, schedule) => {
@@ -34,7 +34,7 @@ test.each<[string, TaskSchedule]>([
   ['执行时间已过', { kind: 'once', runAt: NOW - HOUR }],
   ['请选择在一年以内', { kind: 'once', runAt: new Date(2027, 7, 1).getTime() }],
   ['一次性任务时间无效', { kind: 'once', runAt: NaN }],
-])('what the gateway could not keep to is refused: %s', (message, schedule) => {
+])('rejects a schedule that the gateway cannot represent: %s', (message, schedule) => {
   expect(() => scheduleToCronExpr(schedule, NOW)).toThrow(message);
 });
 
@@ -55,7 +55,7 @@ test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
     { expression: '0 9 5 7 3', deleteAfterRun: true },
     { kind: 'once', runAt: new Date(2026, 6, 5, 9).getTime() },
   ],
-])('%o reads as %o', (stored, schedule) => {
+])('parses %o as %o', (stored, schedule) => {
   expect(cronExprToSchedule({ writtenAt: NOW, ...stored })).toEqual(schedule);
 });
 
@@ -64,6 +64,6 @@ test.each([
   ['0 15 9 1 * ? 2027', '15 9 1 * *'],
   [' 15 9 * *  1 ', '15 9 * * 1'],
   ['never', 'never'],
-])('%s is %s to the gateway', (expression, fiveFields) => {
+])('converts %s to %s for the gateway', (expression, fiveFields) => {
   expect(toGatewayFiveFieldCron(expression)).toBe(fiveFields);
 });

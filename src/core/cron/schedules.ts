@@ -11,11 +11,11 @@ import {
 const DEFAULT_EXPRESSION = '0 9 * * *';
 const HOUR_MS = 60 * MINUTE_MS;
 
-/** How the gateway keeps a schedule. */
+/** A schedule in the gateway's format. */
 export interface GatewaySchedule {
   cron_expr: string;
   timezone: string;
-  /** A job that runs once. */
+  /** Set for a one-time job. */
   delete_after_run?: true;
 }
 
@@ -23,13 +23,13 @@ export interface StoredSchedule {
   expression: string;
   timezone?: string;
   deleteAfterRun?: boolean;
-  /** When the schedule was last written, as far as known: its year is not stored. */
+  /** When the schedule was last written, if known. Used to infer the year, which isn't stored. */
   writtenAt?: number;
-  /** Words of the task that may tell what was meant. */
+  /** Text from the task, used to interpret an ambiguous expression. */
   nameHint?: string;
 }
 
-/** Fails with a message for the user when the gateway could not keep to the schedule. */
+/** Throws a user-facing error if the gateway can't represent the schedule. */
 export function scheduleToCronExpr(schedule: TaskSchedule, now = Date.now()): GatewaySchedule {
   const timezone = localTimeZone();
   switch (schedule.kind) {
@@ -49,7 +49,7 @@ export function cronExprToSchedule(stored: StoredSchedule): TaskSchedule {
   return schedule.kind === 'cron' && !schedule.expr ? { ...schedule, expr: DEFAULT_EXPRESSION } : schedule;
 }
 
-/** Without seconds and year; an expression of another shape stays as it is. */
+/** Drops the seconds and year fields. An expression with any other field count is only trimmed. */
 export function toGatewayFiveFieldCron(expression: string): string {
   const fields = cronFields(expression);
   if (fields.length < 5 || fields.length > 7) return expression.trim();
@@ -58,7 +58,7 @@ export function toGatewayFiveFieldCron(expression: string): string {
   return [minute, hour, any(day), month, any(dow)].join(' ');
 }
 
-/** What the user meant by any expression: one run, an interval, or the expression itself. */
+/** Interprets an expression as a one-time run or an interval, and falls back to a plain cron schedule. */
 function parseCronExprToTaskSchedule(stored: StoredSchedule): TaskSchedule {
   const fields = cronFields(stored.expression);
   const everyMs = fields.length === 7 ? sevenFieldInterval(fields) : misplacedHourStep(fields, stored.nameHint);
@@ -85,7 +85,7 @@ function sevenFieldInterval([seconds, minute, hour]: string[]): number | undefin
   return interval && !interval.windowStart ? interval.everyMs : undefined;
 }
 
-/** "Every 3 hours" that was written as every 3 days at midnight. */
+/** Detects "every 3 hours" mistakenly written as "every 3 days at midnight". */
 function misplacedHourStep([minute, hour, day, month, dow]: string[], nameHint = ''): number | undefined {
   const step = Number(/^\*\/(\d+)$/.exec(day ?? '')?.[1]);
   const isMidnight = minute === '0' && hour === '0' && month === '*' && isAllWeekdays(cloudDowToWeekdays(dow ?? ''));
@@ -98,13 +98,13 @@ function dateExpression(runAt: number, now: number): string {
   if (minute(runAt) < minute(now)) throw new Error('执行时间已过，请选择将来的时间');
   const date = new Date(runAt);
   const expression = `${date.getMinutes()} ${date.getHours()} ${date.getDate()} ${date.getMonth() + 1} *`;
-  // The expression has no year: a date further away would come up too early.
+  // The expression has no year, so a date more than a year away would fire too early.
   const readBack = parseFixedDateFiveFieldCronRunAt(expression, referenceTime(now));
   if (readBack === undefined || minute(readBack) !== minute(runAt)) throw new Error('执行时间请选择在一年以内');
   return expression;
 }
 
-/** A little before the schedule was written: the row of a job is touched again while the job runs. */
+/** Goes back one day, because the gateway also updates a job's timestamp while the job runs. */
 function referenceTime(writtenAt = Date.now()): number {
   return writtenAt - DAY_MS;
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
 
-/** The workspace of each conversation, by conversation. */
+/** Maps conversation ids to workspace ids. */
 export type CronSessionBindingStore = KeyedFile<string>;
 
 export function openCronSessionBindings(folder: string): CronSessionBindingStore {

@@ -1,17 +1,17 @@
 import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
-import type { ExpertsOperations, MemoryOperations, SkillsOperations } from '#shared/bridge/agent';
+import type { Operations } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 
-/** Where a framework reports what happens; it never learns who listens. */
+/** Receives a framework's events, so the framework doesn't depend on its listeners. */
 export interface FrameworkEventSink {
   onEvent(event: FrameworkEvent): void;
   onHealthChange(health: FrameworkHealth): void;
 }
 
-/** The control of one send: its id is the turn's run id everywhere. */
+/** Identifies and cancels one send. `requestId` is also the turn's run id. */
 export interface ChatSendControl {
   requestId: string;
   signal: AbortSignal;
@@ -30,7 +30,7 @@ export interface WorkspaceDiffRequest {
 }
 
 export interface ChatFacet {
-  /** Answers once the turn was accepted; its content arrives as events. */
+  /** Resolves once the turn is accepted. Its content arrives as events. */
   send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl): Promise<ChatMessage>;
   abort(conversationId: string): Promise<void>;
   listConversations(signal?: AbortSignal): Promise<Conversation[]>;
@@ -42,7 +42,7 @@ export interface ChatFacet {
   renameConversation(conversationId: string, title: string): Promise<void>;
   /** The host folder bound to the conversation. */
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
-  /** What changed in a folder, in the agent's own words. */
+  /** Returns the agent's diff of a folder, unparsed. */
   getWorkspaceDiff(request: WorkspaceDiffRequest): Promise<Record<string, unknown>>;
   watchWorkspaceDiff(request: WorkspaceDiffRequest): Promise<WorkspaceDiffWatch>;
   unwatchWorkspaceDiff(watchId: string): Promise<void>;
@@ -60,25 +60,25 @@ export interface AskUserFacet {
 
 /** Scheduled tasks. */
 export interface CronFacet {
-  /** The newest first. */
+  /** Newest first. */
   list(): Promise<CronTask[]>;
   create(task: CronTaskInput): Promise<CronTask>;
   update(taskId: string, patch: CronTaskPatch): Promise<CronTask>;
   remove(taskId: string): Promise<void>;
   annotate(taskId: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask>;
   runNow(taskId: string): Promise<void>;
-  /** The newest first; of all tasks when none is named. */
+  /** Newest first. Omit `taskId` to list the runs of all tasks. */
   listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
-  /** The runs that go on now, as turns of their conversations. */
+  /** Returns the runs in progress as turns of their conversations. */
   openTurns(): OpenTurn[];
 }
 
-/** The window asks for the very same. */
-export type SkillsFacet = SkillsOperations;
-export type ExpertsFacet = ExpertsOperations;
-export type MemoryFacet = MemoryOperations;
+/** These facets are identical to the bridge operations. */
+export type SkillsFacet = Operations['skills'];
+export type ExpertsFacet = Operations['experts'];
+export type MemoryFacet = Operations['memory'];
 
-/** What runs a chat turn: the agent on this computer or the one in the cloud. */
+/** Runs chat turns, on either the local agent or the cloud agent. */
 export interface AgentFramework {
   readonly id: FrameworkId;
   readonly label: string;
@@ -89,11 +89,11 @@ export interface AgentFramework {
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
-  /** May be called again while connected. */
+  /** Safe to call while already connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   health(): Promise<FrameworkHealth>;
   hasActiveRun(): boolean;
-  /** The user has removed a workspace: its conversations go, and nothing works there any more. */
+  /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;
 }

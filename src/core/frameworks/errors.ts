@@ -1,8 +1,8 @@
 import { ZarnError } from '#shared/lib/errors';
 
-/** A failure of an agent framework. `code` is "FRAMEWORK_" and the short code. */
+/** An agent framework error. `code` is the short code prefixed with "FRAMEWORK_". */
 export class FrameworkError extends ZarnError {
-  /** The agent's own status for the failure. */
+  /** The status code reported by the agent. */
   readonly nativeStatus?: number;
 
   constructor(message: string, shortCode: string, nativeStatus?: number) {

@@ -11,22 +11,22 @@ import type { FrameworkRegistry } from './registry.ts';
 export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
-  /** A fresh one for each user: his conversations lie in his own folder. */
+  /** Called for each user, because conversations are stored in the user's own folder. */
   createLocalFramework(sink: FrameworkEventSink, user: UserScope): AgentFramework;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
     acceptFrameworkHealth(health: FrameworkHealth): void;
   };
-  /** Where the events of every framework arrive. */
+  /** Receives the events of all frameworks. */
   onEvent(event: FrameworkEvent): void;
-  /** Takes out of stored messages what content safety has rejected. */
+  /** Removes content rejected by content safety from stored messages. */
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[];
 }
 
 const DELETE_FAILED = '删除失败，请稍后重试。';
 
-/** Owns the frameworks, and knows which of them a conversation belongs to. */
+/** Owns the frameworks and routes each conversation to its framework. */
 export class FrameworkService implements UserArea {
   readonly #deps: FrameworkServiceDeps;
   #local: AgentFramework | undefined;
@@ -49,7 +49,7 @@ export class FrameworkService implements UserArea {
     registry.register(framework);
   }
 
-  /** Ends what still runs for the user. */
+  /** Stops the user's running turns. */
   async leave(): Promise<void> {
     await this.disconnect();
     this.#local = undefined;
@@ -59,7 +59,7 @@ export class FrameworkService implements UserArea {
     await this.#local?.disconnect();
   }
 
-  /** Connects the local agent once its process runs. Never fails. */
+  /** Connects to the local agent if its process is running. Never rejects. */
   async connectRezuveVoviz(): Promise<boolean> {
     const framework = this.#local;
     if (!framework) return false;
@@ -77,7 +77,7 @@ export class FrameworkService implements UserArea {
     }
   }
 
-  /** The latest request wins; a switch that fails leaves the former framework active. */
+  /** The latest request wins. A failed switch restores the previous framework. */
   async switchFramework(id: FrameworkId): Promise<void> {
     const { registry, runtime } = this.#deps;
     const epoch = ++this.#switchEpoch;
@@ -100,17 +100,17 @@ export class FrameworkService implements UserArea {
     return this.#deps.registry.active();
   }
 
-  /** Where a conversation lives: with the agent on this computer, the only place there is. */
+  /** Returns the framework that owns a conversation. Only the local one exists so far. */
   conversationFramework(_conversationId: string): AgentFramework {
     return this.active();
   }
 
-  /** The host folder that a conversation works in. */
+  /** Returns the conversation's working folder on the host. */
   async resolveConversationProjectDir(conversationId: string): Promise<string | undefined> {
     return this.conversationFramework(conversationId).chat.resolveConversationProjectDir(conversationId);
   }
 
-  /** The scheduled tasks of one place. */
+  /** Returns the scheduled tasks API for a scope. */
   cron(scope: CronScope = 'my-pc'): CronFacet {
     if (scope === 'cloud-pc') throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
     return this.local().cron;
@@ -124,7 +124,7 @@ export class FrameworkService implements UserArea {
     await this.#local?.forgetWorkspace(workspaceId);
   }
 
-  /** The chat of a conversation; whatever is read back shows what the user may see. */
+  /** Returns a conversation's chat API, with rejected content filtered out of its history. */
   chatForConversation(conversationId: string): ChatFacet {
     const { chat } = this.conversationFramework(conversationId);
     const { withholdRejected } = this.#deps;
@@ -157,7 +157,7 @@ export class FrameworkService implements UserArea {
     return result;
   }
 
-  /** The agent on this computer; it alone has skills, experts and a memory. */
+  /** Returns the local agent's framework, the only one with skills, experts and memory. */
   local(): AgentFramework {
     if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
     return this.#local;

@@ -4,7 +4,7 @@ import { PendingChatSends } from './pending-sends.ts';
 
 const framework = { id: 'rezuvevoviz' } as AgentFramework;
 
-test('a send waits for the earlier ones of its conversation only', async () => {
+test('a send waits only for earlier sends in the same conversation', async () => {
   const sends = new PendingChatSends();
   const first = sends.begin('a', framework);
   const second = sends.begin('a', framework);
@@ -24,7 +24,7 @@ test('a send waits for the earlier ones of its conversation only', async () => {
   expect(sends.has('a')).toBe(false);
 });
 
-test('a cancel stops what has not been handed over and names who was called', () => {
+test('cancel aborts pending sends and returns the frameworks already called', () => {
   const sends = new PendingChatSends();
   const dispatched = sends.begin('a', framework);
   dispatched.dispatched = true;

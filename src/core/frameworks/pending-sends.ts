@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto';
 import type { AgentFramework, ChatSendControl } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 
-/** One send on its way to a framework. */
+/** A send that hasn't finished yet. */
 export interface PendingChatSend {
   readonly framework: AgentFramework;
   readonly control: ChatSendControl;
   /** Set just before the framework is called. */
   dispatched: boolean;
-  /** Settled once every send that was open when this one began has finished. */
+  /** Resolves once all earlier sends in the conversation have finished. */
   readonly ready: Promise<void>;
-  /** Fails once the send was cancelled. */
+  /** Throws if the send was cancelled. */
   check(): void;
   finish(): void;
 }
@@ -20,7 +20,7 @@ interface OpenSend extends PendingChatSend {
   done: Promise<void>;
 }
 
-/** Keeps the sends of one conversation in their order. */
+/** Keeps each conversation's sends in order. */
 export class PendingChatSends {
   readonly #open = new Map<string, Set<OpenSend>>();
 
@@ -59,7 +59,7 @@ export class PendingChatSends {
     return this.#open.has(conversationId);
   }
 
-  /** Cancels every open send and answers the frameworks that were already called. */
+  /** Cancels every open send and returns the frameworks that were already called. */
   cancel(conversationId: string): AgentFramework[] {
     const sends = [...(this.#open.get(conversationId) ?? [])];
     for (const send of sends) send.cancel();

@@ -2,13 +2,13 @@ import type { FrameworkId, FrameworkListItem } from '#shared/agent/runtime';
 import type { AgentFramework } from './contract.ts';
 import { FrameworkError } from './errors.ts';
 
-/** The frameworks of the process and which of them new tasks go to. */
+/** Holds the registered frameworks and tracks the active one, which receives new tasks. */
 export class FrameworkRegistry {
   readonly #frameworks = new Map<FrameworkId, AgentFramework>();
   readonly #listeners = new Set<(id: FrameworkId) => void>();
   #activeId: FrameworkId | undefined;
 
-  /** Replaces an earlier framework of the same id; the first one registered becomes active. */
+  /** Replaces any framework with the same id. The first one registered becomes active. */
   register(framework: AgentFramework): void {
     this.#frameworks.set(framework.id, framework);
     this.#activeId ??= framework.id;
@@ -30,7 +30,7 @@ export class FrameworkRegistry {
     this.#activeId = next.id;
     for (const listener of this.#listeners) listener(id);
 
-    // The local agent stays connected beside the cloud; a busy framework ends its turns first.
+    // The local agent stays connected alongside the cloud, and a busy framework is left to finish its turns.
     const leavesLocal = previous?.id === 'rezuvevoviz' && id === 'cloud';
     if (!previous || leavesLocal || previous.hasActiveRun()) return;
     await previous.disconnect().catch(() => undefined);

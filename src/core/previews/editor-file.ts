@@ -6,18 +6,18 @@ import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
 import { errorCode } from '#shared/lib/errors';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
-/** The whole file, and the time of change by which a later save finds out whether it is still the same. */
+/** Returns the file's content and its mtime, which a later save uses to detect external changes. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
   return readInScope(scope, filePath, async (path): Promise<EditorFileReadResult> => {
     const refusal = await refuseUnreadable(path, MAX_BINARY_PREVIEW_BYTES);
     if (refusal) return refusal;
-    // Before the content: a change in between must count as one.
+    // Stat before reading, so a change in between is detected as a conflict.
     const { mtimeMs } = await stat(path);
     return { ok: true, content: (await readFile(path)).toString('base64'), mtimeMs };
   });
 }
 
-/** Replaces the file in one step, and leaves it alone when anything speaks against it. */
+/** Replaces the file atomically. The file is left untouched if any check fails. */
 export async function writeWorkspaceEditorFile(
   scope: FileScope,
   filePath: string,
@@ -48,7 +48,7 @@ export async function writeWorkspaceEditorFile(
   }
 }
 
-/** A file that can't be kept doesn't stop the save. */
+/** A failed backup doesn't prevent the save. */
 async function keepBackup(path: string): Promise<string | undefined> {
   const backupPath = `${path}.bak`;
   try {
@@ -59,7 +59,7 @@ async function keepBackup(path: string): Promise<string | undefined> {
   }
 }
 
-/** Where the bytes really go: a link is written through, but never out of the roots. */
+/** Resolves the real path to write to. Symlinks are followed, but only within the allowed roots. */
 async function findTarget(scope: FileScope, filePath: string): Promise<string | undefined> {
   const { folders, hostPath, extraRoots } = scope;
   const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);

@@ -1,14 +1,14 @@
 import { realpath, stat } from 'node:fs/promises';
 import { type FolderRules, findWorkspaceFileByBasename, resolveWorkspaceFilePath } from '#core/workspaces';
 
-/** Where a file may lie, and which ones may be touched at all. */
+/** Defines which folders and files may be accessed. */
 export interface FileScope {
   folders: FolderRules;
   hostPath: string;
   extraRoots?: string[];
-  /** Searched by name when the path leads nowhere; the extra roots when absent. */
+  /** Searched by file name when the path doesn't exist. Defaults to `extraRoots`. */
   searchRoots?: string[];
-  /** Fails for a file that must not be opened. */
+  /** Rejects if the file must not be opened. */
   admit(path: string): Promise<void>;
 }
 
@@ -20,7 +20,7 @@ export interface Refusal {
 export const READ_FAILED = '读取失败';
 const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
-/** Opens the file where its path says, or else the one of the same name. */
+/** Reads the file at the given path, falling back to a file with the same name. */
 export async function readInScope<R extends { ok: true }>(
   scope: FileScope,
   filePath: string,
@@ -44,17 +44,17 @@ export async function readInScope<R extends { ok: true }>(
   return { ok: false, error: resolved ? READ_FAILED : '无法打开该文件' };
 }
 
-/** Links may lead out of a folder that the path seems to lie in. */
+/** Compares real paths, because a symlink inside a root may point outside it. */
 export async function isReallyInside(scope: FileScope, real: string): Promise<boolean> {
   const { folders, hostPath, extraRoots = [] } = scope;
   const roots = await Promise.all([hostPath, ...extraRoots].map((root) => realpath(root).catch(() => '')));
   return folders.isPathUnderRoots(real, roots);
 }
 
-/** Undefined when the file may be read whole. */
+/** Returns a refusal unless the path is a regular file within the size limit. */
 export async function refuseUnreadable(path: string, maxBytes: number): Promise<Refusal | undefined> {
   const found = await stat(path);
-  // Devices and pipes would never end.
+  // Reading a device or pipe might never finish.
   if (!found.isFile()) return { ok: false, error: '不是文件' };
   return found.size > maxBytes ? { ok: false, error: '文件过大' } : undefined;
 }

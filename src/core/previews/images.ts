@@ -17,7 +17,7 @@ const SIGNATURES: [ImageFormat, RegExp][] = [
 ];
 const HEAD_BYTES = 16;
 
-/** What the bytes are, whatever the file is called. */
+/** Detects the image format from the content, ignoring the file name. */
 export function sniffImageFormat(bytes: Buffer): ImageFormat {
   const head = bytes.toString('latin1', 0, HEAD_BYTES);
   const signed = SIGNATURES.find(([, signature]) => signature.test(head));
@@ -27,7 +27,7 @@ export function sniffImageFormat(bytes: Buffer): ImageFormat {
   return looksLikeSvg(bytes) ? { format: 'svg', mime: 'image/svg+xml' } : UNKNOWN;
 }
 
-/** Reads the brands of the file's first box; undefined when there is no such box. */
+/** Reads the brands in the leading `ftyp` box. Returns undefined if there is none. */
 function sniffIsoBmff(bytes: Buffer): ImageFormat | undefined {
   if (bytes.length < 12 || bytes.toString('latin1', 4, 8) !== 'ftyp') return undefined;
   const boxSize = bytes.readUInt32BE(0);
@@ -40,7 +40,7 @@ function sniffIsoBmff(bytes: Buffer): ImageFormat | undefined {
 
 const PROLOGUE_BYTES = 4096;
 
-/** What may stand before the picture itself. */
+/** Matches one XML declaration, comment or doctype before the root element. */
 const PROLOGUE = /^\s*(?:<\?[\s\S]*?\?>|<!--[\s\S]*?-->|<!DOCTYPE[^>[]*(?:\[[^\]]*\])?\s*>)/i;
 
 function looksLikeSvg(bytes: Buffer): boolean {
@@ -68,7 +68,7 @@ const ENTITIES: Record<string, number> = {
   hellip: 8230,
 };
 
-/** Names that only HTML knows would make the picture unreadable. */
+/** Replaces named HTML entities, which are invalid in XML, with numeric ones. */
 export function sanitizeSvgXml(text: string): string {
   return text.replace(/^\ufeff/, '').replaceAll(/&(\w+);/g, (whole, name: string) => {
     const code = Object.hasOwn(ENTITIES, name.toLowerCase()) ? ENTITIES[name.toLowerCase()] : undefined;

@@ -41,12 +41,12 @@ test.each<[string, string | Buffer, object]>([
   ['a.svg', '<!---->'.repeat(500), failure('有效的 SVG')],
   ['a.svg', 'words', failure('有效的 SVG')],
   ['a.pdf', '%PDF', { ok: true, kind: 'pdf', mime: 'application/pdf', content: 'JVBERg==' }],
-])('%s is shown by what it holds', async (name, content, expected) => {
+])('previews %s according to its content', async (name, content, expected) => {
   await put(name, content);
   expect(await readWorkspacePreview(scope, name)).toMatchObject(expected);
 });
 
-test('a file is found by its name when the path is wrong, but never outside', async () => {
+test('finds a file by name when the path is wrong, but never outside the roots', async () => {
   await put('sub/plan.md', 'plan');
   await writeFile(join(home, 'secret.md'), 'secret');
   await symlink(join(home, 'secret.md'), join(home, 'work/link.md'));
@@ -57,14 +57,14 @@ test('a file is found by its name when the path is wrong, but never outside', as
   for (const path of ['../secret.md', join(home, 'secret.md'), 'https://example.com/x.md']) {
     expect(await read(path)).toEqual(failure('无法打开该文件'));
   }
-  // What may not be opened is not opened by its name either.
+  // The fallback search by name is subject to the same access check.
   const admit = async (path: string) => {
     if (path.includes('plan')) throw new Error('rejected');
   };
   await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md')).rejects.toThrow('rejected');
 });
 
-test('an editor saves over the version that it has read and no other', async () => {
+test('an editor can only overwrite the version that it read', async () => {
   await put('a.docx', 'one');
   const read = await readWorkspaceEditorFile(scope, 'a.docx');
   if (!read.ok) throw new Error(read.error);
@@ -83,7 +83,7 @@ test('an editor saves over the version that it has read and no other', async () 
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
 });
 
-test('nothing is written through a link that leads out', async () => {
+test('never writes through a symlink that points outside the roots', async () => {
   const outside = join(home, 'outside.txt');
   await writeFile(outside, 'mine');
   await symlink(outside, join(home, 'work/link.txt'));
@@ -106,6 +106,6 @@ test.each([
   ['/mnt/e/x.md', 'C:\\ws\\mnt\\e\\x.md'],
   ['file:///C:/ws/%E4%B8%80.txt', 'C:\\ws\\一.txt'],
   ['C:\\other\\a.txt', undefined],
-])('on Windows %s leads to %s', (text, expected) => {
+])('on Windows %s resolves to %s', (text, expected) => {
   expect(resolveWorkspaceFilePath(new FolderRules(win32), 'C:\\ws', text, ['D:\\proj'])).toBe(expected);
 });

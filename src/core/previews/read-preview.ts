@@ -20,7 +20,7 @@ const LIMITS: Record<PreviewKind, number> = {
   binary: MAX_BINARY_PREVIEW_BYTES,
 };
 
-/** A file as the window shows it. Office documents go there as they are. */
+/** Reads a file for preview. Office documents are returned as raw bytes. */
 export async function readWorkspacePreview(scope: FileScope, filePath: string): Promise<FilePreviewResult> {
   const { kind, mime } = previewKindOf(filePath);
   return readInScope(scope, filePath, async (path): Promise<FilePreviewResult> => {
@@ -36,7 +36,7 @@ export async function readWorkspacePreview(scope: FileScope, filePath: string): 
   });
 }
 
-/** The content decides what a picture is, not its name. */
+/** The format is detected from the content, not the extension. */
 function imagePreview(bytes: Buffer, expected: string | undefined): FilePreviewResult {
   const { format, mime } = sniffImageFormat(bytes);
   if (expected === 'image/svg+xml') {

@@ -1,6 +1,6 @@
 const SAMPLE_BYTES = 4096;
 
-/** Undefined when the bytes are no text. */
+/** Returns undefined for binary data. */
 export function decodeTextPreview(bytes: Buffer): string | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
@@ -8,7 +8,7 @@ export function decodeTextPreview(bytes: Buffer): string | undefined {
   return bytes.includes(0) ? undefined : bytes.toString('utf8');
 }
 
-/** Most letters of most texts have a zero as their second byte, and none has one as its first. */
+/** In mostly Latin UTF-16LE text, most high bytes are zero and no low byte is. */
 function looksLikeUtf16Le(bytes: Buffer): boolean {
   const sample = bytes.subarray(0, SAMPLE_BYTES);
   if (bytes.length % 2 !== 0 || sample.length < 4) return false;

@@ -6,7 +6,7 @@ import type { AgentRequest } from './link/client.ts';
 import { AgentMemory } from './memory.ts';
 import { AgentSkills, mapSkillRow } from './skills.ts';
 
-/** Answers by method; what has no answer fails. */
+/** A fake agent with one response per method. Other methods reject. */
 const agent = (answers: Record<string, Fields>): AgentRequest => {
   return async (method) => answers[method] ?? Promise.reject(new Error('down'));
 };
@@ -32,13 +32,13 @@ test.each<[Fields, object | undefined]>([
   ],
   [{ name: 'a', missing: [], missing_requirements: ['x'] }, { ready: true }],
   [{ description: 'x' }, undefined],
-])('the skill %j', (row, skill) => {
+])('maps the skill %j', (row, skill) => {
   const mapped = mapSkillRow(row);
   if (skill) expect({ slug: undefined, ...mapped }).toMatchObject(skill);
   else expect(mapped).toBeUndefined();
 });
 
-test('skills of an agent that is down are none, and an install has to be confirmed', async () => {
+test('lists no skills while the agent is down, and requires an install to be confirmed', async () => {
   const down = new AgentSkills(agent({ 'skills.install': { success: true } }));
   expect(await down.list()).toEqual([]);
   await expect(down.getDetail('x')).rejects.toMatchObject({
@@ -50,7 +50,7 @@ test('skills of an agent that is down are none, and an install has to be confirm
   await expect(refusing.install('x')).rejects.toThrow('安装技能失败');
 });
 
-test('a picture is shown directly or read from an installed package', () => {
+test('uses an avatar URL directly, and an avatar path only for an installed expert', () => {
   const members = [{ id: 'm', avatar: 'm.png' }, { name: 'nobody' }];
   const row = { id: 'e', avatar_url: ' ', metadata: { avatar: 'e.png' }, members };
   expect(mapExpertRow({ ...row, source: 'local' })).toMatchObject({
@@ -63,7 +63,7 @@ test('a picture is shown directly or read from an installed package', () => {
   );
 });
 
-test('the history of a team is read to its end, even when the agent stands still', async () => {
+test('stops reading team history when the cursor does not advance', async () => {
   let asked = 0;
   const experts = new AgentExperts(async (_, params) => {
     asked += 1;
@@ -102,13 +102,13 @@ test.each<[string, Fields, object | undefined]>([
   ],
   ['team.human_prompt', { member_id: 'me', prompt: '选哪个？' }, { kind: 'human-prompt', prompt: '选哪个？' }],
   ['team.other', { type: 'team.other' }, undefined],
-])('what %s tells with %j', (type, data, event) => {
+])('maps %s with %j', (type, data, event) => {
   const mapped = mapTeamPayloadToEvent(type, data, 'c', 1);
   if (event) expect(mapped).toMatchObject({ ...event, conversationId: 'c', timestamp: 1 });
   else expect(mapped).toBeUndefined();
 });
 
-test('the agent that leads a team is no member of it', () => {
+test('excludes the leading agent from the team members', () => {
   const members = [{ member_id: 'leader' }, { member_id: 'a', role: 'leader', execution_status: 'RUNNING' }, {}];
   const tasks = [{ task_id: 't', content: '写' }, { task_id: 'u' }, { title: 'x' }];
   expect(mapTeamSnapshot({ members, tasks })).toEqual({
@@ -122,11 +122,11 @@ test('the agent that leads a team is no member of it', () => {
 });
 
 test.each<[string, Fields, boolean]>([
-  ['all is gone', {}, true],
-  ['a row is left', { failedRows: 1 }, false],
-  ['a count is no count', { indexRows: 2.5 }, false],
-  ['nothing is said of it', { cleared: undefined }, false],
-])('a reset of the memory when %s', async (_, change, isDone) => {
+  ['everything was cleared', {}, true],
+  ['a row failed', { failedRows: 1 }, false],
+  ['a count is not an integer', { indexRows: 2.5 }, false],
+  ['the cleared flag is missing', { cleared: undefined }, false],
+])('validates the memory reset result when %s', async (_, change, isDone) => {
   const result = {
     cleared: true,
     memoryRows: 3,

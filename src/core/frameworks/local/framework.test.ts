@@ -62,7 +62,7 @@ function send(conversationId: string, requestId: string, options: Partial<ChatSe
   );
 }
 
-/** A turn that the agent has accepted. */
+/** Starts a turn and has the agent accept it. */
 async function start(conversationId = 'c1', requestId = 'r1') {
   const sending = send(conversationId, requestId);
   const request = await agent.next('chat.send');
@@ -74,7 +74,7 @@ async function start(conversationId = 'c1', requestId = 'r1') {
 const turnEvents = () => events.filter((event) => event.type !== 'conversation-changed');
 const ends = () => turnEvents().filter(isTerminalEvent);
 
-/** Lets everything arrive that was written. */
+/** Waits until all written frames have been delivered. */
 const arrived = () => new Promise((resolve) => setImmediate(resolve));
 
 type Request = Awaited<ReturnType<typeof start>>;
@@ -85,7 +85,7 @@ function ask(request: Request, id: string, question: object = {}, source?: strin
 }
 
 describe('a turn', () => {
-  test('streams what the agent does and ends with its answer', async () => {
+  test('streams agent events and ends with the answer', async () => {
     const sending = send('c1', 'r1', { projectDir: '/p', interactionId: 'r1' });
     const request = await agent.next('chat.send');
     expect(request).toMatchObject({
@@ -137,7 +137,7 @@ describe('a turn', () => {
       { code: 'chat.error', details: { code: 'E1', message: 'm', error: '坏' } },
       { type: 'error', error: '坏', errorCode: 'E1', errorMessage: 'm' },
     ],
-    ['a failure without words', { code: 5 }, { type: 'error', error: '生成失败' }],
+    ['a failure without a message', { code: 5 }, { type: 'error', error: '生成失败' }],
     ['a cancellation by the agent', { code: 'x', details: { code: ' Cancelled ' } }, { type: 'aborted' }],
   ])('ends once with %s', async (_case, body, end) => {
     const request = await start();
@@ -147,7 +147,7 @@ describe('a turn', () => {
     expect(turnEvents()).toEqual([{ ...end, conversationId: 'c1', runId: 'r1' }]);
   });
 
-  test('an error on the way counts only when no answer follows', async () => {
+  test('reports a mid-stream error only if no answer follows', async () => {
     for (const [index, result] of [{}, { event_type: 'chat.final', content: '好' }].entries()) {
       const request = await start('c1', `r${index}`);
       agent.event(request, 'chat.error', { error: '重试' });
@@ -157,7 +157,7 @@ describe('a turn', () => {
     expect(turnEvents()).toMatchObject([{ type: 'error', error: '重试' }, { type: 'done' }]);
   });
 
-  test('two conversations do not mix, whatever session their frames name', async () => {
+  test('routes frames by request id, regardless of their session id', async () => {
     const [first, second] = [await start('c1', 'r1'), await start('c2', 'r2')];
     agent.event(second, 'chat.delta', { text: 'b' });
     agent.event(first, 'chat.delta', { text: 'a' });
@@ -171,7 +171,7 @@ describe('a turn', () => {
     ]);
   });
 
-  test('ten thousand pieces arrive as they were sent: none carries the text before it', async () => {
+  test('forwards ten thousand deltas without accumulating their text', async () => {
     const request = await start();
     for (let piece = 0; piece < 10_000; piece += 1) agent.event(request, 'chat.delta', { text: '字' });
     await arrived();
@@ -182,14 +182,14 @@ describe('a turn', () => {
 });
 
 describe('sending', () => {
-  test('an agent that has ended is started for the request', async () => {
+  test('starts the agent if it is not running', async () => {
     isAgentDown = true;
     agent.finish(await start());
     await arrived();
     expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
   });
 
-  test('a refused request fails with the reason and is no turn', async () => {
+  test('a refused request rejects with the reason and starts no turn', async () => {
     const refused = expect(send('c1', 'r1')).rejects.toMatchObject({ message: '[BUSY] 忙', code: 'FRAMEWORK_BUSY' });
     agent.fail(await agent.next('chat.send'), '忙', 'BUSY');
     await refused;
@@ -198,7 +198,7 @@ describe('sending', () => {
     expect(agent.requests.map((request) => request.method)).not.toContain('chat.interrupt');
   });
 
-  test('an agent that accepts too late is stopped', async () => {
+  test('interrupts a turn that is accepted after the timeout', async () => {
     await framework.connect();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const late = expect(send('c1', 'r1')).rejects.toMatchObject({ code: 'FRAMEWORK_ADMISSION_TIMEOUT' });
@@ -214,7 +214,7 @@ describe('sending', () => {
     expect(turnEvents()).toEqual([]);
   });
 
-  test('a cancelled request is taken back', async () => {
+  test('interrupts a cancelled request', async () => {
     const controller = new AbortController();
     const cancelled = expect(send('c1', 'r1', {}, controller.signal)).rejects.toThrow('任务已取消');
     await agent.next('chat.send');
@@ -225,14 +225,14 @@ describe('sending', () => {
     expect(agent.requests.filter((request) => request.method === 'chat.send')).toHaveLength(1);
   });
 
-  test('a question whose conversation was deleted meanwhile is not sent', async () => {
+  test('does not send to a deleted conversation', async () => {
     agent.answers['session.delete'] = { success: true };
     await framework.chat.deleteConversation('c1');
     await expect(send('c1', 'r1')).rejects.toThrow('任务已取消');
     expect(framework.hasActiveRun()).toBe(false);
   });
 
-  test('a permission profile that could not be put in force stops the turn', async () => {
+  test('does not send if the permission profile cannot be applied', async () => {
     putInForce = async () => {
       throw new Error('权限模式未能生效');
     };
@@ -240,7 +240,7 @@ describe('sending', () => {
     expect(agent.requests).toEqual([]);
   });
 
-  test('the agent reads its permissions again when they changed', async () => {
+  test('reloads agent permissions when they change', async () => {
     await start('c1', 'r1');
     putInForce = async (profile) => profile === 'default';
     await start('c2', 'r2');
@@ -254,7 +254,7 @@ describe('sending', () => {
     ['auto', { model_name: 'small' }],
     ['old', {}],
     ['own', { model_name: 'own' }],
-  ])('the model "%s" is asked for with %j', async (model, expected) => {
+  ])('requests the model "%s" with %j', async (model, expected) => {
     void send('c1', 'r1', { model }).catch(silent);
     const { params } = await agent.next('chat.send');
     const { model_name: name } = params;
@@ -274,7 +274,7 @@ describe('stopping', () => {
     expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1', request_id: 'r1' });
   });
 
-  test('a refusal reaches the user, and the turn goes on with its question', async () => {
+  test('rejects if the agent refuses to stop, and keeps the turn and its approval open', async () => {
     agent.answers['chat.interrupt'] = { success: false, error: '不能停' };
     const request = await start();
     ask(request, 'q1');
@@ -285,7 +285,7 @@ describe('stopping', () => {
     expect(ends()).toEqual([]);
   });
 
-  test('a request on its way is stopped too, one that never left needs no word to the agent', async () => {
+  test('interrupts an in-flight request, but not one that was never sent', async () => {
     const rejected = expect(send('c1', 'r1')).rejects.toThrow('任务已取消');
     await agent.next('chat.send');
     await framework.chat.abort('c1');
@@ -305,7 +305,7 @@ describe('stopping', () => {
 
   test.each<[string, () => unknown, string]>([
     ['the agent dies', () => agent.die(), 'error'],
-    ['the framework is left', () => framework.disconnect(), 'aborted'],
+    ['the framework disconnects', () => framework.disconnect(), 'aborted'],
     [
       'their conversations are deleted',
       () => ['c1', 'c2'].map((id) => framework.chat.deleteConversation(id)),
@@ -329,7 +329,7 @@ describe('stopping', () => {
   });
 });
 
-test('what a turn says while its long history is read comes after that history', async () => {
+test('delays stream events until a multi-page history read has finished', async () => {
   const turn = await start();
   const reading = framework.chat.getHistoryPage('c1', { cursor: null, limit: 1 }).then(({ messages }) => {
     expect(messages).toHaveLength(2);
@@ -346,8 +346,8 @@ test('what a turn says while its long history is read comes after that history',
   await vi.waitFor(() => expect(turnEvents()).toMatchObject([{ type: 'delta', text: '接着' }]));
 });
 
-describe('a question of the agent', () => {
-  test('holds the turn until the answer, which goes on with it', async () => {
+describe('an agent question', () => {
+  test('pauses the turn until it is answered, then resumes it', async () => {
     const request = await start();
     ask(request, 'q1', { tool_args: { command: 'ls' } });
     agent.finish(request, { event_type: 'chat.waiting' });
@@ -386,7 +386,7 @@ describe('a question of the agent', () => {
   });
 
   test.each(['the first stream', 'the answer'])(
-    'answered while the turn continues lets it end with both, %s last',
+    'answered mid-stream ends the turn after both streams finish, %s last',
     async (last) => {
       const first = await start();
       ask(first, 'q1', { multiple: true, options: ['?', { value: 'a' }] }, 'ask_user_interrupt');
@@ -417,7 +417,7 @@ describe('a question of the agent', () => {
     expect(ends()).toEqual([]);
   });
 
-  test('is gone when the user goes on with something else', async () => {
+  test('is dropped when the user sends another message', async () => {
     const request = await start('c1', 'r1');
     ask(request, 'q1');
     agent.finish(request);
@@ -426,7 +426,7 @@ describe('a question of the agent', () => {
     expect(ends()).toMatchObject([{ type: 'aborted', runId: 'r1' }]);
   });
 
-  test('two at once wait for two answers', async () => {
+  test('asked twice keeps the turn open until both are answered', async () => {
     const request = await start();
     ask(request, 'q1');
     ask(request, 'q2');
@@ -442,7 +442,7 @@ describe('a question of the agent', () => {
     expect(ends()).toMatchObject([{ type: 'done' }]);
   });
 
-  test('learns from a later tool call what it is about', async () => {
+  test('is updated with details from a later tool call', async () => {
     const request = await start();
     ask(request, 'q1');
     const args = { command: 'ls', call_goal: '看看' };
@@ -459,7 +459,7 @@ describe('a question of the agent', () => {
     ['evolution_interrupt', 1, 0],
     ['confirm_interrupt', 0, 1],
     ['some_interrupt', 0, 0],
-  ])('from "%s" makes %i approvals and %i prompts', async (source, approvals, prompts) => {
+  ])('from "%s" creates %i approvals and %i prompts', async (source, approvals, prompts) => {
     ask(await start(), 'q1', {}, source);
     await arrived();
     expect([framework.approvals.list().length, framework.askUser.list().length]).toEqual([approvals, prompts]);

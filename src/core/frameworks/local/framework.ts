@@ -36,18 +36,18 @@ export interface RezuveVovizFrameworkDeps {
   sink: FrameworkEventSink;
   log: Log;
   getAgent(): AgentAttachment | undefined;
-  /** Completes when the agent runs, or can't. */
+  /** Resolves once the agent is running or has failed to start. */
   startAgent(): Promise<unknown>;
   permissions: TurnPermissions;
   getModelCatalog(): OfferedModels;
-  /** The folder in which the agent of this user keeps its sessions. */
+  /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;
   scheduling: SchedulingSurroundings;
   fileChecks: FileChecks;
   onFrame?: FrameObserver;
 }
 
-/** The agent on this computer, for one user. */
+/** The local agent's framework for one user. */
 export class RezuveVovizFramework implements AgentFramework {
   readonly id = 'rezuvevoviz';
   readonly label = '本地';
@@ -77,7 +77,7 @@ export class RezuveVovizFramework implements AgentFramework {
         sink.onHealthChange(this.#health('stopped'));
       },
     });
-    /** Whoever asks just when the agent has ended need not ask again. */
+    /** Restarts the agent if it has exited, so callers don't have to retry. */
     const awaitAgent = async () => {
       if (!deps.getAgent()) await deps.startAgent();
     };
@@ -118,7 +118,7 @@ export class RezuveVovizFramework implements AgentFramework {
     this.askUser = turns.questions.askUser;
     this.chat = {
       async send(conversationId, ...turn) {
-        // While the question was being checked, its conversation may have been deleted or its user have left.
+        // The conversation may have been deleted, or the user signed out, while the message was being checked.
         if (sessions.isDeleted(conversationId) || deps.scheduling.signal.aborted) {
           throw new FrameworkError('任务已取消', 'CANCELLED');
         }
@@ -141,7 +141,7 @@ export class RezuveVovizFramework implements AgentFramework {
           const messages = withMissingRuns(id, read.messages, runs, !read.hasMore);
           return { ...read, messages: files.withoutUnjudged(messages) };
         } finally {
-          // Whoever shows the page takes what a running turn tells from now on for its continuation.
+          // Release after the caller has the page, because it appends later stream events to that page.
           setImmediate(release);
         }
       },
@@ -161,11 +161,11 @@ export class RezuveVovizFramework implements AgentFramework {
   async connect(): Promise<void> {
     const wasConnected = this.#client.isConnected();
     await this.#client.connect();
-    // Whoever asks may have missed it.
+    // Report the health again, in case the caller missed the first report.
     if (wasConnected) this.#deps.sink.onHealthChange(this.#health('running'));
   }
 
-  /** Ends the running turns as stopped. */
+  /** Ends running turns as aborted. */
   async disconnect(): Promise<void> {
     const isSchedulingStopped = this.#scheduling.stop();
     await this.#turns.cut();

@@ -5,11 +5,11 @@ import type { MemoryFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { AgentRequest } from './link/client.ts';
 
-/** The memory thinks for as long as it takes; this is the longest that a timer can wait. */
+/** Memory operations have no time limit. This is the longest delay a timer supports. */
 const UNLIMITED_MS = 2 ** 31 - 1;
 const NO_PROJECT_FILTER = { status: 'invalid_result', projectId: '', sceneCount: 0 };
 
-/** What the agent remembers of the user. */
+/** The agent's memory of the user. */
 export class AgentMemory implements MemoryFacet {
   readonly #ask: AgentRequest;
 
@@ -63,7 +63,7 @@ export class AgentMemory implements MemoryFacet {
   }
 }
 
-/** Whether the agent says for certain that nothing is left. */
+/** Whether the result confirms that everything was cleared. */
 function isMemoryResetResult(value: unknown): value is MemoryResetResult {
   const { cleared, memoryRows, stateRows, indexRows, securityRows, failedRows } = fieldsOf(value);
   const counts = [memoryRows, stateRows, indexRows, securityRows];

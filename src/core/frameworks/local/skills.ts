@@ -6,7 +6,7 @@ import type { AgentRequest } from './link/client.ts';
 
 const INSTALL_TIMEOUT_MS = 120_000;
 
-/** The skills that are installed in the agent. */
+/** Manages the agent's installed skills. */
 export class AgentSkills implements SkillsFacet {
   readonly #request: AgentRequest;
 
@@ -50,7 +50,7 @@ export class AgentSkills implements SkillsFacet {
   }
 }
 
-/** Nothing for a row without any name. */
+/** Returns undefined for a row without a name. */
 export function mapSkillRow(row: Fields): SkillRecord | undefined {
   const name = [row.name, row.title, row.slug, row.id].map(idOf).find(Boolean);
   if (!name) return undefined;
@@ -80,7 +80,7 @@ function sourceOf({ is_builtin, source }: Fields): SkillRecord['source'] {
   return source === 'market' || source === 'marketplace' ? 'market' : 'local';
 }
 
-/** The agent has to say that it has done it. */
+/** Throws unless the response explicitly reports success. */
 function assertSkillOpSuccess({ success, ok, error, message }: Fields, failure: string): void {
   if (success === true || ok === true) return;
   throw new FrameworkError(textOf(error) ?? textOf(message) ?? failure, 'RPC_FAILED');

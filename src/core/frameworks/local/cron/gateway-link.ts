@@ -3,7 +3,7 @@ import type { GatewayWebEvents } from '../gateway/web-client.ts';
 
 export type ConnectGateway = (events: GatewayWebEvents, signal: AbortSignal) => Promise<GatewayCronJobRpc>;
 
-/** The one connection to the gateway, made when it is first needed. */
+/** The shared gateway connection, opened on first use. */
 export class GatewayLink {
   readonly #connect: ConnectGateway;
   readonly #events: GatewayWebEvents;
@@ -15,7 +15,7 @@ export class GatewayLink {
     this.#events = events;
   }
 
-  /** A failure is not remembered: the next call tries again. */
+  /** A failed connection isn't cached, so the next call retries. */
   rpc = (): Promise<GatewayCronJobRpc> => {
     if (!this.#rpc) {
       const connecting = this.#connect(this.#events, this.#use.signal);

@@ -4,8 +4,8 @@ import { basename, dirname } from 'node:path';
 const QUIET_MS = 300;
 
 /**
- * Tells when the gateway's table of jobs has changed, such as by a task that the agent has made itself. The folder is
- * watched: it exists before the file does, and stays when the file is replaced.
+ * Calls `onChange` when the gateway's jobs file changes, for example when the agent creates a task. Watches the folder,
+ * because the file may not exist yet and is replaced on each write.
  */
 export function watchCronJobs(file: string, onChange: () => void): () => void {
   const name = basename(file);

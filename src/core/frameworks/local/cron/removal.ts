@@ -14,7 +14,7 @@ export interface CronRemovalDeps {
   sessions: Pick<LocalSessions, 'rows' | 'cronIdOf' | 'discard'>;
 }
 
-/** The tasks that a conversation shows; asked before it is deleted. */
+/** Returns the ids of the jobs linked to a conversation. Call it before deleting the conversation. */
 export async function cronJobIdsForConversation(deps: CronRemovalDeps, conversationId: string): Promise<Set<string>> {
   const metas = await deps.meta.all();
   const linked = [...metas].filter(([, meta]) => meta.sidebarSessionId === conversationId).map(([id]) => id);
@@ -22,7 +22,7 @@ export async function cronJobIdsForConversation(deps: CronRemovalDeps, conversat
   return new Set(owner ? [...linked, owner] : linked);
 }
 
-/** The tasks go on in a new conversation; what else they have left behind goes with the old one. */
+/** Unlinks the jobs, so their next run starts a new conversation, and deletes their other conversations. */
 export async function forgetDeletedCronConversation(
   deps: CronRemovalDeps,
   conversationId: string,
@@ -34,7 +34,7 @@ export async function forgetDeletedCronConversation(
   await deps.sessions.discard(others.filter((id) => id !== conversationId));
 }
 
-/** Answers the conversations that worked there: from now on no run of a task goes to one of them. */
+/** Unlinks the workspace and its conversations from all jobs. Returns the ids of those conversations. */
 export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, workspaceId: string): Promise<string[]> {
   const bound = [...(await deps.bindings.all())].filter(([, id]) => id === workspaceId).map(([sessionId]) => sessionId);
   const metas = [...(await deps.meta.all()).values()].filter((meta) => meta.workspaceId === workspaceId);

@@ -23,7 +23,7 @@ import type { HandedFiles } from '../turns/handed-files.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 
 const SHOWN_RUNS = 20;
-/** The agent may note a question a moment before its gateway's news arrives here. */
+/** The agent may record a prompt shortly before the gateway's push arrives here. */
 const CLOCK_TOLERANCE_MS = 10_000;
 
 export interface ScheduledRunsDeps {
@@ -36,11 +36,11 @@ export interface ScheduledRunsDeps {
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
   files: Pick<HandedFiles, 'judge'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
-  /** Aborted when the user leaves. */
+  /** Aborted when the user's session ends. */
   signal: AbortSignal;
   log: Log;
   onChange(): void;
-  /** The conversation of a job is another one now. */
+  /** Called when a job is linked to a different conversation. */
   onRelinked(): void;
 }
 
@@ -48,18 +48,18 @@ interface LiveRun extends OpenTurn {
   jobId: string;
 }
 
-/** What scheduled tasks do: the gateway fires them and tells how each run begins and ends. */
+/** Tracks the runs of scheduled tasks. The gateway starts them and pushes their start and end. */
 export class ScheduledRuns {
   readonly #deps: ScheduledRunsDeps;
   readonly #live = new Map<string, LiveRun>();
-  /** The news of one run must not overtake each other. */
+  /** Processes pushes in arrival order. */
   readonly #news = new SerialQueue();
 
   constructor(deps: ScheduledRunsDeps) {
     this.#deps = deps;
   }
 
-  /** The newest first; of all tasks when none is named. */
+  /** Newest first. Omit `taskId` to list the runs of all tasks. */
   async list(taskId = '', limit = SHOWN_RUNS): Promise<CronRun[]> {
     const id = taskId.trim();
     const runs = (await (await this.#deps.rpc()).listRuns())
@@ -81,7 +81,7 @@ export class ScheduledRuns {
     void this.#news.run(() => this.#take(push, isEnd));
   }
 
-  /** The gateway is gone, and with it the runs that it was following. */
+  /** Fails all live runs after the gateway disconnects. */
   loseAll(): Promise<void> {
     return this.#news.run(async () => {
       const lost = [...this.#live.values()];
@@ -98,7 +98,7 @@ export class ScheduledRuns {
     const { sessionId, content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
     if (signal.aborted) return;
-    // It failed before it had a conversation: only the list of runs tells of it.
+    // The run failed before it had a conversation, so it only appears in the run list.
     if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
     const runId = this.#runIdOf(push);
     const turn = { conversationId: sessionId, runId };
@@ -107,12 +107,12 @@ export class ScheduledRuns {
       this.#live.delete(runId);
       await permissions.end(runId);
     } else if (push.isPlaceholder) {
-      // Nobody is there to be asked. A stricter profile that another turn needs stays in force all the same.
+      // Runs are unattended, so nobody can approve tools. A stricter profile required by another turn still wins.
       await permissions.begin(runId, 'full_access').catch(() => undefined);
       this.#live.set(runId, run);
     }
     if (sessions.isDeleted(sessionId)) return onChange();
-    // First of all: a conversation that the list shows already must not look as if it had ended.
+    // Emit this before recording, so a conversation that is already listed doesn't appear finished.
     if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
     if (push.files.length > 0) void this.#handOver(push.files, turn);
 
@@ -126,13 +126,13 @@ export class ScheduledRuns {
     onChange();
   }
 
-  /** The files may take longer to be judged than the run takes to end. */
+  /** Emits the files after moderation, which may finish after the run has ended. */
   async #handOver(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
     const blocks = await this.#deps.files.judge(files, turn);
     for (const block of blocks) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
   }
 
-  /** Answers what the run asks of the agent. */
+  /** Stores the run and returns its prompt. */
   async #record(push: GatewayCronPush, { conversationId, runId, startedAt }: LiveRun, isEnd: boolean): Promise<string> {
     const { sessions, enrichment, transcripts } = this.#deps;
     const { taskName: title = push.jobName, taskPrompt } = await this.#link(push.jobId, conversationId);
@@ -150,7 +150,7 @@ export class ScheduledRuns {
     return userPrompt;
   }
 
-  /** Later runs go to the same conversation, and the user's questions there work in the task's folder. */
+  /** Sends later runs to this conversation, and binds the conversation to the task's workspace. */
   async #link(jobId: string, sessionId: string): Promise<CronJobMeta> {
     const { meta, bindings, onRelinked } = this.#deps;
     const known = (await meta.get(jobId)) ?? NEW_JOB_META;
@@ -165,14 +165,14 @@ export class ScheduledRuns {
     return known;
   }
 
-  /** A gateway that names no run means the one that is going on. */
+  /** A push without a run id refers to the job's current run. */
   #runIdOf({ jobId, runId }: GatewayCronPush): string {
     if (runId !== jobId) return runId;
     return [...this.#live].find(([, run]) => run.jobId === jobId)?.[0] ?? randomUUID();
   }
 }
 
-/** Adds the runs of which the agent's history knows nothing, such as those that it refused. */
+/** Adds the runs that are missing from the agent's history, such as those it rejected. */
 export function withMissingRuns(
   conversationId: string,
   messages: ChatMessage[],
@@ -183,7 +183,7 @@ export function withMissingRuns(
   const told = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
   const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
     finishedAt !== undefined && startedAt >= from && !told.has(runId);
-  // An agent may have given the turn another id.
+  // The agent may have stored the turn under a different id.
   const named = new Set(runs.map(({ runId }) => runId));
   const others = messages.filter(({ role, id }) => role === 'user' && !named.has(runKeyFromMessageId(id) ?? ''));
   const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));

@@ -96,7 +96,7 @@ function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'succes
 const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
 const jobOf = (id: string) => jobs.get(id);
 
-test('a task has its folder from its first run on, and gives it back with the task', async () => {
+test('a task gets its folder on creation and releases it on removal', async () => {
   const { id } = await scheduling.facet.create(TASK);
   expect(jobOf(id)).toMatchObject({ cron_expr: '0 */1 * * *', workspace_id: 'ws-new', project_dir: '/ws-new' });
   expect(await scheduling.facet.update(id, { enabled: false })).toMatchObject({ name: '周报', enabled: false });
@@ -105,14 +105,14 @@ test('a task has its folder from its first run on, and gives it back with the ta
   await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
 });
 
-test('the jobs of the gateway itself are neither shown nor touched', async () => {
+test('system jobs are hidden and cannot be modified', async () => {
   jobs.set('own', { id: 'own', system: true, cron_expr: '0 0 3 * * ?' });
   expect(await scheduling.facet.list()).toEqual([]);
   await expect(scheduling.facet.remove('own')).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_PROTECTED' });
   await expect(scheduling.facet.annotate('own', { scope: 'my-pc', source: 'chat' })).rejects.toThrow('任务不存在: own');
 });
 
-test('a task that the agent has made is noticed, put into the form of the gateway and given a folder', async () => {
+test('a task created by the agent is detected, normalized and given a folder', async () => {
   scheduling.start();
   expect(await scheduling.facet.list()).toEqual([]);
   jobs.set('chat', { id: 'chat', name: '喝水', cron_expr: '0 30 9 ? * 1', created_at: 100 });
@@ -121,7 +121,7 @@ test('a task that the agent has made is noticed, put into the form of the gatewa
   expect(events).toContainEqual({ type: 'task-changed' });
 });
 
-test('a run is a turn of the conversation that the task keeps', async () => {
+test('a run appears as a turn in the conversation of its task', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');
   const turn = { conversationId: 's1', runId: 'r1', text: '写周报' };
@@ -133,14 +133,14 @@ test('a run is a turn of the conversation that the task keeps', async () => {
   await expect.poll(() => jobOf(id)).toMatchObject({ delivery_session_id: 's1' });
   expect(await scheduling.facet.list()).toMatchObject([{ id, conversationId: 's1' }]);
 
-  // The agent never took the run on, so that its history knows nothing of it.
+  // The agent never accepted the run, so it is missing from the agent history.
   const shown = withMissingRuns('s1', [], await scheduling.transcripts('s1'), true);
   expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
   const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
   expect(withMissingRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered]);
 });
 
-test('a run that goes on when the gateway dies has an end', async () => {
+test('a live run ends when the gateway disconnects', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');
   gateway.onDisconnect();
@@ -149,7 +149,7 @@ test('a run that goes on when the gateway dies has an end', async () => {
   expect(permissions.at(-1)).toBe('r1 ended');
 });
 
-test('a task whose conversation or workspace was removed goes on elsewhere', async () => {
+test('a task is reassigned when its conversation or workspace is removed', async () => {
   const { id } = await scheduling.facet.create(TASK);
   sessions = [{ session_id: 's1', cron_id: id }, { session_id: 's0', cron_id: id }, { session_id: 'mine' }];
   push(id, 'r1', 'success', '好');

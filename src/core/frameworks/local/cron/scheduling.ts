@@ -23,15 +23,15 @@ import {
 import { ScheduledRuns } from './runs.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
 
-/** What scheduled tasks need of the rest of the core. */
+/** What scheduled tasks need from the rest of the core. */
 export interface SchedulingSurroundings {
-  /** The folder of the user in which the desktop keeps its records of tasks. */
+  /** The per-user folder for the desktop's task records. */
   recordsDir: string;
-  /** The gateway's table of jobs. */
+  /** The gateway's jobs file. */
   cronJobsPath: string;
   connectGateway: ConnectGateway;
   workspaces: CronWorkspaces;
-  /** Aborted when the user leaves. */
+  /** Aborted when the user's session ends. */
   signal: AbortSignal;
 }
 
@@ -40,13 +40,13 @@ export interface SchedulingDeps extends SchedulingSurroundings {
   sessions: LocalSessions;
   permissions: AgentPermissions;
   files: Pick<HandedFiles, 'judge'>;
-  /** Hears of the gateway over the same connection. */
+  /** Shares the gateway connection and receives its diff events. */
   diffs: Pick<WorkspaceDiffs, 'receive' | 'loseAll'>;
   sink: FrameworkEventSink;
   log: Log;
 }
 
-/** The scheduled tasks of this computer. */
+/** Local scheduled tasks. */
 export class Scheduling {
   readonly facet: CronFacet;
   readonly #deps: SchedulingDeps;
@@ -92,12 +92,12 @@ export class Scheduling {
     };
   }
 
-  /** The connection to the gateway. */
+  /** Returns the gateway client, connecting if necessary. */
   gateway(): Promise<GatewayCronJobRpc> {
     return this.#link.rpc();
   }
 
-  /** Follows the gateway from now on. May be called again. */
+  /** Starts watching the gateway's jobs. Safe to call repeatedly. */
   start(): void {
     if (this.#stopWatching || this.#deps.signal.aborted) return;
     try {
@@ -108,7 +108,7 @@ export class Scheduling {
     void this.#tasks.settle();
   }
 
-  /** Completes when nothing is written any more. */
+  /** Resolves once pending writes have finished. */
   async stop(): Promise<void> {
     this.#stopWatching?.();
     this.#stopWatching = undefined;
@@ -116,7 +116,7 @@ export class Scheduling {
     await Promise.all([this.#runs.loseAll(), this.#tasks.settled()]);
   }
 
-  /** What was noted here of the runs in a conversation. */
+  /** Returns the locally recorded runs of a conversation. */
   transcripts(conversationId: string): Promise<CronRunTranscript[]> {
     return this.#records.transcripts.list(conversationId);
   }
@@ -125,11 +125,11 @@ export class Scheduling {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
     await forgetDeletedCronConversation(this.#records, conversationId, jobIds);
-    // The gateway may be down, and the conversation is gone all the same.
+    // Not awaited: the deletion must succeed even if the gateway is down.
     if (jobIds.size > 0) void this.#tasks.settle();
   }
 
-  /** A workspace was removed. Its conversations are deleted in the background. */
+  /** Detaches a removed workspace and deletes its conversations in the background. */
   async forgetWorkspace(workspaceId: string): Promise<void> {
     const sessionIds = await detachWorkspaceForRemoval(this.#records, workspaceId);
     this.#deps.log.info(`[workspace-remove] detached workspace=${workspaceId} sessions=${sessionIds.length}`);

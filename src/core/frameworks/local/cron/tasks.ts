@@ -22,10 +22,10 @@ import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 
-/** The folders in which scheduled tasks work. */
+/** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
   ensureCronWorkspace(createdAt: number): Promise<Workspace>;
-  /** Removes the folder of a task that is gone, unless something lies in it. */
+  /** Removes a deleted task's folder if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
   pathExists(workspaceId: string): Promise<boolean>;
   resolveProjectDir(workspaceId: string): Promise<string | undefined>;
@@ -35,13 +35,13 @@ export interface ScheduledTasksDeps {
   rpc(): Promise<GatewayCronJobRpc>;
   meta: CronJobMetaStore;
   workspaces: CronWorkspaces;
-  /** Aborted when the user leaves: the workspaces are those of the next one then. */
+  /** Aborted when the user's session ends. After that, `workspaces` belongs to the next user. */
   signal: AbortSignal;
   log: Log;
   onChange(): void;
 }
 
-/** The user's tasks: jobs of the gateway, and beside each what the desktop knows of it. */
+/** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
   readonly #settling = new SerialQueue();
@@ -51,7 +51,7 @@ export class ScheduledTasks {
     this.#deps = deps;
   }
 
-  /** The newest first. */
+  /** Newest first. */
   async list(): Promise<CronTask[]> {
     const rows = await this.#readRows(await this.#deps.rpc());
     const metas = await this.#deps.meta.all();
@@ -63,7 +63,7 @@ export class ScheduledTasks {
   async create(input: CronTaskInput): Promise<CronTask> {
     const params = toCronJobCreateParams(input);
     const rpc = await this.#deps.rpc();
-    // Before the job exists: one that is due at once needs its folder for its first run.
+    // Create the folder first, because the job may be due immediately.
     const folder = await this.#ensureFolder(Date.now());
     let row: GatewayCronJobRow;
     try {
@@ -84,7 +84,7 @@ export class ScheduledTasks {
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
-  /** What the task has done stays, in its conversation. */
+  /** Keeps the task's conversation and its past runs. */
   async remove(id: string): Promise<void> {
     const rpc = await this.#deps.rpc();
     const row = await rpc.get(id);
@@ -104,11 +104,11 @@ export class ScheduledTasks {
     this.#deps.onChange();
   }
 
-  /** Brings the gateway's jobs and what is known of them into line, whoever has changed either. Never fails. */
+  /** Reconciles the gateway's jobs with the local meta after either has changed. Never rejects. */
   settle(): Promise<void> {
     return this.#settling.run(async () => {
       try {
-        // Read before the jobs: what is known of a job that is missing then has outlived it.
+        // Read the meta before the jobs, so a job created in between isn't mistaken for a deleted one.
         const known = await this.#deps.meta.all();
         const rpc = await this.#deps.rpc();
         const rows = await this.#readRows(rpc);
@@ -120,7 +120,7 @@ export class ScheduledTasks {
     });
   }
 
-  /** Completes when no settling is under way. */
+  /** Resolves once all queued reconciliations have finished. */
   settled(): Promise<void> {
     return this.#settling.run(async () => undefined);
   }
@@ -153,7 +153,7 @@ export class ScheduledTasks {
     }
   }
 
-  /** Nothing while the job has a folder to work in. */
+  /** Returns a replacement folder for the job, or undefined if its current one is usable. */
   async #folderOf(row: GatewayCronJobRow, meta: CronJobMeta): Promise<JobFolder | undefined> {
     const known = row.workspace_id;
     const isUsable = known && row.project_dir && (await this.#workspaces.pathExists(known).catch(() => false));
@@ -173,7 +173,7 @@ export class ScheduledTasks {
     }
   }
 
-  /** A conversation that shows what the job has done keeps what is known of it. */
+  /** Drops the meta of deleted jobs, unless a conversation still shows their runs. */
   async #forgetGone(known: ReadonlyMap<string, CronJobMeta>, rows: readonly GatewayCronJobRow[]): Promise<void> {
     const ids = new Set(rows.map(({ id }) => id));
     const gone = [...known].filter(([id, meta]) => !ids.has(id) && !meta.sidebarSessionId);

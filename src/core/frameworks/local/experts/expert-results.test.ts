@@ -5,7 +5,7 @@ import { parseAskUserExpertNoPlan, parseAskUserExpertPlan, parseExpertToolResult
 const TOOL = 'dadezedu_plan_experts';
 const read = (output: unknown) => parseExpertToolResult(TOOL, { payload: { tool_result: { raw_output: output } } }, 5);
 
-/** The plan after one change. */
+/** Returns a valid plan with `change` applied. */
 function plan(change: (plan: ReturnType<typeof readyPlan>) => unknown = () => undefined): Fields {
   const ready = readyPlan();
   change(ready);
@@ -25,7 +25,7 @@ const readyPlan = () => ({
   expert_assets: { a: { source: 'local', avatar: 'DATA:IMAGE/png' }, b: { source: 'market', avatar: 'b.png' } },
 });
 
-test('a ready plan is read from its JSON text', () => {
+test('parses a ready plan from JSON text', () => {
   expect(read(JSON.stringify(plan()))).toEqual({
     dynamicExpertTeam: {
       planId: 'p',
@@ -41,14 +41,14 @@ test('a ready plan is read from its JSON text', () => {
 });
 
 test.each<[string, Parameters<typeof plan>[0]]>([
-  ['two experts of one kind', ({ bindings }) => (bindings.b = 'x')],
-  ['an expert that is bound to nothing', ({ bindings }) => (bindings.b = ' ')],
-  ['another relation', ({ graph }) => (graph.edges[0]!.relation = 'blocks')],
-  ['an edge to nowhere', ({ graph }) => (graph.edges[0]!.target = 'c')],
-  ['no direction', ({ graph }) => (graph.directed = false)],
-  ['something missing', ({ graph }) => graph.metadata.missing_inputs.push('x')],
-  ['nobody in it', ({ graph }) => (graph.nodes = {})],
-])('a plan with %s is none', (_, change) => {
+  ['duplicate subagent types', ({ bindings }) => (bindings.b = 'x')],
+  ['an unbound expert', ({ bindings }) => (bindings.b = ' ')],
+  ['an unknown relation', ({ graph }) => (graph.edges[0]!.relation = 'blocks')],
+  ['a dangling edge', ({ graph }) => (graph.edges[0]!.target = 'c')],
+  ['an undirected graph', ({ graph }) => (graph.directed = false)],
+  ['missing inputs', ({ graph }) => graph.metadata.missing_inputs.push('x')],
+  ['no nodes', ({ graph }) => (graph.nodes = {})],
+])('rejects a plan with %s', (_, change) => {
   expect(read(plan(change))).toEqual({});
 });
 
@@ -67,11 +67,11 @@ test.each<[unknown, object]>([
   ],
   [{ success: true, status: 'no_plan', confirmation_id: 'c', decision: 'wait' }, {}],
   ['{"success":', {}],
-])('the result %j', (output, outcome) => {
+])('parses the result %j', (output, outcome) => {
   expect(read(output)).toEqual(outcome);
 });
 
-test('a proposed team counts only as a whole', () => {
+test('rejects a proposed team if any part is invalid', () => {
   const member = (id: string, summary = '字'.repeat(81)) => ({ id, name: id, source: 'local', summary });
   const propose = (members: object[], candidate_count = 9) =>
     parseAskUserExpertPlan({ plan_id: 'p', candidate_count, members, display: { title: ' ' } });

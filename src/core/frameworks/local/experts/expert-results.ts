@@ -13,9 +13,9 @@ import type {
 import { parseHistoryToolInput } from '../records/records.ts';
 import { expertAvatar } from './experts.ts';
 
-/** What the agent decides about experts counts whole or not at all: half a plan would be shown as one. */
+/** Parses expert planning results. A partly invalid result is dropped, because a partial plan would look complete. */
 
-/** The tool with which the agent looks for experts. */
+/** The tool the agent uses to find experts. */
 export const EXPERT_PLANNING_TOOL = 'dadezedu_plan_experts';
 
 const PLAN_MEMBERS = 7;

@@ -15,7 +15,7 @@ import type { AgentRequest } from '../link/client.ts';
 import { toMillis } from '../records/records.ts';
 import { mapTeamPayloadToEvent, mapTeamSnapshot } from './team.ts';
 
-/** The experts that the agent can work as, and the teams that it can lead. */
+/** Manages the experts the agent can act as and the teams it can lead. */
 export class AgentExperts implements ExpertsFacet {
   readonly #request: AgentRequest;
 
@@ -63,7 +63,7 @@ export class AgentExperts implements ExpertsFacet {
         if (told) events.push(told);
       }
       const next = Number(page.next_cursor);
-      // An agent that stands still would be asked for ever.
+      // Stop if the cursor doesn't advance, to avoid an infinite loop.
       if (page.has_more !== true || !(next > cursor)) return events;
       cursor = next;
     }
@@ -106,7 +106,7 @@ function mapMember(row: Fields, isLocal: boolean): ExpertMember | undefined {
   };
 }
 
-/** Only for an expert on this computer does a path lead anywhere. */
+/** A file path is only usable for a locally installed expert. */
 export function expertAvatar(value: unknown, isLocal: boolean): ExpertAvatar {
   const avatar = textOf(value);
   if (!avatar) return {};

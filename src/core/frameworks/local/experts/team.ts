@@ -2,7 +2,7 @@ import { type Fields, idOf, itemsOf } from '#shared/lib/fields';
 import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
 
-/** The agent itself, when it leads a team; nobody sees it as a member. */
+/** Member ids of the agent itself when it leads a team. They are hidden from the member list. */
 export const RUNTIME_LEADER_MEMBER_IDS: ReadonlySet<string> = new Set(['leader']);
 
 const STATUSES: Record<string, TeamMemberStatus> = {
@@ -22,7 +22,7 @@ const STATUSES: Record<string, TeamMemberStatus> = {
   shutdown_requested: 'offline',
 };
 
-/** What a team event of the agent tells the user; nothing for what concerns only the agent. */
+/** Maps an agent team event to a UI event. Returns undefined for internal events. */
 export function mapTeamPayloadToEvent(
   eventType: string | undefined,
   data: Fields,
@@ -96,7 +96,7 @@ function teamTask(row: Fields, taskId: string, title: string, assigneeId: string
   };
 }
 
-/** The agent knows its members by their names. */
+/** The agent uses a member's name as its id. */
 function ofMember(value: unknown): { memberId?: string; memberName?: string } {
   const member = idOf(value);
   return member ? { memberId: member, memberName: member } : {};

@@ -12,7 +12,7 @@ import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './we
 const ATTEMPTS = 3;
 const ATTEMPT_PAUSE_MS = 2_000;
 
-/** The scheduled jobs of the gateway, which fires them itself. */
+/** RPC client for the gateway's scheduled jobs. The gateway runs them itself. */
 export class GatewayCronJobRpc {
   readonly #client: GatewayWebClient;
 
@@ -48,7 +48,7 @@ export class GatewayCronJobRpc {
       await this.#client.request('cron.job.delete', { id });
     } catch (error) {
       if (!isLost(error)) throw error;
-      // It may have been the last thing that the gateway did.
+      // The gateway may have deleted the job just before it disconnected.
       if (await this.get(id)) await this.#client.request('cron.job.delete', { id });
     }
   }
@@ -57,13 +57,13 @@ export class GatewayCronJobRpc {
     await this.#client.request('cron.job.run_now', { id });
   }
 
-  /** The runs of all jobs. */
+  /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
     const { runs } = await this.#ask('cron.run.list');
     return Array.isArray(runs) ? (runs as CronRun[]) : [];
   }
 
-  /** Anything else that the gateway does. */
+  /** Calls any other gateway method. */
   rawRequest(method: string, params: Fields, timeoutMs?: number): Promise<Fields> {
     return this.#client.request(method, params, timeoutMs);
   }
@@ -72,7 +72,7 @@ export class GatewayCronJobRpc {
     this.#client.disconnect();
   }
 
-  /** For what may be asked twice: a request that the gateway took with it when it died goes to the next one. */
+  /** Retries once after a disconnect. Use it only for idempotent methods. */
   async #ask(method: string, params?: Fields): Promise<Fields> {
     try {
       return await this.#client.request(method, params);
@@ -92,7 +92,7 @@ function jobOf(method: string, { job }: Fields): GatewayCronJobRow {
   return job;
 }
 
-/** Tries the endpoints in their order until the signal aborts. */
+/** Tries each endpoint in order, with retries. Rejects as soon as the signal aborts. */
 export async function connectGatewayCronJobRpc(
   endpoints: readonly GatewayWebEndpoint[],
   events: GatewayWebEvents,
@@ -121,20 +121,20 @@ export async function connectGatewayCronJobRpc(
   throw failure ?? new FrameworkError('Gateway cron RPC 连接失败', 'CONNECT_FAILED');
 }
 
-/** What the gateway pushes of a run that it has fired. */
+/** A gateway push about a job run. */
 export interface GatewayCronPush {
   jobId: string;
   jobName?: string;
-  /** The job's own id when the gateway named no run. */
+  /** Falls back to the job id if the push has no run id. */
   runId: string;
   /** The conversation in which the job ran. */
   sessionId?: string;
   content: string;
-  /** The run has only begun. */
+  /** True for the push that announces the start of a run. */
   isPlaceholder: boolean;
   status?: string;
   consumedPoints?: number;
-  /** What the run hands over. */
+  /** Files delivered by the run. */
   files: FileBlock[];
 }
 

@@ -46,7 +46,7 @@ beforeEach(() => {
 test.each<GatewayWebEndpoint>([
   { kind: 'pipe', path: '', token: TOKEN },
   { kind: 'ws', url: `ws://127.0.0.1:${PORT}`, token: TOKEN },
-])('jobs are kept by the gateway, reached by $kind', async (endpoint) => {
+])('creates, updates and deletes gateway jobs over $kind', async (endpoint) => {
   const rpc = await connect(endpoint.kind === 'pipe' ? { ...endpoint, path: pipe } : endpoint);
   const job = await rpc.create({ name: '周报', cron_expr: '0 9 * * 1', enabled: true });
   expect(await rpc.update(job.id, { name: '月报' })).toMatchObject({
@@ -62,11 +62,11 @@ test.each<GatewayWebEndpoint>([
   await expect.poll(() => disconnects).toBe(1);
 });
 
-test('a gateway that was killed is found again, with its jobs', async () => {
+test('reconnects to a restarted gateway and finds its jobs', async () => {
   const rpc = await connect({ kind: 'pipe', path: pipe, token: TOKEN });
   const { id } = await rpc.create({ name: '留下', cron_expr: '0 9 * * *' });
   gateway.kill('SIGKILL');
-  // On its way while the gateway dies.
+  // This request is in flight when the gateway dies.
   const listing = rpc.list();
   await once(gateway, 'exit');
   startGateway();
@@ -75,7 +75,7 @@ test('a gateway that was killed is found again, with its jobs', async () => {
   rpc.close();
 });
 
-test('who gives up waiting for a gateway is answered at once', async () => {
+test('aborting a connection attempt rejects immediately', async () => {
   const abort = new AbortController();
   const nowhere = { kind: 'pipe', path: join(root, 'none'), token: TOKEN } as const;
   const connecting = connectGatewayCronJobRpc([nowhere], events, abort.signal);
@@ -91,7 +91,7 @@ test.each([
   ['chat.final', { cron: [{ job_id: 'j' }] }, undefined],
   ['chat.final', { cron: { run_id: 'r' } }, undefined],
   ['chat.delta', { cron: { job_id: 'j' } }, undefined],
-])('%s with %o is read', (event, payload, expected) => {
+])('parses %s with %o', (event, payload, expected) => {
   const push = parseGatewayCronPush({ event, payload });
   if (expected) expect(push).toMatchObject(expected);
   else expect(push).toBeUndefined();

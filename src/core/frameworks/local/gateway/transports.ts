@@ -22,11 +22,11 @@ interface Stream {
 interface StreamEvents {
   onOpen(): void;
   onMessage(message: unknown): void;
-  /** Comes once, also for a stream that never opened. */
+  /** Called exactly once, even if the stream never opened. */
   onClose(error?: Error): void;
 }
 
-/** Frames to and from the gateway. A link that breaks is opened again, for as long as nobody disconnects. */
+/** Exchanges frames with the gateway. Reconnects automatically until `disconnect` is called. */
 export abstract class GatewayTransport {
   readonly #events: GatewayTransportEvents;
   #stream: Stream | undefined;
@@ -40,7 +40,7 @@ export abstract class GatewayTransport {
 
   protected abstract openStream(events: StreamEvents): Stream;
 
-  /** Completes when the stream is open. A gateway that is just being started is waited for. */
+  /** Resolves when the stream is open. Retries until the timeout, because the gateway may still be starting. */
   async connect(): Promise<void> {
     if (this.#stream) return;
     const limit = new AbortController();
@@ -121,7 +121,7 @@ export abstract class GatewayTransport {
   }
 }
 
-/** The gateway's private pipe; the token is the first frame. */
+/** Connects over the gateway's private pipe and sends the token as the first frame. */
 export class PipeTransport extends GatewayTransport {
   readonly #path: string;
   readonly #token: string;
@@ -136,7 +136,7 @@ export class PipeTransport extends GatewayTransport {
     const socket = createConnection(this.#path);
     const decoder = new FrameDecoder();
     const handleDamage = (error: FrameCodecError) => {
-      // Out of step: only a new stream finds its way back.
+      // Frame boundaries are lost, and only a new stream can recover.
       if (error instanceof FrameLengthError) socket.destroy(error);
     };
     let failure: Error | undefined;
@@ -151,7 +151,7 @@ export class PipeTransport extends GatewayTransport {
   }
 }
 
-/** The gateway's port on this computer, which any program can reach: the token goes with the first request. */
+/** Connects to the gateway's local port. Any program can reach it, so the upgrade request carries the token. */
 export class WebSocketTransport extends GatewayTransport {
   readonly #url: string;
   readonly #token: string;

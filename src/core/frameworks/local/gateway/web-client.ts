@@ -20,7 +20,7 @@ export interface GatewayWebEvents {
   onDisconnect(): void;
 }
 
-/** Requests to the gateway and the events that it pushes. Each call connects first when there is no connection. */
+/** Sends requests to the gateway and receives its events. Connects on demand. */
 export class GatewayWebClient {
   readonly #events: GatewayWebEvents;
   readonly #transport: GatewayTransport;
@@ -49,7 +49,7 @@ export class GatewayWebClient {
     return this.#connecting;
   }
 
-  /** For good: what still comes must not open the connection again. */
+  /** Closes the client permanently, so a late call can't reopen the connection. */
   disconnect(): void {
     this.#isClosed = true;
     this.#acknowledgement.rejectAll(handshakeError);
@@ -57,7 +57,7 @@ export class GatewayWebClient {
     this.#transport.disconnect();
   }
 
-  /** The payload of the answer; an answer that says so fails the call. */
+  /** Resolves with the response payload, or rejects on an error response. */
   async request(method: string, params: Fields = {}, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Fields> {
     await this.connect();
     const id = randomUUID();
@@ -72,7 +72,7 @@ export class GatewayWebClient {
   }
 
   async #handshake(): Promise<void> {
-    // Waited for from now on: it may arrive with the opening itself.
+    // Start waiting before connecting, because the acknowledgement may arrive as soon as the stream opens.
     const acknowledged = this.#acknowledgement.wait(ACKNOWLEDGEMENT, HANDSHAKE_TIMEOUT_MS, handshakeError);
     this.#transport.connect().catch((error: unknown) => this.#acknowledgement.reject(ACKNOWLEDGEMENT, error));
     await acknowledged;
@@ -90,7 +90,7 @@ export class GatewayWebClient {
     this.#replies.reject(id, new FrameworkError(textOf(error) ?? 'request failed', textOf(code) ?? 'CRON_RPC_FAILED'));
   }
 
-  /** A handshake that is under way goes on: the transport opens the next stream by itself. */
+  /** Leaves a pending handshake alone, because the transport reconnects by itself. */
   #drop(message: string): void {
     const wasConnected = this.#connected;
     this.#connected = false;

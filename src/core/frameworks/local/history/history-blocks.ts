@@ -8,7 +8,7 @@ import { toolOutputLooksFailed, toolPayloadLooksFailed } from '../records/tool-f
 
 const TOOL_RESULT_LENGTH = 2_000;
 
-/** What one record of a turn's answer shows, files apart. */
+/** Converts one answer record to blocks, excluding files. */
 export function recordBlocks(record: Fields): ChatBlock[] {
   const content = record.content ?? record.message;
   if (isFields(record.compact_metadata)) {
@@ -21,12 +21,12 @@ export function recordBlocks(record: Fields): ChatBlock[] {
   return tools.length > 0 ? tools : extractBlocks(content).map(withoutLeadingBreaks);
 }
 
-/** The agent sets off a paragraph of its stream with blank lines; in a message each one is a block of its own. */
+/** The agent separates streamed paragraphs with blank lines, which are redundant between blocks. */
 function withoutLeadingBreaks(block: ChatBlock): ChatBlock {
   return block.type === 'text' ? { ...block, text: block.text.replace(/^\n+/, '') } : block;
 }
 
-/** The call, the result or both that a record holds. */
+/** Returns the tool call, the tool result or both from a record. */
 export function extractHistoryToolBlocks(record: Fields): (BlockOf<'tool_use'> | BlockOf<'tool_result'>)[] {
   const isCall = record.event_type === 'chat.tool_call';
   const isResult = record.event_type === 'chat.tool_result' || (!isCall && 'result' in record);
@@ -44,7 +44,7 @@ function toolUseBlock(record: Fields): BlockOf<'tool_use'> {
   return {
     type: 'tool_use',
     toolName: String(call.name ?? call.tool_name ?? record.tool_name ?? 'tool'),
-    // What was hidden while it was streamed stays hidden.
+    // Apply the same redaction as during streaming.
     toolInput: redactSensitiveToolArgs(input),
     ...(toolCallId && { toolCallId }),
     ...(displayName && { displayName }),

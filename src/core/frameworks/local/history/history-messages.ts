@@ -11,11 +11,11 @@ interface StoredTurn {
   question?: Fields;
   blocks: ChatBlock[];
   endedAt: number;
-  /** The last record of a turn that has ended. */
+  /** The terminal record, if the turn has ended. */
   end?: Fields;
 }
 
-/** The messages of whole turns, given their records from the oldest on. */
+/** Builds messages from the records of complete turns, given oldest first. */
 export function historyMessages(conversationId: string, records: readonly Fields[]): ChatMessage[] {
   const turns = collectTurns(records);
   return turns.flatMap((turn, index) => [
@@ -64,7 +64,7 @@ function answerMessages(conversationId: string, turn: StoredTurn, isLast: boolea
   const id = `${runKey}:assistant`;
   const blocks = [...turn.blocks, ...todoSnapshot(turn.blocks)];
   if (end?.event_type === 'chat.error') {
-    // Apart from the answer: what was said before the failure is no part of it.
+    // The error is a separate message, so it doesn't mix with the partial answer.
     const text = extractText(end.content) || '生成失败';
     const error: ChatMessage = {
       ...message,
@@ -81,7 +81,7 @@ function answerMessages(conversationId: string, turn: StoredTurn, isLast: boolea
   return [end ? { ...message, id, blocks } : { ...message, id, blocks: withRunningTools(blocks), historyOpen: true }];
 }
 
-/** The agent's to-do list as the turn left it. */
+/** Returns the agent's to-do list as of the end of the turn. */
 function todoSnapshot(blocks: readonly ChatBlock[]): ChatBlock[] {
   const call = blocks.findLast((block) => block.type === 'tool_use' && block.toolName === TODO_TOOL);
   const todos = todosOfCall(call?.type === 'tool_use' && call.toolInput);

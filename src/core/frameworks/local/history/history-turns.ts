@@ -2,7 +2,7 @@ import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { type Fields, textOf } from '#shared/lib/fields';
 import { toMillis } from '../records/records.ts';
 
-/** When the turn of a run key began, in milliseconds. */
+/** The start time of a turn in milliseconds, with its run key. */
 export interface TurnWindow {
   rid: string;
   at: number;
@@ -16,7 +16,7 @@ export function recordRunKey(record: Fields): string | undefined {
   return runKeyFromMessageId(textOf(record.id));
 }
 
-/** The earliest time of each run key, in the order of time. */
+/** Returns the earliest time of each run key, in chronological order. */
 export function collectWireTurnWindows(records: readonly Fields[]): TurnWindow[] {
   const starts = new Map<string, number>();
   for (const record of records) {
@@ -27,7 +27,7 @@ export function collectWireTurnWindows(records: readonly Fields[]): TurnWindow[]
   return [...starts].map(([rid, at]) => ({ rid, at })).sort((a, b) => a.at - b.at);
 }
 
-/** A file that came late belongs to the turn in which it was made; nothing when it lies in the right one already. */
+/** Returns the run key of the turn that was active when a file was created, or undefined if the record needn't move. */
 export function resolveProductTurnRid(record: Fields, windows: readonly TurnWindow[]): string | undefined {
   const at = recordTime(record);
   if (record.role === 'user' || record.event_type !== 'chat.file' || at === undefined) return undefined;

@@ -49,7 +49,7 @@ function textOfAnswer(message: ChatMessage): string {
   return message.blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n');
 }
 
-describe('a conversation of many turns', () => {
+describe('a conversation with many turns', () => {
   const turns: StreamedTurn[] = [];
 
   beforeAll(async () => {
@@ -64,7 +64,7 @@ describe('a conversation of many turns', () => {
     }
   });
 
-  it('reads back page by page what was streamed, each turn whole', async () => {
+  it('reads the streamed content back in pages of whole turns', async () => {
     const messages: ChatMessage[] = [];
     let cursor: string | null = null;
     let pages = 0;
@@ -92,7 +92,7 @@ describe('a conversation of many turns', () => {
     expect(await readMessages(agent.client, 'long', 0)).toEqual(messages);
   });
 
-  it('reads it from an agent that only knows numbered pages', async () => {
+  it('falls back to numbered pages if the agent has no cursor support', async () => {
     const older = {
       async request(method: string, params: Fields = {}) {
         if ('cursor' in params) throw new FrameworkError('bad cursor', 'INVALID_HISTORY_CURSOR');
@@ -109,7 +109,7 @@ describe('a conversation of many turns', () => {
     await expect(readHistoryPage(older, 'long', { cursor: '9', limit: 10 })).rejects.toThrow('bad cursor');
   });
 
-  it('reads the newest turns alone when that is enough, and only whole ones', async () => {
+  it('returns only the newest whole turns for a limited read', async () => {
     const all = await readMessages(agent.client, 'long', 0);
     const newest = await readMessages(agent.client, 'long', 200);
     expect(newest.length).toBeLessThan(all.length);
@@ -118,7 +118,7 @@ describe('a conversation of many turns', () => {
 });
 
 describe('the end of a turn', () => {
-  it('shows a failure apart from what was said before it', async () => {
+  it('shows an error separately from the partial answer', async () => {
     agent.model.rounds.push({ text: '说到一半', breaks: true });
     const turn = await send('failed', '讲讲');
     await turn.ended;
@@ -144,7 +144,7 @@ describe('the end of a turn', () => {
     expect(aborted.blocks[1]).toMatchObject({ toolOutput: '工具执行已停止', isError: true, toolStatus: 'failed' });
   });
 
-  it('shows a turn in which the agent died as failed, with all that it had said', async () => {
+  it('shows a turn as failed, with its partial answer, if the agent crashed', async () => {
     const turn = await send('crashed', '崩溃');
     while (agent.client.isConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
     agent.start();
@@ -154,11 +154,11 @@ describe('the end of a turn', () => {
   });
 });
 
-it('reads a conversation that the agent does not know as empty', async () => {
+it('reads an unknown conversation as empty', async () => {
   expect(await readMessages(agent.client, 'unknown', 0)).toEqual([]);
 });
 
-describe('what a record shows', () => {
+describe('record mapping', () => {
   const user = { id: 'r:user', role: 'user', timestamp: 10, content: '问' };
 
   async function blocksOf(...records: Fields[]): Promise<ChatMessage['blocks']> {
@@ -169,17 +169,17 @@ describe('what a record shows', () => {
 
   it.each<[string, Fields, boolean]>([
     ['a status in any letter case', { status: 'Failed', result: 'x' }, true],
-    ['success that wins over the text', { success: true, result: '用户拒绝' }, false],
+    ['a success flag that overrides the text', { success: true, result: '用户拒绝' }, false],
     ['the text alone', { result: '用户拒绝 太危险' }, true],
     ['a nested result', { tool_result: { ok: false, result: 'x' } }, true],
     ['nothing', { result: '完成' }, false],
-  ])('tells from %s whether a tool failed', async (_case, fields, hasFailed) => {
+  ])('detects tool failure from %s', async (_case, fields, hasFailed) => {
     const [block] = await blocksOf({ event_type: 'chat.tool_result', tool_name: 'a', ...fields });
     expect(block).toMatchObject({ type: 'tool_result', toolName: 'a' });
     expect('isError' in block!).toBe(hasFailed);
   });
 
-  it('hides credentials as the stream did', async () => {
+  it('redacts credentials as the stream does', async () => {
     const blocks = await blocksOf(
       { event_type: 'chat.tool_call', tool_call: { name: 'a', arguments: '{"command":"--token abc"}' }, result: 'no' },
       { event_type: 'chat.tool_result', tool_name: 'a', result: 'password=abc' },
@@ -206,7 +206,7 @@ describe('what a record shows', () => {
     ]);
   });
 
-  it('puts a late file into the turn in which it was made', async () => {
+  it('moves a late file to the turn that was active when it was created', async () => {
     const messages = [
       user,
       { id: 's:user', role: 'user', timestamp: 20, content: '再问' },

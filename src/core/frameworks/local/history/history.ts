@@ -10,7 +10,7 @@ import { recordTime } from './history-turns.ts';
 type Client = Pick<RezuveVovizClient, 'request'>;
 
 const PAGE_RECORDS = 200;
-/** How much more is read at a time to find the question that a page's oldest turn began with. */
+/** Batch size when reading further back to find the question that starts a page's oldest turn. */
 const REMAINDER_RECORDS = 40;
 const NO_HISTORY = 'invalid page_idx or session history not found';
 
@@ -20,12 +20,12 @@ interface RecordPage {
   nextCursor: string | null;
 }
 
-/** The messages of a conversation, oldest first; a limit of 0 or less reads them all. */
+/** Returns a conversation's messages, oldest first. A limit of 0 or less reads all of them. */
 export async function readMessages(client: Client, conversationId: string, limit: number): Promise<ChatMessage[]> {
   const records =
     limit > 0 ? await readPagedHistory(client, conversationId, limit) : await readCursorHistory(client, conversationId);
   const ordered = oldestFirst(records);
-  // A limited read may begin in the middle of a turn, which would then look like a short one.
+  // A limited read may start mid-turn. Drop that partial turn so it doesn't look complete.
   const firstQuestion = ordered.findIndex((record) => record.role === 'user');
   return measureSync('history.map', conversationId, () =>
     historyMessages(conversationId, ordered.slice(Math.max(0, firstQuestion))),
@@ -33,8 +33,8 @@ export async function readMessages(client: Client, conversationId: string, limit
 }
 
 /**
- * One page for scrolling back. It always begins with a question: no turn is cut in two. `onNewest` is called just when
- * its newest records were read; more may follow to find that question.
+ * Reads one page of history. A page always starts with a question, so no turn is split. `onNewest` is called as soon as
+ * the newest records are read; more requests may follow to find that question.
  */
 export async function readHistoryPage(
   client: Client,
@@ -56,7 +56,7 @@ export async function readHistoryPage(
     page = await readRecordPage(client, conversationId, from, REMAINDER_RECORDS);
     const question = page.records.findIndex((record) => record.role === 'user');
     const isPastIt = question >= 0 && question < page.records.length - 1;
-    // Read again up to it: only then does the cursor for the next page stand at the end of a turn.
+    // Read again, only up to the question, so the next cursor points at a turn boundary.
     if (isPastIt) page = await readRecordPage(client, conversationId, from, question + 1);
     records.push(...page.records);
   }
@@ -94,7 +94,7 @@ async function readRecordPage(
   return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
 }
 
-/** The older form of the protocol: pages by number, each of the standard size. */
+/** Reads history with the legacy protocol, which uses numbered pages of a fixed size. */
 async function readPagedHistory(client: Client, conversationId: string, limit: number): Promise<Fields[]> {
   const records: Fields[] = [];
   for (let page = 1; page <= Math.ceil(limit / PAGE_RECORDS); page += 1) {
@@ -116,7 +116,7 @@ function recordsOf(result: Fields): Fields[] {
   return Array.isArray(result.messages) ? result.messages.filter(isFields) : [];
 }
 
-/** Records of the same moment keep the order in which the agent wrote them. */
+/** Records with equal timestamps keep the order in which the agent wrote them. */
 function oldestFirst(records: readonly Fields[]): Fields[] {
   const time = (record: Fields | undefined) => (record && recordTime(record)) ?? 0;
   const isOldestFirst = time(records[0]) < time(records.at(-1));

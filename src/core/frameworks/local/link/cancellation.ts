@@ -1,6 +1,6 @@
 import { FrameworkError } from '../../errors.ts';
 
-/** Ends the wait as soon as the signal fires; the work itself goes on. */
+/** Rejects as soon as the signal aborts. The work itself keeps running. */
 export function unlessCancelled<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const cancel = () => reject(new FrameworkError('任务已取消', 'CANCELLED'));

@@ -29,7 +29,7 @@ afterEach(() => {
 const methods = () => agent!.requests.map((request) => request.method);
 
 describe('connecting', () => {
-  test('concurrent calls share one handshake, and a connection to the same agent is taken up again', async () => {
+  test('concurrent calls share one handshake, and reconnecting to the same agent skips it', async () => {
     await Promise.all([client.connect(), client.connect()]);
     expect(methods()).toEqual(['initialize', 'agent.reload_config']);
     client.disconnect();
@@ -39,7 +39,7 @@ describe('connecting', () => {
     expect(states).toEqual(['connected', 'disconnected', 'connected']);
   });
 
-  test('a restarted agent gets a handshake of its own, even while the former one seems to live', async () => {
+  test('a restarted agent gets a new handshake, even before the old stream closes', async () => {
     await client.connect();
     const former = agent!;
     former.child.exitCode = 1;
@@ -51,7 +51,7 @@ describe('connecting', () => {
     expect(client.isConnected()).toBe(true);
   });
 
-  test('an agent without "initialize" is connected all the same', async () => {
+  test('connects to an agent that does not support "initialize"', async () => {
     delete agent!.answers.initialize;
     const connecting = client.connect();
     agent!.fail(await agent!.next('initialize'), 'unknown method');
@@ -59,7 +59,7 @@ describe('connecting', () => {
     expect(methods()).toEqual(['initialize']);
   });
 
-  test('a missing, a silent and a dying agent are told apart', async () => {
+  test('a missing, an unresponsive and a crashing agent produce different errors', async () => {
     const running = agent!;
     agent = undefined;
     await expect(client.connect()).rejects.toMatchObject({ code: 'CONNECT_FAILED' });
@@ -79,7 +79,7 @@ describe('connecting', () => {
 });
 
 describe('requests', () => {
-  test('a failure carries the reason of the agent', async () => {
+  test('rejects with the error details from the agent', async () => {
     const answer = client.request('history.get', { session_id: ' s1 ' });
     const request = await agent!.next('history.get');
     expect(request).toMatchObject({ protocol_version: '1.0', channel: 'desktop', session_id: 's1', is_stream: false });
@@ -100,13 +100,13 @@ describe('requests', () => {
     [{ details: { error: '坏' } }, '坏', 'FRAMEWORK_RPC_FAILED'],
     [{ code: 'BUSY' }, 'BUSY', 'FRAMEWORK_RPC_FAILED'],
     [{ code: null }, 'RPC 失败', 'FRAMEWORK_RPC_FAILED'],
-  ])('the failure %j reads "%s"', async (body, message, code) => {
+  ])('the failure %j has the message "%s"', async (body, message, code) => {
     const answer = client.request('skills.list');
     agent!.send(await agent!.next('skills.list'), { status: 'failed', is_final: true, body });
     await expect(answer).rejects.toMatchObject({ message, code });
   });
 
-  test('a late answer reaches nobody, and the next request is not disturbed', async () => {
+  test('ignores a late response without affecting the next request', async () => {
     await client.connect();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const late = expect(client.request('command.diff', {}, 5)).rejects.toThrow('RPC 超时: command.diff');
@@ -119,7 +119,7 @@ describe('requests', () => {
     expect(await next).toEqual({ total: 1 });
   });
 
-  test('everything outstanding ends with the connection', async () => {
+  test('rejects pending requests when the connection ends', async () => {
     const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
     await agent!.next('session.list');
     agent!.die();
@@ -135,7 +135,7 @@ describe('requests', () => {
 describe('frames', () => {
   const badFrame = Buffer.from([3, 0, 0, 0, 0x7b, 0x7b, 0x7b]);
 
-  test('a damaged one costs neither those before it nor those behind it', async () => {
+  test('skips a corrupt frame and keeps the frames around it', async () => {
     const frames: E2aResponseFrame[] = [];
     await client.requestStream('chat.send', {}, { requestId: 'r', onFrame: (frame) => frames.push(frame) });
     const text = (sequence: number) => ({ request_id: 'r', sequence, body: { event_type: 'chat.delta' } });
@@ -144,7 +144,7 @@ describe('frames', () => {
     expect(warnings).toHaveLength(2);
   });
 
-  test('text among the frames costs the connection, and the next one works', async () => {
+  test('stray text drops the connection, and the next connection works', async () => {
     const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
     await agent!.next('session.list');
     agent!.write(Buffer.from('Traceback (most recent call last)'));
@@ -154,7 +154,7 @@ describe('frames', () => {
     expect(await answer).toEqual({ total: 3 });
   });
 
-  test('the last words of an agent that ends are heard', async () => {
+  test('reads frames that are still buffered after the agent exits', async () => {
     const answer = client.request('session.list');
     const request = await agent!.next('session.list');
     agent!.child.exitCode = 0;
@@ -163,7 +163,7 @@ describe('frames', () => {
     expect(await answer).toEqual({ total: 0 });
   });
 
-  test('the frames of a link stay in step while nobody listens', async () => {
+  test('keeps frame boundaries while disconnected', async () => {
     await client.connect();
     client.disconnect();
     const frame = Buffer.from('{"type":"event","event":"x"}');

@@ -6,7 +6,7 @@ import { buildEnvelope, isConnectionAck, readResponseFrame, unwrapResult, type E
 import { Replies } from './replies.ts';
 import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 
-/** A starting agent first unpacks and loads its tools. */
+/** The agent unpacks and loads its tools on startup, which can be slow. */
 const CONNECT_TIMEOUT_MS = 120_000;
 const REQUEST_TIMEOUT_MS = 30_000;
 const ADMISSION_TIMEOUT_MS = 15_000;
@@ -23,27 +23,27 @@ export interface ClientDeps {
 export interface StreamOptions {
   requestId: string;
   metadata?: object;
-  /** Gets every frame of the request, also those that come after the call has failed. */
+  /** Receives every frame of the request, including those that arrive after the call has rejected. */
   onFrame(frame: E2aResponseFrame): void;
 }
 
 export interface AcceptedStreamOptions extends StreamOptions {
   signal: AbortSignal;
-  /** The request is out: from here on the agent may begin. */
+  /** Called once the request is sent. The agent may start working from this point. */
   onSubmitted(): void;
 }
 
-/** Asks the agent something and answers its result. */
+/** Sends a request to the agent and resolves with its result. */
 export type AgentRequest = (method: string, params?: Fields, timeoutMs?: number) => Promise<Fields>;
 
-/** The requests to the agent server. Each call connects first when there is no connection. */
+/** Sends requests to the agent server. Connects on demand. */
 export class RezuveVovizClient {
   readonly #deps: ClientDeps;
   readonly #transport: E2aTransport;
   readonly #acknowledgement = new Replies<void>();
   readonly #replies = new Replies<E2aResponseFrame>();
   readonly #streams = new Map<string, StreamOptions['onFrame']>();
-  /** What streams have told since somebody was given an answer that he has yet to make use of. */
+  /** Stream frames buffered while `holdStreams` is in effect. */
   readonly #held: E2aResponseFrame[] = [];
   #holds = 0;
   #connected = false;
@@ -78,19 +78,19 @@ export class RezuveVovizClient {
     this.#transport.disconnect();
   }
 
-  /** The result of the agent's answer; an answer that says so fails the call. */
+  /** Resolves with the response's result, or rejects on an error response. */
   async request(method: string, params: Fields = {}, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Fields> {
     await this.connect();
     return this.#exchange(method, params, timeoutMs);
   }
 
-  /** Completes once the request is on its way. */
+  /** Resolves once the request is sent. */
   async requestStream(method: string, params: Fields, options: StreamOptions): Promise<void> {
     await this.connect();
     this.#submitStream(method, params, options, options.metadata);
   }
 
-  /** Completes once the agent has taken the request on, which its "chat.accepted" frame says. */
+  /** Resolves once the agent confirms the request with a "chat.accepted" frame. */
   async requestAcceptedStream(method: string, params: Fields, options: AcceptedStreamOptions): Promise<void> {
     const { requestId, signal } = options;
     await unlessCancelled(this.connect(), signal);
@@ -109,7 +109,7 @@ export class RezuveVovizClient {
     if (frame.failure || frame.isFinal) throw refusal(frame);
   }
 
-  /** From now on what streams tell waits, until the function that this answers is called. */
+  /** Buffers stream frames until the returned function is called. */
   holdStreams(): () => void {
     this.#holds += 1;
     return () => {
@@ -141,13 +141,13 @@ export class RezuveVovizClient {
     }
   }
 
-  /** An agent that knows neither request works all the same. */
+  /** Both requests are optional: an agent that doesn't support them still works. */
   async #initialize(): Promise<void> {
     try {
       await this.#exchange('initialize', { clientCapabilities: {}, protocolVersion: '1.0' }, INITIALIZE_TIMEOUT_MS);
       await this.#exchange('agent.reload_config', { reload_scopes: [] }, RELOAD_CONFIG_TIMEOUT_MS);
     } catch {
-      // Nothing to mend here: a lost connection shows by itself.
+      // Ignored: the caller detects a lost connection separately.
     }
   }
 
@@ -173,7 +173,7 @@ export class RezuveVovizClient {
     }
   }
 
-  /** Frames that nobody waits for are dropped, such as the late answer of a request that timed out. */
+  /** Drops frames that have no pending request, such as a response that arrives after its timeout. */
   #receive(message: unknown): void {
     if (isConnectionAck(message)) return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
     const frame = readResponseFrame(message);
@@ -184,7 +184,7 @@ export class RezuveVovizClient {
       return;
     }
     if (isLast(frame)) this.#replies.resolve(frame.requestId, frame);
-    // Whoever asked goes on first: a history, say, holds nothing of what is told after it.
+    // Let the caller handle this response before later stream frames, which a history page, for example, won't contain.
     setImmediate(this.holdStreams());
   }
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { createLogger } from '#core/base';
 import { createE2aFrameSink } from './frame-log.ts';
 
-test('each frame is one line without its secrets', async () => {
+test('logs each frame as one line with secrets masked', async () => {
   const root = await mkdtemp(join(tmpdir(), 'frame-log-'));
   const log = createLogger(root);
   try {

@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 
-/** What the core sends: one request of the agent. */
+/** A request from the core to the agent. */
 export interface E2aRequestEnvelope {
   protocol_version: '1.0';
   request_id: string;
@@ -15,18 +15,18 @@ export interface E2aRequestEnvelope {
   metadata?: object;
 }
 
-/** What the agent says of a request, checked and without the variants that the wire allows. */
+/** A response frame from the agent, validated and normalized. */
 export interface E2aResponseFrame {
   requestId: string;
   sequence?: number;
   isFinal: boolean;
   status?: string;
   eventType?: string;
-  /** Who of a team has sent the event; nothing for the agent itself. */
+  /** The team member that sent the event. Undefined for the agent itself. */
   member?: string;
-  /** The data of an event. */
+  /** The event payload. */
   data: Fields;
-  /** The answer of a plain request, or how a stream ended. */
+  /** The result of a plain request, or the final result of a stream. */
   result: Fields;
   failure?: AgentFailure;
 }
@@ -34,7 +34,7 @@ export interface E2aResponseFrame {
 export interface AgentFailure {
   message?: string;
   code?: string;
-  /** A code beside the details; it may merely repeat the kind of the frame. */
+  /** The code outside `details`. It may just repeat the frame's event type. */
   frameCode?: string;
   detail?: string;
   status?: number;
@@ -67,7 +67,7 @@ export function isConnectionAck(message: unknown): boolean {
   return type === 'event' && event === 'connection.ack';
 }
 
-/** Nothing for a message that answers no request. */
+/** Returns undefined if the message isn't a response to a request. */
 export function readResponseFrame(message: unknown): E2aResponseFrame | undefined {
   const frame = fieldsOf(message);
   const requestId = textOf(frame.request_id);
@@ -105,7 +105,7 @@ function readFailure(body: Fields, payload: Fields): AgentFailure {
   };
 }
 
-/** The answer of a plain request; a failure is thrown. */
+/** Returns the result of a plain request, or throws its failure. */
 export function unwrapResult(frame: E2aResponseFrame): Fields {
   const { failure } = frame;
   if (!failure) return frame.result;
@@ -113,7 +113,7 @@ export function unwrapResult(frame: E2aResponseFrame): Fields {
   throw new FrameworkError(message, failure.code ?? 'RPC_FAILED', failure.status);
 }
 
-/** Some requests are answered by a result that says whether the agent did as it was told. */
+/** Some methods report failure through a `success` flag in their result instead of an error frame. */
 export function requireSuccess({ success, error }: Fields): void {
   if (success === false) throw new FrameworkError(textOf(error) ?? 'RPC 失败', 'RPC_FAILED');
 }

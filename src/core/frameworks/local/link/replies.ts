@@ -3,7 +3,7 @@ interface Waiting<T> {
   reject(error: unknown): void;
 }
 
-/** What is awaited from the other side, by id. Each wait ends once and leaves nothing behind. */
+/** Pending responses by request id. Each settles once and is then removed. */
 export class Replies<T> {
   readonly #waiting = new Map<string, Waiting<T>>();
 

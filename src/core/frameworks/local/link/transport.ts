@@ -4,13 +4,13 @@ import { ZarnError } from '#shared/lib/errors';
 import { encodeFrame, FrameDecoder, FrameLengthError } from '#shared/lib/frame-codec';
 import { isConnectionAck } from './frames.ts';
 
-/** The process that is the agent server now, and the token that it expects. */
+/** The current agent server process and the token it expects. */
 export interface AgentAttachment {
   child: AgentChild;
   token: string;
 }
 
-/** What is needed of a child process. */
+/** The subset of `ChildProcess` that the transport uses. */
 interface AgentChild {
   pid?: number;
   exitCode: number | null;
@@ -25,13 +25,13 @@ export interface E2aTransport {
   connect(): Promise<void>;
   disconnect(): void;
   send(frame: object): void;
-  /** Whether the agent that runs now has acknowledged this link; it does so once. */
+  /** Whether the current agent process has acknowledged this link. It only does so once. */
   isAcknowledged(): boolean;
 }
 
 export interface E2aTransportEvents {
   onMessage(message: unknown): void;
-  /** The link broke or was closed; not called twice for one connection. */
+  /** Called at most once per connection, when it breaks or is closed. */
   onDisconnect(): void;
 }
 
@@ -41,21 +41,21 @@ export type FrameObserver = (direction: 'in' | 'out', frame: unknown) => void;
 
 export interface StdioTransportDeps {
   log: Pick<Log, 'warn'>;
-  /** Asked anew for each connection, so that a restart of the agent needs no notice. */
+  /** Called on each connect, so an agent restart is picked up automatically. */
   getAgent(): AgentAttachment | undefined;
   onFrame?: FrameObserver;
 }
 
-/** One child's streams. They are read for as long as the child lives, or the frames would get out of step. */
+/** One child's streams. They are read for the child's whole lifetime to keep the frame boundaries. */
 interface Link {
   child: AgentChild;
   acknowledged: boolean;
 }
 
-/** The last words of an agent that has ended are still in the pipe; a tool it started may keep that open. */
+/** Time to read remaining output after the agent exits. A tool it started may keep the pipe from closing. */
 const LAST_WORDS_MS = 500;
 
-/** Frames over the standard streams of the agent server. */
+/** Exchanges frames over the agent server's stdin and stdout. */
 export class StdioTransport implements E2aTransport {
   readonly #deps: StdioTransportDeps;
   readonly #events: E2aTransportEvents;
@@ -135,7 +135,7 @@ export class StdioTransport implements E2aTransport {
         `[E2A][stdio] 入站帧解码失败，已跳过该帧：${error.message}` +
           `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
       );
-      // Most likely a stray print of the agent: a new link finds its way back, this one would wait for ever.
+      // Probably stray output from the agent. This decoder would wait forever, but a new link can recover.
       if (error instanceof FrameLengthError) this.#lose(link);
     });
   }

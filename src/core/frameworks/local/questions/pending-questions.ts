@@ -18,7 +18,7 @@ const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export interface PendingQuestionsDeps {
   emit(turn: Turn, content: TurnContent, seq?: number): void;
-  /** Hands the agent an answer and goes on with the turn. */
+  /** Sends an answer to the agent and resumes the turn. */
   resume(turn: Turn, answer: Fields): Promise<void>;
 }
 
@@ -27,7 +27,7 @@ interface Pending {
   source: string;
   /** The stream that ended or will end with this question. */
   requestId: string;
-  /** The answer is on its way. */
+  /** True while the answer is being sent. */
   isAnswered: boolean;
 }
 
@@ -39,12 +39,12 @@ interface PendingPrompt extends Pending {
   prompt: AskUserPrompt;
 }
 
-/** What the agent waits for the user to decide, by the id of the interrupt. */
+/** Approvals and prompts that are waiting for the user, keyed by interrupt id. */
 export class PendingQuestions {
   readonly #deps: PendingQuestionsDeps;
   readonly #approvals = new Map<string, PendingApproval>();
   readonly #prompts = new Map<string, PendingPrompt>();
-  /** What the tool calls of each turn said, for approvals that don't repeat it. */
+  /** Details of each turn's tool calls, for approval requests that omit them. */
   readonly #purposes = new WeakMap<Turn, Map<string, ToolCallPurpose>>();
 
   readonly approvals: ApprovalsFacet = {
@@ -75,7 +75,7 @@ export class PendingQuestions {
     }
   }
 
-  /** A call may show what it does only after its approval was asked for. */
+  /** Also updates pending approvals, because a tool call may arrive after its approval request. */
   noteToolCall(turn: Turn, toolCallId: string, purpose: ToolCallPurpose): void {
     const purposes = this.#purposes.get(turn) ?? new Map<string, ToolCallPurpose>();
     this.#purposes.set(turn, purposes.set(toolCallId, purpose));
@@ -93,12 +93,12 @@ export class PendingQuestions {
     }
   }
 
-  /** Whether the end of a stream leaves its turn waiting for the user. */
+  /** Whether the turn is still waiting for the user after this stream ends. */
   shouldHoldTurnForHitl(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
     const open = [...this.#approvals.values(), ...this.#prompts.values()].filter(
       (pending) => pending.turn === turn && !pending.isAnswered,
     );
-    // A full answer on a later stream means that the agent no longer waits for the questions of the earlier ones.
+    // A final answer on a later stream means the agent is no longer waiting for earlier questions.
     return open.some((pending) => pending.requestId === requestId || !hasAnswer);
   }
 
@@ -151,14 +151,14 @@ export class PendingQuestions {
 
   async #resolvePrompt(id: string, answers: AskUserAnswer[]): Promise<void> {
     const pending = this.#prompts.get(id);
-    // Whoever chose a team would wait for it in vain.
+    // Report a stale choice, or the user would wait for a team that never starts.
     if (id.startsWith(NO_PLAN_PREFIX) && pending?.isAnswered !== false) {
       throw new ZarnError('这次选择已失效，请重新发起任务。', 'ASK_USER_STALE');
     }
     if (pending) await this.#answer(this.#prompts, id, pending, answers);
   }
 
-  /** An answer that can't be sent leaves the question open, to be answered again. */
+  /** If sending fails, the question stays open so the user can retry. */
   async #answer(questions: Map<string, Pending>, id: string, pending: Pending, answers: object[]): Promise<boolean> {
     if (pending.isAnswered) return false;
     pending.isAnswered = true;

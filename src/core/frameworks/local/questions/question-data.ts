@@ -6,7 +6,7 @@ import type { E2aResponseFrame } from '../link/frames.ts';
 import { parseHistoryToolInput } from '../records/records.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 
-/** What the arguments of a tool call tell the user who is to approve it. */
+/** The tool call details shown in an approval request. */
 export interface ToolCallPurpose {
   commandText?: string;
   callGoal?: string;
@@ -14,7 +14,7 @@ export interface ToolCallPurpose {
 
 export const REFUSAL = '拒绝';
 
-/** Begins the id of the interrupt that asks how to go on without a team of experts. */
+/** Id prefix of the interrupt that asks how to continue when no expert team was found. */
 export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
@@ -37,7 +37,7 @@ function parseApprovalOptions(raw: unknown): ApprovalOption[] {
   });
 }
 
-/** Questions about experts carry what they are about, when it belongs to the very interrupt that asks. */
+/** Attaches expert plan data to a question only if the plan's id matches the interrupt. */
 export function parseAskUserQuestions(raw: unknown, interrupt: { id: string; source: string }): AskUserQuestion[] {
   return itemsOf(raw).flatMap((item) => {
     const question = textOf(item.question);
@@ -82,7 +82,7 @@ export function toolCallPurpose(redactedArgs: unknown): ToolCallPurpose {
   };
 }
 
-/** `seen` is what the call itself showed, when it was streamed before its approval was asked for. */
+/** `seen` holds the tool call's details if the call was streamed before its approval request. */
 export function approvalPresentation(
   raw: unknown,
   toolCallId: string,
@@ -118,7 +118,7 @@ export function approvalToolCallId(raw: unknown): string | undefined {
   return textOf(item.tool_call_id) ?? textOf(item.toolCallId);
 }
 
-/** Traces a question on its way from the agent to the window. */
+/** Formats a diagnostic log line for a question received from the agent. */
 export function describeQuestion({ requestId, sequence, eventType, status, isFinal, data }: E2aResponseFrame): string {
   const questions = Array.isArray(data.questions) ? data.questions : [];
   const fields = {

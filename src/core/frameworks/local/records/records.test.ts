@@ -6,8 +6,8 @@ const text = (value: string) => ({ type: 'text', text: value });
 describe('extractBlocks', () => {
   it.each<[string, unknown, object[]]>([
     ['an empty text', '', []],
-    ['a record of blanks', { text: '  ' }, []],
-    ['a text with blanks around it', ' a ', [text(' a ')]],
+    ['a whitespace-only record', { text: '  ' }, []],
+    ['text with surrounding whitespace', ' a ', [text(' a ')]],
     ['the parts of a record', { parts: ['a', { type: 'output_text', text: 'b' }] }, [text('a'), text('b')]],
     ['reasoning', [{ type: 'Reasoning', text: 'hm' }], [{ type: 'thinking', text: 'hm' }]],
     [
@@ -24,12 +24,12 @@ describe('extractBlocks', () => {
       ],
     ],
     [
-      'a tool result that is a record',
+      'an object tool result',
       [{ type: 'tool_result', content: { a: 'x'.repeat(600) } }],
       [{ type: 'tool_result', toolOutput: `{"a":"${'x'.repeat(494)}` }],
     ],
-    ['pictures with an address', [{ type: 'image' }, { type: 'image', url: 'u' }], [{ type: 'image', url: 'u' }]],
-    ['unknown kinds, numbers and nothing', [{ type: 'video' }, 5, null, { text: 'a' }], []],
+    ['only images with a URL', [{ type: 'image' }, { type: 'image', url: 'u' }], [{ type: 'image', url: 'u' }]],
+    ['no blocks from unknown types, numbers and null', [{ type: 'video' }, 5, null, { text: 'a' }], []],
   ])('reads %s', (_case, content, blocks) => {
     expect(extractBlocks(content)).toEqual(blocks);
   });
@@ -41,7 +41,7 @@ it.each<[unknown, string]>([
   [{ content: 'a', message: 'b' }, 'a'],
   [{ blocks: [{ type: 'text', text: 'a' }] }, 'a'],
   [null, ''],
-])('finds the text of %j', (content, expected) => {
+])('extracts the text of %j', (content, expected) => {
   expect(extractText(content)).toBe(expected);
 });
 
@@ -56,7 +56,7 @@ it.each<[object, object | undefined]>([
     { url: 'https://x', mimeType: 'm' },
   ],
   [{ name: ' ', artifact_id: '1' }, undefined],
-])('shows the file %j', (entry, block) => {
+])('maps the file %j', (entry, block) => {
   expect(mapChatFileEntry(entry)).toEqual(block && { type: 'file', ...block });
 });
 
@@ -67,6 +67,6 @@ it.each<[unknown, number | undefined]>([
   ['2023-11-14T22:13:20Z', 1_700_000_000_000],
   ['soon', undefined],
   [null, undefined],
-])('reads the time %j', (value, millis) => {
+])('parses the time %j', (value, millis) => {
   expect(toMillis(value)).toBe(millis);
 });

@@ -1,11 +1,11 @@
 import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 
-/** Turns what the agent wrote down into the blocks of a message. Nothing here fails: what is unknown is left out. */
+/** Converts agent records to message blocks. Unknown content is skipped instead of throwing. */
 
 const TOOL_RESULT_LENGTH = 500;
 
-/** The plain text of any message content. */
+/** Extracts plain text from any form of message content. */
 export function extractText(content: unknown): string {
   if (typeof content === 'string') return content;
   if (Array.isArray(content)) return content.map(partText).join('');
@@ -88,12 +88,12 @@ function toolNameOf(part: Fields): string | undefined {
   return name ? String(name) : undefined;
 }
 
-/** A text stays whole; anything else is shown as the beginning of its JSON. */
+/** Returns a string unchanged, and any other value as truncated JSON. */
 export function outputText(output: unknown, jsonLength: number): string {
   return typeof output === 'string' ? output : (JSON.stringify(output) ?? '').slice(0, jsonLength);
 }
 
-/** Tool arguments given as the text of a JSON object or list become that value. */
+/** Parses tool arguments given as a JSON object or array string. Returns anything else unchanged. */
 export function parseHistoryToolInput(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value;
   try {
@@ -103,7 +103,7 @@ export function parseHistoryToolInput(value: unknown): unknown {
   }
 }
 
-/** A file that the agent hands over: shown from this computer when it lies here. */
+/** Maps a file delivered by the agent, preferring its local path to its download URL. */
 export function mapChatFileEntry(entry: unknown): FileBlock | undefined {
   if (!isFields(entry)) return undefined;
   const first = (...values: unknown[]) => values.map(textOf).find(Boolean);
@@ -121,10 +121,10 @@ export function mapChatFileEntry(entry: unknown): FileBlock | undefined {
   return { type: 'file', ...Object.fromEntries(Object.entries(block).filter(([, value]) => value)) };
 }
 
-/** Anything below stands for seconds: as milliseconds it would lie in the first months of 1973. */
+/** Smaller timestamps are in seconds: as milliseconds they would be before March 1973. */
 const FIRST_MILLIS = 1e11;
 
-/** The agent gives times in seconds; other writers in milliseconds or as a date. */
+/** The agent writes times in seconds; other sources use milliseconds or date strings. */
 export function toMillis(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   if (typeof number === 'number' && Number.isFinite(number)) {

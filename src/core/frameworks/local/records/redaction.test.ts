@@ -14,7 +14,7 @@ test.each([
   expect(redactSensitiveToolText(text)).toBe(redacted);
 });
 
-test('secrets go out of nested arguments, everything else stays', () => {
+test('redacts secrets in nested arguments and keeps everything else', () => {
   const args = {
     command: 'login --token abc',
     env: [{ apiKey: 'k', max_tokens: 5 }],
@@ -27,7 +27,7 @@ test('secrets go out of nested arguments, everything else stays', () => {
   });
 });
 
-test('a long text without secrets costs no more than its length', () => {
+test('handles a long text without secrets in linear time', () => {
   const started = performance.now();
   redactSensitiveToolText('a-'.repeat(500_000) + ' "'.repeat(100_000) + 'token '.repeat(100_000));
   expect(performance.now() - started).toBeLessThan(2_000);

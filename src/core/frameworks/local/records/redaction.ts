@@ -2,7 +2,7 @@ import { isFields } from '#shared/lib/fields';
 
 const MARK = '***';
 
-/** Names of secrets; a prefix may be joined to them by "_" or "-". */
+/** Names of secrets. They may have a prefix joined by "_" or "-". */
 const SECRET_NAME =
   '(?:api[ _-]?key|access[ _-]?token|token|password|passwd|authorization|cookie|secret(?:[_-]access)?(?:[_-]key)?)';
 const QUOTED = `"[^"]*"|'[^']*'`;
@@ -12,7 +12,7 @@ const ASSIGNMENT = new RegExp(`((?<![A-Za-z0-9])${SECRET_NAME}["']?\\s*[=:]\\s*)
 const OPTION = new RegExp(`(--(?:[a-z0-9]+[_-])*${SECRET_NAME}(?:=|\\s+))(?:${QUOTED}|\\S+)`, 'gi');
 const SECRET_KEY = new RegExp(`${SECRET_NAME}$`, 'i');
 
-/** Marks the credentials in a text of the agent. */
+/** Masks credentials in text from the agent. */
 export function redactSensitiveToolText(text: string): string {
   return text.replace(BEARER, `Bearer ${MARK}`).replace(ASSIGNMENT, `$1${MARK}`).replace(OPTION, `$1${MARK}`);
 }

@@ -9,7 +9,7 @@ it.each<[unknown, boolean | undefined]>([
   [{ status: 'done' }, undefined],
   [[{ ok: false }], undefined],
   ['error', undefined],
-])('reads from the record %j whether the tool failed', (payload, failed) => {
+])('detects tool failure from the record %j', (payload, failed) => {
   expect(toolPayloadLooksFailed(payload)).toBe(failed);
 });
 
@@ -25,6 +25,6 @@ it.each<[unknown, boolean]>([
   [{ ok: false, error: 'x' }, true],
   [{ success: true, ok: false, error: 'x' }, false],
   [{ rows: [] }, false],
-])('reads from the output %j whether the tool failed', (output, failed) => {
+])('detects tool failure from the output %j', (output, failed) => {
   expect(toolOutputLooksFailed(output)).toBe(failed);
 });

@@ -1,8 +1,8 @@
 import { isFields } from '#shared/lib/fields';
 
-/** Whether a tool failed, read from what it answered: tools say so in several ways. */
+/** Detects tool failures, which tools report in several formats. */
 
-/** Undecided when the record doesn't say. */
+/** Returns undefined if the payload has no success or failure indicator. */
 export function toolPayloadLooksFailed(payload: unknown): boolean | undefined {
   if (!isFields(payload)) return undefined;
   if (payload.success === true || payload.ok === true) return false;

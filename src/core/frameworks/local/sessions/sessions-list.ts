@@ -10,7 +10,7 @@ import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
 
 const SESSION_LIST_PAGE_SIZE = 500;
 const SESSION_LIST_MAX_OFFSET = 100_000;
-/** Thousands of files open at once would exceed what a process may hold. */
+/** Opening thousands of files at once would exceed the file descriptor limit. */
 const METADATA_READ_CONCURRENCY = 32;
 const MEASURED = 'session-metadata';
 
@@ -19,7 +19,7 @@ export interface SessionListPage {
   total?: unknown;
 }
 
-/** All sessions as the agent lists them. */
+/** Fetches all sessions from the agent. */
 export function listAllSessionRows(
   client: Pick<RezuveVovizClient, 'request'>,
   signal?: AbortSignal,
@@ -44,7 +44,7 @@ export async function fetchAllSessionListRows(
   return rows.flatMap((row) => rowFromMetadata('', row) ?? []);
 }
 
-/** The sessions that the agent keeps on disk; a damaged one is left out. */
+/** Reads the agent's sessions from disk, skipping corrupt ones. */
 export async function readSessionRowsFromDisk(sessionsDir: string): Promise<AgentSessionRow[]> {
   const ids = await folderNames(sessionsDir);
   const rows: AgentSessionRow[] = [];
@@ -74,7 +74,7 @@ async function folderNames(folder: string): Promise<string[]> {
     const entries = await measureAsync('fs.readdir', MEASURED, () => readdir(folder, { withFileTypes: true }));
     return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
   } catch (error) {
-    // A user without any conversation; other failures must not look like one.
+    // The folder is missing until the first conversation. Other errors must not look like an empty list.
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
   }

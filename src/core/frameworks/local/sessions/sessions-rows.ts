@@ -18,19 +18,19 @@ const STRING_FIELDS = [
 ] as const;
 const NUMBER_FIELDS = ['created_at', 'updated_at', 'last_message_at', 'last_user_message_at'] as const;
 
-/** What the agent tells of one of its sessions, in its list and on disk; a session is a conversation. */
+/** The agent's metadata for a session (a conversation), from its list or from disk. */
 export type AgentSessionRow = { session_id: string } & { [K in (typeof STRING_FIELDS)[number]]?: string } & {
   [K in (typeof NUMBER_FIELDS)[number]]?: number;
 };
 
 const PREVIEW_LENGTH = 100;
 
-/** Folders that the agent keeps for itself, such as those of sessions it is about to delete. */
+/** Matches the agent's internal folders, such as those of sessions that are being deleted. */
 export function isInternalDovrinSessionId(id: string): boolean {
   return id.startsWith('.');
 }
 
-/** Takes the known fields that hold what they should; nothing for what is no conversation. */
+/** Keeps the known fields that have the right type. Returns undefined for a missing or internal id. */
 export function rowFromMetadata(fallbackId: string, metadata: Record<string, unknown>): AgentSessionRow | undefined {
   const id = textOf(metadata.session_id) ?? fallbackId;
   if (!id || isInternalDovrinSessionId(id)) return undefined;

@@ -31,8 +31,8 @@ beforeEach(() => {
   sessions = openSessions();
 });
 
-describe('the conversations', () => {
-  it('are created, renamed and deleted with the agent, and found again without it', async () => {
+describe('conversations', () => {
+  it('are created, renamed and deleted through the agent, and listed from disk without it', async () => {
     const kept = await sessions.create({ title: '周报', workspaceId: 'ws-1', devuMode: 'code' });
     const doomed = await sessions.create({ devuMode: 'devu' });
     expect(kept).toMatchObject({ title: '周报', workspaceId: 'ws-1', devuMode: 'code', externalKey: kept.id });
@@ -67,7 +67,7 @@ describe('the conversations', () => {
     expect((await refusing.list()).find((row) => row.id === id)?.title).toBe('留下');
   });
 
-  it('know the folder in which they last worked', async () => {
+  it('resolve to their last working folder', async () => {
     const { id } = await sessions.create({ title: '文件', devuMode: 'devu' });
     expect(await sessions.resolveProjectDir(id)).toBeUndefined();
     await agent.client.requestStream(
@@ -75,7 +75,7 @@ describe('the conversations', () => {
       { session_id: id, query: '看看', project_dir: agent.projectDir },
       { requestId: 'r1', onFrame: () => undefined },
     );
-    // Requests are taken in their order.
+    // The agent handles requests in order, so this waits for the send.
     await agent.client.request('chat.capacity');
     expect(await sessions.resolveProjectDir(id)).toBe(agent.projectDir);
     expect(await sessions.resolveProjectDir(`../sessions/${id}`)).toBeUndefined();
@@ -85,7 +85,7 @@ describe('the conversations', () => {
     expect(await sessions.resolveProjectDir(bound.id)).toBeUndefined();
   });
 
-  it('stop being read when nobody waits any more', async () => {
+  it('are not listed once the signal has aborted', async () => {
     await expect(sessions.list(AbortSignal.abort())).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
   });
 });
@@ -93,8 +93,8 @@ describe('the conversations', () => {
 it.each<[string, number[], number | undefined, number]>([
   ['a short first page', [3], undefined, 1],
   ['a full page and an empty one', [500, 0], undefined, 2],
-  ['as many as the agent has', [500], 500, 1],
-])('reads the list of %s', async (_case, pages, total, requests) => {
+  ['a full page that reaches the total', [500], 500, 1],
+])('paginates the list with %s', async (_case, pages, total, requests) => {
   const offsets: number[] = [];
   const rows = await fetchAllSessionListRows(async ({ offset }) => {
     const size = pages[offsets.push(offset) - 1]!;
@@ -104,14 +104,18 @@ it.each<[string, number[], number | undefined, number]>([
   expect(rows).toHaveLength(pages.reduce((sum, size) => sum + size));
 });
 
-describe('a row of the list', () => {
+describe('a session row', () => {
   const context = '<zarn_context>{"timestamp":"2026-01-01"}</zarn_context>\n\n';
 
   it.each<[string, Partial<AgentSessionRow>, object]>([
-    ['the last words for want of a title', { last_message_text: `${context}你好\n世界` }, { title: '你好 世界' }],
-    ['the id for want of both', {}, { title: 's' }],
+    ['the last message if there is no title', { last_message_text: `${context}你好\n世界` }, { title: '你好 世界' }],
+    ['the id if there is no title or message', {}, { title: 's' }],
     ['what the user typed', { title: `${context}写周报` }, { title: '写周报' }],
-    ['no change before its creation', { created_at: 20, updated_at: 10 }, { createdAt: 20_000, updatedAt: 20_000 }],
+    [
+      'an update time no earlier than the creation time',
+      { created_at: 20, updated_at: 10 },
+      { createdAt: 20_000, updatedAt: 20_000 },
+    ],
     ['a former team without an expert', { expert_type: 'team' }, { wasTeam: true }],
     ['a single expert', { expert_id: 'e', expert_type: 'x' }, { expertId: 'e', expertType: 'agent' }],
   ])('shows %s', (_case, row, expected) => {

@@ -17,34 +17,33 @@ import {
 
 const CREATE_TIMEOUT_MS = 60_000;
 const DISCARD_TIMEOUT_MS = 3_000;
-/** The agent has other work to do. */
+/** Limits the load on the agent, which may be running other turns. */
 const DISCARDED_AT_ONCE = 3;
 const DEFAULT_TITLE = '新对话';
 
 export interface LocalSessionsDeps {
   client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
-  /** The folder in which the agent of this user keeps its sessions. */
+  /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;
-  /** The workspace of each conversation. */
   bindings: CronSessionBindingStore;
   workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
-  /** Ends what runs in a conversation; an agent still at work would bring a deleted one back. */
+  /** Stops a conversation's turns. A running turn would recreate a deleted session. */
   endTurns(conversationId: string): Promise<void>;
 }
 
-/** The user's conversations: each is a session of the agent. */
+/** The user's conversations. Each one is an agent session. */
 export class LocalSessions {
   readonly #deps: LocalSessionsDeps;
-  /** What the conversations were called here: the agent may list one before it has written its title. */
+  /** Titles set by this process. The agent may list a session before it has saved the title. */
   readonly #titles = new Map<string, string>();
-  /** Being deleted or gone. */
+  /** Conversations that are deleted or being deleted. */
   readonly #deleted = new Set<string>();
 
   constructor(deps: LocalSessionsDeps) {
     this.#deps = deps;
   }
 
-  /** Needs no running agent: the user finds the conversations while it still starts. */
+  /** Works without a running agent, so conversations are listed while it is still starting. */
   async list(signal?: AbortSignal): Promise<Conversation[]> {
     const [rows, workspaces] = await Promise.all([this.rows(signal), this.#deps.bindings.all()]);
     return rows.map(mapSessionRow).map((row) => {
@@ -54,7 +53,7 @@ export class LocalSessions {
     });
   }
 
-  /** What the agent tells of its sessions, those being deleted apart. */
+  /** Returns the agent's sessions, excluding those being deleted. */
   async rows(signal?: AbortSignal): Promise<AgentSessionRow[]> {
     const { client, sessionsDir } = this.#deps;
     const rows = client.isConnected()
@@ -87,14 +86,14 @@ export class LocalSessions {
     this.#rememberSessionTitle(conversationId, title);
   }
 
-  /** Names a conversation that the agent began without a title. */
+  /** Sets the title only if the conversation has none. */
   async nameUntitled(conversationId: string, title: string): Promise<void> {
     const row = await this.#readRow(conversationId);
     const current = row?.title?.trim();
     if (row && (!current || current === conversationId)) await this.rename(conversationId, title);
   }
 
-  /** Marks the conversation before anything else, so that no list that is read meanwhile shows it. */
+  /** Marks the conversation as deleted first, so a concurrent list doesn't include it. */
   async delete(conversationId: string): Promise<void> {
     this.#deleted.add(conversationId);
     await this.#deps.endTurns(conversationId);
@@ -107,7 +106,7 @@ export class LocalSessions {
     this.#titles.delete(conversationId);
   }
 
-  /** For conversations whose workspace or task is gone: they are out of every list at once, whatever the agent does. */
+  /** Deletes the conversations of a removed workspace or task. They are hidden at once, even if the agent fails. */
   async discard(conversationIds: readonly string[]): Promise<void> {
     for (const id of conversationIds) {
       this.#deleted.add(id);
@@ -123,7 +122,7 @@ export class LocalSessions {
     }
   }
 
-  /** The folder of the conversation's workspace, or else the one in which its last turn worked. */
+  /** Returns the conversation's workspace folder, falling back to the working folder of its last turn. */
   async resolveProjectDir(conversationId: string): Promise<string | undefined> {
     const { bindings, workspaces } = this.#deps;
     const id = conversationId.trim();
@@ -133,19 +132,19 @@ export class LocalSessions {
     return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
   }
 
-  /** Whether a team of experts works in the conversation. */
+  /** Whether the conversation uses an expert team. */
   async hasTeam(conversationId: string): Promise<boolean> {
     return (await this.#readRow(conversationId))?.expert_type === 'team';
   }
 
-  /** The scheduled task that the conversation was begun for. */
+  /** Returns the id of the scheduled task that created the conversation. */
   async cronIdOf(conversationId: string): Promise<string | undefined> {
     return (await this.#readRow(conversationId))?.cron_id?.trim() || undefined;
   }
 
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
     const id = conversationId.trim();
-    // The id becomes part of a path.
+    // The id is used in a path, so reject separators.
     if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id) || this.#deleted.has(id)) return undefined;
     return readSessionRowFromDisk(this.#deps.sessionsDir, id);
   }

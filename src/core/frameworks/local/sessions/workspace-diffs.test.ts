@@ -22,7 +22,7 @@ beforeEach(() => {
   });
 });
 
-test('a folder is watched once, until its watch is ended under any spelling', async () => {
+test('shares one watch per folder, ignoring case, until it is unwatched', async () => {
   const [first, second] = await Promise.all([
     diffs.watch({ projectDir: ' C:\\Work ', conversationId: 's1' }),
     diffs.watch({ projectDir: 'c:\\work' }),
@@ -40,7 +40,7 @@ test('a folder is watched once, until its watch is ended under any spelling', as
   await expect(diffs.watch({ projectDir: ' ' })).rejects.toThrow('缺少工作空间目录');
 });
 
-test('a gateway that has died takes its watches with it, and says so', async () => {
+test('reports watches as lost when the gateway disconnects', async () => {
   await diffs.watch({ projectDir: '/work' });
   const payload = { watch_id: 'w1', cron: { job_id: 'j' } };
   expect(diffs.receive({ event: 'project.git.diff_changed', payload })).toBe(true);

@@ -18,11 +18,11 @@ export interface WorkspaceDiffsDeps {
 
 interface Watch {
   asked: Promise<WorkspaceDiffWatch>;
-  /** Known once the gateway has answered. */
+  /** Set once the gateway has responded. */
   watchId?: string;
 }
 
-/** What changed in the folder of a conversation, as the agent sees it; its gateway tells when that changes. */
+/** Gets workspace diffs from the agent, and subscribes to their changes through the gateway. */
 export class WorkspaceDiffs {
   readonly #deps: WorkspaceDiffsDeps;
   readonly #watches = new Map<string, Watch>();
@@ -35,7 +35,7 @@ export class WorkspaceDiffs {
     return this.#deps.client.request('command.diff', paramsOf(request), DIFF_TIMEOUT_MS);
   }
 
-  /** A folder has one watch, whoever asks for it. */
+  /** All callers share one watch per folder. */
   async watch(request: WorkspaceDiffRequest): Promise<WorkspaceDiffWatch> {
     const params = paramsOf(request);
     const folder = params.project_dir.toLowerCase();
@@ -57,18 +57,18 @@ export class WorkspaceDiffs {
     if (!watchId.trim()) return;
     for (const [folder, watch] of this.#watches) if (watch.watchId === watchId) this.#watches.delete(folder);
     const gateway = await this.#deps.gateway();
-    // A watch that the gateway no longer knows has ended already.
+    // Errors are ignored: a watch that the gateway doesn't know has already ended.
     await gateway.rawRequest('project.git.diff_unwatch', { watch_id: watchId }).catch(() => undefined);
   }
 
-  /** Answers whether the event was one of a watch. */
+  /** Returns whether the event was a diff event. */
   receive({ event, payload }: GatewayEvent): boolean {
     if (!event.startsWith(EVENT_PREFIX)) return false;
     this.#deps.onEvent({ watchId: textOf(payload.watch_id) ?? '', kind: event, payload });
     return true;
   }
 
-  /** The gateway is gone and has forgotten its watches. Who wants to go on has to ask for a new one. */
+  /** Reports all watches as lost after the gateway disconnects. Callers have to subscribe again. */
   loseAll(): void {
     const lost = [...this.#watches.values()];
     this.#watches.clear();

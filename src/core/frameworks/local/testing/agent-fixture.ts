@@ -11,7 +11,7 @@ import { StdioTransport, type AgentAttachment } from '../link/transport.ts';
 
 const TOKEN = 'e2a_test';
 
-/** The real agent program with a scripted model behind it, and a client on its standard streams. */
+/** The real agent program with a scripted model, and a client connected to its stdio. */
 export interface AgentFixture {
   getAgent(): AgentAttachment | undefined;
   client: RezuveVovizClient;
@@ -19,7 +19,7 @@ export interface AgentFixture {
   workspace: string;
   sessionsDir: string;
   projectDir: string;
-  /** Kills the program at once. */
+  /** Kills the agent with SIGKILL. */
   kill(): Promise<void>;
   start(): void;
   close(): Promise<void>;

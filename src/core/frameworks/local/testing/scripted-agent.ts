@@ -9,7 +9,7 @@ import type { FileChecks } from '../turns/handed-files.ts';
 
 type Request = E2aRequestEnvelope & { params: Fields };
 
-/** The other end of a real frame stream: each test plays the agent, with all the faults that one can have. */
+/** A fake agent on a real frame stream. Tests script its responses and failures. */
 export class ScriptedAgent {
   readonly child = Object.assign(new EventEmitter(), {
     pid: 7,
@@ -21,7 +21,7 @@ export class ScriptedAgent {
   readonly requests: Request[] = [];
   authFrames = 0;
   acknowledges = true;
-  /** Answered at once and without any say of the test. */
+  /** Automatic responses by method. */
   readonly answers: Record<string, Fields> = {
     initialize: {},
     'agent.reload_config': {},
@@ -41,7 +41,7 @@ export class ScriptedAgent {
     return { child: this.child, token: 'e2a_test' };
   }
 
-  /** The next request of the method that the test has not seen yet. */
+  /** Waits for the next request with this method that the test hasn't consumed yet. */
   async next(method: string): Promise<Request> {
     for (;;) {
       const request = this.requests.find((candidate) => candidate.method === method && !this.#taken.has(candidate));
@@ -98,13 +98,13 @@ export class ScriptedAgent {
   }
 }
 
-/** For tests in which every file may be shown. */
+/** File checks that accept every file. */
 export const WITHOUT_FILE_CHECKS: FileChecks = {
   safety: { checkFile: async () => 'accept', isRejectedFilePath: () => false, recordFileReject: () => undefined },
   upload: async () => ({ ok: false, error: 'no cloud' }),
 };
 
-/** For tests in which no task is scheduled. */
+/** For tests that don't use scheduled tasks. */
 export const WITHOUT_GATEWAY: SchedulingSurroundings = {
   recordsDir: '/nowhere',
   cronJobsPath: '/nowhere/cron_jobs.json',

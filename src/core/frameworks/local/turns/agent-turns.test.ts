@@ -75,7 +75,7 @@ function textOf(message: ChatMessage | undefined): string {
   return (message?.blocks ?? []).flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n');
 }
 
-it('writes a file once the user has approved it, and remembers the turn as it was shown', async () => {
+it('writes a file after approval, and stores the turn as it was streamed', async () => {
   await writeFile(join(agent.workspace, AGENT_CONFIG_FILE), 'permissions:\n  enabled: true\n');
   agent.model.rounds.push(
     {
@@ -101,7 +101,7 @@ it('writes a file once the user has approved it, and remembers the turn as it wa
   expect(answer!.blocks[0]).toEqual({ type: 'thinking', text: streamedThinking() });
 });
 
-it('goes on with what the user answered', async () => {
+it('resumes with the answer from the user', async () => {
   const question = { question: '颜色？', options: [{ label: '蓝' }, { label: '红' }] };
   agent.model.rounds.push({ tools: [{ name: 'ask_user', args: { questions: [question] } }] });
   await send('画图');
@@ -122,13 +122,13 @@ it('stops a running command', async () => {
   expect((await framework.chat.getMessages(conversationId, 0)).at(-1)).toMatchObject({ historyAborted: true });
 });
 
-it('says so when the agent refuses the turn or sends a damaged frame', async () => {
+it('reports a refused turn and tolerates a corrupt frame', async () => {
   await expect(send('拒收')).rejects.toThrow('智能体拒绝了这次请求');
   await send('坏帧');
   expect(textOf((await event('done')).message)).toBe('好的。');
 });
 
-it('ends the turn when the agent dies, and finds it again with the next agent', async () => {
+it('ends the turn when the agent crashes, and reads it back after a restart', async () => {
   await send('崩溃');
   expect((await event('error')).error).toBe('连接断开');
   agent.start();

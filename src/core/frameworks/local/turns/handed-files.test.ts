@@ -47,7 +47,7 @@ const hand = (...urls: string[]) =>
     TURN,
   );
 
-test('a file that lies in the cloud already is judged there', async () => {
+test('checks a file that has a cloud URL without uploading it', async () => {
   await files.judge([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
   expect(uploaded).toEqual([]);
   expect(checked).toEqual([
@@ -55,7 +55,7 @@ test('a file that lies in the cloud already is judged there', async () => {
   ]);
 });
 
-test('a file is judged once, and again when it was written anew', async () => {
+test('checks a file once, and again after it changes', async () => {
   await hand(path, path);
   await hand(path);
   expect(checked).toHaveLength(1);
@@ -64,7 +64,7 @@ test('a file is judged once, and again when it was written anew', async () => {
   expect(await hand(path)).toMatchObject([{ isError: true, fileError: 'risk-rejected' }]);
 });
 
-test('every card of a rejected file says so, also in another conversation', async () => {
+test('marks every card of a rejected file, including in other conversations', async () => {
   decide = () => 'reject';
   const cards = [...(await hand(path, path)), ...(await hand(path))];
   expect(cards.map((card) => card.errorMessage)).toEqual(Array(3).fill('文件非法，暂不支持加载'));
@@ -74,7 +74,7 @@ test('every card of a rejected file says so, also in another conversation', asyn
   expect(checked).toHaveLength(1);
 });
 
-test('a file that can not be judged is shown, and tried again the next time', async () => {
+test('shows a file that cannot be checked, and retries the next time', async () => {
   canUpload = false;
   const shown = await hand(path, join(folder, 'gone'), 'notes.md', '//server/share/a');
   expect(shown.map((card) => card.isError)).toEqual(Array(4).fill(undefined));
@@ -83,7 +83,7 @@ test('a file that can not be judged is shown, and tried again the next time', as
   expect([uploaded, checked.length]).toEqual([[path, path], 1]);
 });
 
-test('the stored conversation holds a file back until it is judged', async () => {
+test('hides a file in stored messages until it is checked', async () => {
   const file: FileBlock = { type: 'file', name: '报告.md', url: path };
   const text = { type: 'text' as const, text: '写好了' };
   const message = { id: 'r1:assistant', conversationId: 'c1', role: 'assistant' as const, createdAt: 1 };
@@ -97,7 +97,7 @@ test('the stored conversation holds a file back until it is judged', async () =>
 test.each([
   ['user', () => session.abort()],
   ['conversation', () => files.forget('c1')],
-])('a verdict that comes when the %s has gone concerns nobody', async (_, leave) => {
+])('ignores a verdict that arrives after the %s is gone', async (_, leave) => {
   decide = () => (leave(), 'reject');
   expect(await hand(path)).toEqual([]);
   expect(rejected).toEqual([]);

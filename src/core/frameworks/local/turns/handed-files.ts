@@ -9,13 +9,13 @@ import { isNetworkPath } from '#shared/files/preview-paths';
 
 export interface FileChecks {
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject'>;
-  /** Puts a file of this computer where the content-safety service can read it. */
+  /** Uploads a local file so the content safety service can read it. */
   upload(path: string): Promise<CloudUploadResult>;
 }
 
 export interface HandedFilesDeps extends FileChecks {
   log: Log;
-  /** Aborted when the user leaves. */
+  /** Aborted when the user's session ends. */
   signal: AbortSignal;
 }
 
@@ -26,19 +26,19 @@ interface TurnRef {
 
 type Verdict = 'accept' | 'reject';
 
-/** The files that the agent hands over: each is judged before the user sees it. */
+/** Moderates the files that the agent delivers before the user sees them. */
 export class HandedFiles {
   readonly #deps: HandedFilesDeps;
-  /** By conversation and version of a file. */
+  /** Cached by conversation, then by file version. */
   readonly #verdicts = new Map<string, Map<string, Promise<Verdict | undefined>>>();
-  /** Those without a verdict yet. */
+  /** Files still waiting for a verdict. */
   readonly #unjudged = new Set<FileBlock>();
 
   constructor(deps: HandedFilesDeps) {
     this.#deps = deps;
   }
 
-  /** Answers the files as they may be shown; none when their conversation or its user is gone meanwhile. */
+  /** Returns the files with rejected ones marked, or none if the conversation or user session ended meanwhile. */
   async judge(files: readonly FileBlock[], turn: TurnRef): Promise<FileBlock[]> {
     const { conversationId } = turn;
     const known = this.#verdicts.get(conversationId) ?? new Map<string, Promise<Verdict | undefined>>();
@@ -51,13 +51,13 @@ export class HandedFiles {
     if (!isWanted()) return [];
     return files.map((file, index) => {
       if (verdicts[index] !== 'reject') return file;
-      // The stored conversation shows the file again.
+      // Record the rejection, because the stored history contains the file too.
       if (file.url) this.#deps.safety.recordFileReject({ path: file.url, name: file.name });
       return { ...file, isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT };
     });
   }
 
-  /** Stored messages hold a file as soon as it is handed over: it is left out until it is judged. */
+  /** Hides files that are waiting for a verdict. The agent stores them in the history as soon as it delivers them. */
   withoutUnjudged(messages: ChatMessage[]): ChatMessage[] {
     if (this.#unjudged.size === 0) return messages;
     const urls = new Set([...this.#unjudged].map(({ url }) => url));
@@ -71,7 +71,7 @@ export class HandedFiles {
     this.#verdicts.delete(conversationId);
   }
 
-  /** Nothing for a file that the service can't read; it is asked again when the file comes again. */
+  /** Returns undefined if the file can't be checked. That result isn't cached, so the next delivery retries. */
   async #verdictOf(
     file: FileBlock,
     turn: TurnRef,
@@ -110,7 +110,7 @@ export class HandedFiles {
   }
 }
 
-/** Changes with the content: what was accepted once may hold anything later. */
+/** A cache key that changes with the content, so a modified file is checked again. */
 async function versionOf(path: string): Promise<string | undefined> {
   const found = await stat(path).catch(() => undefined);
   return found && `${path}|${found.size}|${found.mtimeMs}`;

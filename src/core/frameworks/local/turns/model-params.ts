@@ -1,12 +1,12 @@
 import type { Fields } from '#shared/lib/fields';
 
-/** What a turn needs to know of the model catalogue. */
+/** The part of the model catalog that a turn needs. */
 export interface OfferedModels {
   models: { value: string; gray?: true; input?: string[] }[];
   defaultModel: string;
 }
 
-/** Without parameters the agent takes the model of its own settings. */
+/** An empty result makes the agent use its configured model. */
 export function resolveModelParams(requested: string | undefined, { models, defaultModel }: OfferedModels): Fields {
   const name = requested && requested !== 'auto' ? requested : defaultModel.trim();
   if (!name || name === 'auto') return {};

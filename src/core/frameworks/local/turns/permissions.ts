@@ -5,9 +5,9 @@ import type { RezuveVovizClient } from '../link/client.ts';
 
 const RELOAD_PERMISSIONS_TIMEOUT_MS = 15_000;
 
-/** Keeps the agent to the profiles of what it is at work on. */
+/** Applies the permission profiles of the running turns. */
 export interface TurnPermissions {
-  /** Puts the profile in force. True: the agent has to read its permissions again. */
+  /** Applies the profile. Resolves to true if the agent has to reload its permissions. */
   begin(runId: string, profile: PermissionProfile): Promise<boolean>;
   end(runId: string): Promise<boolean>;
 }
@@ -25,12 +25,12 @@ export class AgentPermissions {
     this.#deps = deps;
   }
 
-  /** Fails when the profile could not be put in force. */
+  /** Rejects if the profile could not be applied. */
   async begin(runId: string, profile: PermissionProfile): Promise<void> {
     if (await this.#deps.permissions.begin(runId, profile)) await this.#reload();
   }
 
-  /** Never fails: then the stricter profile stays in force, and the writer has logged why. */
+  /** Never rejects. On failure the stricter profile stays active, and the config writer logs the error. */
   async end(runId: string): Promise<void> {
     const isChanged = await this.#deps.permissions.end(runId).catch(() => false);
     if (isChanged) await this.#reload();
@@ -38,7 +38,7 @@ export class AgentPermissions {
 
   async #reload(): Promise<void> {
     const { client, log } = this.#deps;
-    // An agent that starts reads them anyway.
+    // The agent reads its permissions on startup anyway.
     if (!client.isConnected()) return;
     try {
       await client.request('agent.reload_config', { reload_scopes: ['permissions'] }, RELOAD_PERMISSIONS_TIMEOUT_MS);

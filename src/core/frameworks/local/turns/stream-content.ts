@@ -10,7 +10,7 @@ const DEFAULT_ERROR = '生成失败';
 
 const RESOURCE_CALLS = 16;
 
-/** What the user sees of an event of the agent; other events show nothing, and files are judged first. */
+/** Maps an agent event to visible turn content. Files are handled separately, because they need moderation. */
 export function streamContent({ eventType, data }: E2aResponseFrame): TurnContent[] {
   const text = extractDeltaText(data);
   switch (eventType) {
@@ -18,7 +18,7 @@ export function streamContent({ eventType, data }: E2aResponseFrame): TurnConten
       return text ? [{ type: 'delta', text }] : [];
     case 'chat.reasoning':
       return text ? [{ type: 'thinking', delta: text }] : [];
-    // These come in the form in which history returns them, and read the same in both places.
+    // These have the same format as history records, so they share the parser.
     case 'chat.tool_call':
     case 'chat.tool_result':
       return extractHistoryToolBlocks({ ...data, event_type: eventType }).map((block) => {
@@ -41,7 +41,7 @@ function toolContent(block: ReturnType<typeof extractHistoryToolBlocks>[number])
   return { ...call, phase: 'start', input: toolInput, ...(displayName && { displayName }) };
 }
 
-/** The skills and connectors that a tool call has used. */
+/** Parses the skills and connectors that a tool call used. */
 function normalizeResourceCalls(value: unknown): ResourceCall[] {
   return itemsOf(value)
     .map((call) => ({
@@ -58,7 +58,7 @@ function extractDeltaText(data: Fields): string {
   return (text as string | undefined) ?? extractText(data.content);
 }
 
-/** How a turn ended in the words of its last frame; nothing when the stream only pauses. */
+/** The outcome reported by a stream's last frame. `statedEnd` returns undefined if the stream only paused. */
 export type StatedEnd = TurnError | { type: 'answer'; blocks: ChatBlock[]; text: string };
 
 export function statedEnd(result: Fields): StatedEnd | undefined {

@@ -15,9 +15,9 @@ import type { AgentPermissions } from './permissions.ts';
 import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
-/** The agent answers once the turn has really stopped, and a tool may take a while to end. */
+/** The agent responds only after the turn has stopped, and a tool may be slow to exit. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
-/** When the application or the user's session ends: whatever is left goes with the agent's process. */
+/** Interrupt timeout on quit or sign-out. Anything still running ends with the agent's process. */
 const FAREWELL_MS = 1_000;
 const TEAM_MODE = 'team';
 
@@ -27,14 +27,14 @@ export interface ChatTurnsDeps {
   log: Log;
   permissions: AgentPermissions;
   files: Pick<HandedFiles, 'judge'>;
-  /** Whether a team of experts works in the conversation. */
+  /** Whether the conversation uses an expert team. */
   hasTeam(conversationId: string): Promise<boolean>;
-  /** Completes when the agent runs, or can't. */
+  /** Resolves once the agent is running or has failed to start. */
   awaitAgent(): Promise<void>;
   getModelCatalog(): OfferedModels;
 }
 
-/** The turns under way. Each that the agent accepted ends with exactly one terminal event, whatever happens. */
+/** Tracks active turns. Every turn that the agent accepts ends with exactly one terminal event. */
 export class ChatTurns {
   readonly #deps: ChatTurnsDeps;
   readonly #turns = new Set<Turn>();
@@ -76,7 +76,7 @@ export class ChatTurns {
         },
       );
     } catch (error) {
-      // The agent may have begun all the same, and would work on the user's files unseen.
+      // The agent may have started anyway, and would then change the user's files unnoticed.
       void this.#bidStop(turn, [...turn.openStreams]);
       this.#end(turn, { type: 'aborted' });
       throw error;
@@ -84,11 +84,11 @@ export class ChatTurns {
     return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
   }
 
-  /** Fails when the agent refuses to stop; the turn then goes on. */
+  /** Rejects if the agent refuses to stop, in which case the turn continues. */
   async abort(conversationId: string): Promise<void> {
     const turns = this.#of(conversationId);
     const running = turns.find((turn) => turn.state === 'running');
-    // Without a turn of ours the agent may still be at work in the conversation.
+    // The agent may be working in this conversation even if no turn is tracked here.
     const requestIds = turns.length > 0 ? turns.flatMap(requestsToStop) : [undefined];
     for (const turn of turns) {
       if (turn === running) continue;
@@ -104,7 +104,7 @@ export class ChatTurns {
     else this.#deps.sink.onEvent({ type: 'aborted', conversationId, runId: turns[0]?.runId });
   }
 
-  /** Ends the turns of one conversation or all, and completes when the agent has stopped or had its time. */
+  /** Ends the turns of one conversation, or all turns. Resolves when the agent confirms or the interrupts time out. */
   async cut(conversationId?: string): Promise<void> {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
     const timeoutMs = conversationId === undefined ? FAREWELL_MS : INTERRUPT_TIMEOUT_MS;
@@ -117,7 +117,7 @@ export class ChatTurns {
     await Promise.all(farewells);
   }
 
-  /** The agent behind the turns is gone. */
+  /** Fails the running turns after the agent disconnects. */
   loseAll(): void {
     for (const turn of this.#turns) {
       turn.openStreams.clear();
@@ -151,7 +151,7 @@ export class ChatTurns {
 
   async #resume(turn: Turn, answer: object): Promise<void> {
     const requestId = randomUUID();
-    // Open from now on: the stream that brought the question may end before the answer is out.
+    // Register the stream first, because the one that asked the question may end before the answer is sent.
     turn.openStreams.add(requestId);
     const params = { ...turn.params, ...answer, query: '', content: '', supports_user_interaction: true };
     const onFrame = (frame: E2aResponseFrame) => this.#handleStreamEvent(turn, frame);
@@ -175,9 +175,9 @@ export class ChatTurns {
 
   #admit(turn: Turn): void {
     if (turn.state === 'running') return;
-    // Too late: nobody listens to this turn any more.
+    // Accepted after the turn had already ended, so stop it.
     if (turn.state === 'ended') return void this.#bidStop(turn, [turn.runId]);
-    // The agent drops a question that is still open when the user goes on with something else.
+    // The agent drops an open question when the user sends another message.
     for (const earlier of this.#of(turn.conversationId)) {
       if (earlier.state === 'running') this.#end(earlier, { type: 'aborted' });
     }
@@ -197,7 +197,7 @@ export class ChatTurns {
       return;
     }
     if (frame.eventType === 'chat.error') {
-      // What one of a team can't do, another may.
+      // In a team, another member may recover from the error.
       if (!isTeamTurn(turn)) turn.reportedError = reportedError(frame.data);
       return;
     }
@@ -210,7 +210,7 @@ export class ChatTurns {
     }
   }
 
-  /** The files may take longer to be judged than the turn takes to end. */
+  /** Emits the files after moderation, which may finish after the turn has ended. */
   async #handOver(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
     const blocks = await this.#deps.files.judge(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
     for (const block of blocks) this.#report(turn, { type: 'file', block }, sequence);
@@ -275,7 +275,7 @@ export class ChatTurns {
     requireSuccess(await client.request('chat.interrupt', params, timeoutMs));
   }
 
-  /** Never fails: nobody could do more about it. */
+  /** Best effort: never rejects. */
   async #bidStop(
     { conversationId }: Turn,
     requestIds: (string | undefined)[],
@@ -290,7 +290,7 @@ function isTeamTurn({ params }: Turn): boolean {
   return params.mode === TEAM_MODE;
 }
 
-/** A turn that waits for the user has no open stream: then the whole conversation is stopped. */
+/** A turn that is waiting for the user has no open stream, so the whole conversation is interrupted. */
 function requestsToStop(turn: Turn): (string | undefined)[] {
   if (turn.openStreams.size > 0) return [...turn.openStreams];
   return turn.state === 'running' ? [undefined] : [];
