@@ -8,7 +8,7 @@ import { type FolderRules, formatTaskFolder } from './paths.ts';
 const CLOUD_DEFAULT_WORKSPACE_MAP_FILE = 'cloud-default-workspace-map.json';
 const MAX_CANDIDATES = 60;
 
-/** Which folder belongs to which conversation in the cloud. */
+/** Persistent map from cloud conversations to their local folders. */
 export class CloudFolders {
   readonly #file: string;
   readonly #folders: FolderRules;
@@ -29,7 +29,7 @@ export class CloudFolders {
     return folder;
   }
 
-  /** Named after the time; a name that is taken gives way to the next second. */
+  /** Folders are named by timestamp. If a name is taken, tries the next second. */
   async #findFree(root: string, taken: string[]): Promise<string> {
     const now = Date.now();
     for (let second = 0; second < MAX_CANDIDATES; second += 1) {

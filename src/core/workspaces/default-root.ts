@@ -12,7 +12,7 @@ const ENSURE_TIMEOUT_MS = 3000;
 const UNSAFE_ROOT_ERROR =
   '默认工作空间存储路径不能设置为用户主目录或磁盘根目录，请选择一个专门的子目录（如 文档\\PelvoDevu工作空间）';
 
-/** A slow or unreachable disk costs at most the limit; a folder that can't be written counts as a failure. */
+/** Creates the folder and checks that it is writable. The timeout guards against slow or unreachable disks. */
 async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
   const make = async () => {
     await mkdir(folder, { recursive: true });
@@ -37,7 +37,7 @@ export interface DefaultRootDeps {
   log: Log;
 }
 
-/** The folder below which the application makes task folders. */
+/** The parent folder of the task folders that the application creates. */
 export class DefaultRoot {
   readonly #deps: DefaultRootDeps;
   #registryDir: string;
@@ -58,7 +58,7 @@ export class DefaultRoot {
     this.#current = this.#resolve();
   }
 
-  /** Remembers the user's choice once its folder is there; an empty one means the built-in place. */
+  /** Creates the folder, then saves it as the root. An empty path restores the default. */
   async configure(path: string): Promise<void> {
     const { folders } = this.#deps;
     const chosen = path.trim() && folders.path.resolve(path.trim());
@@ -69,7 +69,7 @@ export class DefaultRoot {
     this.#current = this.#resolve();
   }
 
-  /** Makes the root, falling back to another place when the preferred one can't be used. */
+  /** Creates the root, falling back to another location if the preferred one is unusable. */
   async ensure(): Promise<string> {
     let failure: unknown;
     for (const candidate of this.#candidates()) {

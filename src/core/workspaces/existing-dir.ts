@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { ZarnError } from '#shared/lib/errors';
 
-/** The absolute path. Fails with a message for the user unless a folder is there. */
+/** Returns the absolute path. Throws a user-facing error unless it is an existing folder. */
 export async function resolveExistingDir(folder: string): Promise<string> {
   if (!folder.trim()) throw new ZarnError('工作空间路径无效', 'INVALID_FOLDER');
   const path = resolve(folder.trim());

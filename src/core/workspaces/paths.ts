@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { PlatformPath } from 'node:path';
 import { CRON_WORKSPACE_NAME_PREFIX, WORKSPACE_AGENT_ID_PREFIX } from '#shared/files/workspace';
 
-/** Folders compared as the system compares them. */
+/** Compares folder paths by the platform's rules. */
 export class FolderRules {
   readonly path: PlatformPath;
 
@@ -10,7 +10,7 @@ export class FolderRules {
     this.path = path;
   }
 
-  /** One text for every way to write the same folder. */
+  /** Returns a canonical key that is equal for all spellings of a path. */
   key(folder: string): string {
     const resolved = this.path.resolve(folder);
     const bare = resolved.length > this.path.parse(resolved).root.length ? resolved.replace(/[\\/]+$/, '') : resolved;
@@ -37,7 +37,7 @@ export class FolderRules {
     return resolved === this.path.parse(resolved).root;
   }
 
-  /** A root counts with everything below it. The root of a drive never counts. */
+  /** Whether the target is one of the roots or inside one. Drive roots are ignored. */
   isPathUnderRoots(target: string, roots: string[]): boolean {
     return roots.some(
       (root) => root.trim() !== '' && !this.isRoot(root) && (this.same(target, root) || this.isInside(target, root)),
@@ -49,7 +49,7 @@ export class FolderRules {
   }
 }
 
-/** The folder as the agent names it when it sees the drives mounted. */
+/** Converts a Windows path to the `/mnt/<drive>/…` form that the agent uses for mounted drives. */
 export function windowsToRuntimeHost(folder: string): string {
   const drive = /^([A-Za-z]):[\\/]/.exec(folder.trim());
   if (!drive) return folder;
@@ -65,7 +65,7 @@ export function formatCronWorkspaceName(createdAt: number): string {
   return CRON_WORKSPACE_NAME_PREFIX + localTimeParts(createdAt).join('-');
 }
 
-/** From the year to the second; of now when the time is none. */
+/** Returns the parts from year to second. An invalid time falls back to now. */
 function localTimeParts(time: number): string[] {
   const date = Number.isNaN(new Date(time).getTime()) ? new Date() : new Date(time);
   const parts = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes(), date.getSeconds()];

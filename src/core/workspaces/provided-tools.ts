@@ -2,15 +2,15 @@ import { existsSync } from 'node:fs';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 
-/** The programs that a workspace's terminal and review run. */
+/** External programs used by the workspace terminal and review. */
 export interface ProvidedTools {
-  /** An absolute path: a bare name would be looked for in the reviewed folder first. */
+  /** Returns an absolute path, because a bare name would be looked up in the reviewed folder first. */
   getGit(): string;
-  /** Folders in which every terminal finds commands, beside the user's own. */
+  /** Folders to append to every terminal's PATH. */
   getProvidedDirs(): string[];
 }
 
-/** What the user has installed himself. */
+/** Uses the tools that the user has installed. */
 export function installedTools({
   executable,
   path,

@@ -8,13 +8,13 @@ const SKIP_DIR_NAMES = new Set(['node_modules', '.git', '__pycache__', '.venv', 
 
 const hasDotDotSegment = (path: string) => path.split(/[\\/]/).includes('..');
 
-/** The text as a path of this computer; undefined for web addresses and nothing at all. */
+/** Returns undefined for URLs and for empty or invalid text. */
 function toLocalPath(text: string): string | undefined {
   const path = normalizePreviewPath(text);
   return !path || path.includes('\0') || /^[a-z][a-z\d+.-]+:\/\//i.test(path) ? undefined : path;
 }
 
-/** "/mnt/d/x" is how the agent names "D:\x" when it sees the drives mounted. */
+/** Converts the agent's mounted form "/mnt/d/x" to "D:\x". */
 function wslToWindowsPath({ path: rules }: FolderRules, path: string): string | undefined {
   const [, drive, rest] = (rules.sep === '\\' && /^\/mnt\/([a-z])(?:\/(.*))?$/i.exec(path)) || [];
   return drive && rules.resolve(`${drive.toUpperCase()}:\\${rest ?? ''}`);
@@ -26,7 +26,7 @@ function collectRoots(folders: FolderRules, roots: string[]): string[] {
   return usable.filter((root, index) => usable.findIndex((other) => folders.same(other, root)) === index);
 }
 
-/** Where a path that a person or the agent wrote lies within one of the roots, whether a file is there or not. */
+/** Resolves a path written by the user or the agent to a location inside a root. Doesn't check that it exists. */
 export function resolveWorkspaceFilePath(
   folders: FolderRules,
   hostPath: string,
@@ -39,7 +39,7 @@ export function resolveWorkspaceFilePath(
   const mounted = wslToWindowsPath(folders, path);
   if (mounted && folders.isPathUnderRoots(mounted, roots)) return mounted;
 
-  // Under a Windows root "/a.txt" is a file of the root.
+  // On Windows, "/a.txt" is relative to the root.
   const isRelative = !folders.path.isAbsolute(path) || (folders.path.sep === '\\' && path.startsWith('/'));
   if (isRelative && roots[0]) return folders.path.join(roots[0], path.replace(/^[\\/]+/, ''));
   const absolute = folders.path.resolve(path);
@@ -57,14 +57,14 @@ export function resolveConversationFilePath(
   return folders.same(target, projectDir) || folders.isInside(target, projectDir) ? target : undefined;
 }
 
-/** An absolute path as it stands. Network shares are left out: to look at one sends the user's login there. */
+/** Accepts only absolute paths. Rejects network shares: accessing one sends the user's credentials to its host. */
 export function resolveDirectPreviewPath(folders: FolderRules, text: string): string | undefined {
   const path = toLocalPath(text);
   if (!path || isNetworkPath(path) || !folders.path.isAbsolute(path)) return undefined;
   return wslToWindowsPath(folders, path) ?? folders.path.resolve(path);
 }
 
-/** The first file of that name below the roots, the nearest to a root first. Links are never followed. */
+/** Searches the roots breadth first for a file of that name. Never follows symlinks. */
 export async function findWorkspaceFileByBasename(
   folders: FolderRules,
   text: string,

@@ -35,7 +35,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(home, { recursive: true, force: true }));
 
-test('names and folders are taken once', async () => {
+test('rejects duplicate names and folders', async () => {
   const first = await workspaces.create(' 季度报告 ');
   expect(first).toMatchObject({ name: '季度报告', hostPath: join(root(), '季度报告'), origin: 'app-created' });
   await expect(workspaces.create('季度报告')).rejects.toThrow('已存在同名工作空间');
@@ -48,12 +48,12 @@ test('names and folders are taken once', async () => {
   expect(both[0].id).not.toBe(both[1].id);
 });
 
-test('removing deletes only what the application made', async () => {
+test('deletes only folders that the application created', async () => {
   const made = await workspaces.create('空的');
   const own = join(home, 'projects');
   await mkdir(own);
   const chosen = await workspaces.create('自己的', own);
-  // The user's folder lies where the application would make one of that name.
+  // The user's folder already exists where the application would create one.
   await mkdir(join(root(), '已有'), { recursive: true });
   await writeFile(join(root(), '已有', 'notes.txt'), 'x');
   const found = await workspaces.create('已有');
@@ -65,7 +65,7 @@ test('removing deletes only what the application made', async () => {
   expect(await readFile(join(found.hostPath, 'notes.txt'), 'utf8')).toBe('x');
 });
 
-test('a removal that the end of the application cut short is finished for the next user', async () => {
+test('finishes an interrupted removal at the next sign-in', async () => {
   const left = join(root(), '旧项目.removed-0a1b2c3d');
   const own = join(root(), '资料.removed');
   for (const folder of [left, own]) await mkdir(join(folder, 'node_modules'), { recursive: true });
@@ -74,7 +74,7 @@ test('a removal that the end of the application cut short is finished for the ne
   expect(await exists(own)).toBe(true);
 });
 
-test('a damaged list is told once and kept', async () => {
+test('reports a corrupt registry once and recovers', async () => {
   await mkdir(join(home, 'data'));
   await writeFile(join(home, 'data', 'workspaces.json'), '[{"id": "ws-1", "na');
   const answers = await Promise.allSettled([workspaces.list(), workspaces.list(), workspaces.list()]);
@@ -85,14 +85,14 @@ test('a damaged list is told once and kept', async () => {
   expect(await workspaces.list()).toHaveLength(1);
 });
 
-test('a place that cannot be written gives way to the next', async () => {
+test('falls back to the next location when the root is not writable', async () => {
   await writeFile(join(home, 'Documents'), 'a file, not a folder');
   const task = await workspaces.createDefaultTaskWorkspace();
   expect(task.hostPath.startsWith(join(home, 'data', 'PelvoDevu工作空间'))).toBe(true);
   expect(task).toMatchObject({ kind: 'default', name: '不选择工作空间' });
 });
 
-test('a turn gets no folder that is not registered', async () => {
+test('resolves only registered folders as the project directory', async () => {
   const { id, hostPath } = await workspaces.create('任务');
   expect(await workspaces.resolveProjectDir(id)).toBe(hostPath);
   expect(await workspaces.resolveProjectDir(undefined, `${hostPath}/`)).toBe(hostPath);
@@ -100,7 +100,7 @@ test('a turn gets no folder that is not registered', async () => {
   expect(await workspaces.resolveProjectDir(id, '/etc')).toBe(hostPath);
 });
 
-test('folders compare as their system compares them', () => {
+test('compares folders by the rules of the platform', () => {
   const windows = new FolderRules(win32);
   expect(windows.same('C:\\Data', 'c:/data\\')).toBe(true);
   expect(windows.workspaceId('C:\\Data')).toBe(windows.workspaceId('c:\\data\\'));
@@ -111,7 +111,7 @@ test('folders compare as their system compares them', () => {
   expect(windowsToRuntimeHost('D:\\工作\\一')).toBe('/mnt/d/工作/一');
 });
 
-test('a scheduled task keeps one folder, and two conversations in the cloud never share one', async () => {
+test('reuses the folder of a scheduled task and gives each cloud conversation its own', async () => {
   const createdAt = new Date(2024, 0, 2, 3, 4, 5).getTime();
   const [first, second] = await Promise.all([1, 2].map(() => workspaces.ensureCronWorkspace(createdAt)));
   expect(first).toMatchObject({ name: '定时任务-2024-01-02-03-04-05', kind: 'cron', origin: 'app-created' });
@@ -128,7 +128,7 @@ test('a scheduled task keeps one folder, and two conversations in the cloud neve
   await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');
 });
 
-test('the folder of a scheduled task goes with it unless something lies in it', async () => {
+test('removes the folder of a scheduled task only if it is empty', async () => {
   const { id, hostPath } = await workspaces.ensureCronWorkspace(Date.now());
   await writeFile(join(hostPath, 'report.md'), 'x');
   await workspaces.releaseCronWorkspace(id);
@@ -138,7 +138,7 @@ test('the folder of a scheduled task goes with it unless something lies in it', 
   expect([await workspaces.list(), await exists(hostPath)]).toEqual([[], false]);
 });
 
-test('the place for task folders moves only where folders can be made', async () => {
+test('changes the default root only to a safe, writable folder', async () => {
   const chosen = join(home, '成果');
   await workspaces.setDefaultTaskRoot(` ${chosen} `);
   expect((await workspaces.createDefaultTaskWorkspace()).hostPath.startsWith(chosen)).toBe(true);

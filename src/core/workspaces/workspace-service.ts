@@ -22,7 +22,7 @@ import type { FolderGuard } from './guard/folder-guard.ts';
 import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
 
 const REMOVE_ANSWER_MS = 3000;
-/** How a folder is called while it is being deleted. */
+/** Suffix of a folder that is being deleted. */
 const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
 const KINDS = ['cron', 'user', 'default'];
@@ -48,14 +48,14 @@ function isWorkspaceRecord(value: unknown): value is Workspace {
   );
 }
 
-/** Completes a record of an earlier version. */
+/** Fills in the fields that records from earlier versions lack. */
 function hydrateWorkspaceRecord(record: Workspace): Workspace {
   const kind = record.kind ?? (isSystemCronWorkspace(record) ? 'cron' : undefined);
   const origin = record.origin ?? (kind === 'cron' || kind === 'default' ? 'app-created' : 'user-registered');
   return { ...record, ...(kind && { kind }), origin };
 }
 
-/** The folders in which the agent may work, kept in "workspaces.json" of the signed-in user. */
+/** Registry of the folders in which the agent may work, stored in the signed-in user's "workspaces.json". */
 export class WorkspaceService implements UserArea {
   readonly #deps: WorkspaceServiceDeps;
   readonly #folders: FolderRules;
@@ -99,7 +99,7 @@ export class WorkspaceService implements UserArea {
     return this.#changes.run(() => this.#defaultRoot.configure(path));
   }
 
-  /** Folders beside the workspaces whose files may be shown and uploaded. */
+  /** Folders outside the workspaces whose files may be previewed and uploaded. */
   previewExtraRoots(): string[] {
     return [this.#defaultRoot.path];
   }
@@ -131,7 +131,7 @@ export class WorkspaceService implements UserArea {
     return this.#register(baseDir, { id, name, hostPath: folder, runtimePath: folder, origin, ...(kind && { kind }) });
   }
 
-  /** A folder of its own for a task that was started without a workspace. */
+  /** Creates a dedicated folder for a task that was started without a workspace. */
   createDefaultTaskWorkspace(): Promise<Workspace> {
     const baseDir = this.#baseDir;
     return this.#changes.run(async () => {
@@ -148,7 +148,7 @@ export class WorkspaceService implements UserArea {
     });
   }
 
-  /** The folder of a scheduled task, which nobody may take away while the application runs. */
+  /** Finds or creates a scheduled task's workspace and locks its folder while the application runs. */
   ensureCronWorkspace(createdAt: number): Promise<Workspace> {
     const baseDir = this.#baseDir;
     return this.#changes.run(async () => {
@@ -165,7 +165,7 @@ export class WorkspaceService implements UserArea {
     });
   }
 
-  /** Removes the folder of a scheduled task that is gone, unless something lies in it. */
+  /** Removes the workspace of a deleted scheduled task if its folder is empty. */
   async releaseCronWorkspace(id: string): Promise<void> {
     const workspace = (await this.list()).find((item) => item.id === id && item.kind === 'cron');
     if (!workspace) return;
@@ -173,7 +173,7 @@ export class WorkspaceService implements UserArea {
     if (isEmpty) await this.remove(id);
   }
 
-  /** The folder of a conversation in the cloud that came without one; always the same for a conversation. */
+  /** Returns a stable folder for a cloud conversation that has no workspace. */
   ensureCloudDefaultTaskDir(conversationKey: string): Promise<string> {
     const cloudFolders = new CloudFolders(this.#baseDir, this.#folders);
     return this.#changes.run(() => cloudFolders.ensure(conversationKey, () => this.#defaultRoot.ensure()));
@@ -184,7 +184,7 @@ export class WorkspaceService implements UserArea {
     return workspace ? this.#isFolder(workspace.hostPath) : false;
   }
 
-  /** Makes the registered folder again when it has gone. */
+  /** Recreates a registered folder if it is missing. */
   async ensureHostDir(id: string): Promise<boolean> {
     const workspace = (await this.list()).find((item) => item.id === id);
     if (!workspace) return false;
@@ -192,7 +192,7 @@ export class WorkspaceService implements UserArea {
     return this.#isFolder(workspace.hostPath);
   }
 
-  /** The host folder of a turn; only folders that are registered count. */
+  /** Returns the host folder for a turn. Only registered folders are accepted. */
   async resolveProjectDir(workspaceId?: string, projectDir?: string): Promise<string | undefined> {
     const known = await this.list();
     if (projectDir?.trim()) {
@@ -225,7 +225,7 @@ export class WorkspaceService implements UserArea {
     await Promise.race([this.#deleteFolder(removed.hostPath), delay(REMOVE_ANSWER_MS)]);
   }
 
-  /** Removes the task folders that the application made for a user who takes his data away. */
+  /** Removes the auto-created task folders when a user deletes their local data. */
   async clearDefaultWorkspaces(baseDir: string): Promise<void> {
     const known = await this.#load(baseDir);
     const defaults = known.filter((workspace) => workspace.kind === 'default');
@@ -246,7 +246,7 @@ export class WorkspaceService implements UserArea {
     return 'user-registered';
   }
 
-  /** A folder that was there before, with files in it, stays the user's own. */
+  /** An existing non-empty folder counts as the user's, so it is never deleted. */
   async #makeNamedFolder(folder: string): Promise<Workspace['origin']> {
     await mkdir(folder, { recursive: true });
     return (await readdir(folder)).length > 0 ? 'user-registered' : 'app-created';
@@ -273,7 +273,7 @@ export class WorkspaceService implements UserArea {
     try {
       stored = JSON.parse(text);
     } catch {
-      // Told once; from then on the list starts anew, with the old file at hand.
+      // Back up the corrupt file and report it once. Later loads start with an empty list.
       const kept = await setAside(file).catch((error: unknown) => {
         if (isMissing(error)) return undefined;
         throw error;
@@ -297,7 +297,7 @@ export class WorkspaceService implements UserArea {
     return workspace;
   }
 
-  /** Large folders take their time to go, and the application may have ended meanwhile. */
+  /** Finishes deletions that were interrupted when the application last quit. */
   async #finishRemovals(): Promise<void> {
     const root = this.#defaultRoot.path;
     for (const name of await readdir(root).catch(() => [])) {
@@ -323,7 +323,7 @@ export class WorkspaceService implements UserArea {
     try {
       if (!(await this.#isFolder(folder))) return;
       await this.#deps.guard.unlock(folder, { force: true });
-      // Out of the way first: a workspace of the same name made meanwhile keeps its files.
+      // Rename first, so that a new workspace of the same name isn't caught by the deletion.
       const doomed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
       await rename(folder, doomed);
       await rm(doomed, { recursive: true, force: true });

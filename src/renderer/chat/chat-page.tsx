@@ -15,7 +15,7 @@ export function ChatPage() {
 
 function ChatView({ conversationId }: { conversationId: string }) {
   const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
-  // The first message of a new task is shown before the task enters the list, and goes again when it is refused.
+  // A new task's first message is shown before the task is listed, and is removed if the task is rejected.
   const isGone = useAppStore(
     (state) => !(conversationId in state.messages) && shouldLeaveChatAfterMissingConversation(state, conversationId),
   );
@@ -29,7 +29,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
     void openConversation(conversationId).then((isOpen) => {
       if (!isShown) return;
       setOpening(false);
-      // Its folder is missing, and the window asks what to do about it.
+      // The workspace folder is missing; a dialog asks the user what to do.
       if (!isOpen) void navigate('/', { replace: true });
     });
     return () => {

@@ -1,4 +1,4 @@
-/** Under which heading the complaint was filed; empty when the page doesn't say. */
+/** Returns the complaint's category, or an empty string if the page sent none. */
 export function parseComplainReasonType(submission: string): string {
   return readField(submission, 'reasonType');
 }

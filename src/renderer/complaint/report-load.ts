@@ -17,10 +17,10 @@ export interface ReportLoadTransition {
 
 export const FRESH_LOADING: ReportLoad = { status: 'loading', failure: '', domReady: false, mainFrameFailed: false };
 const FRESH_READY: ReportLoad = { status: 'ready', failure: '', domReady: true, mainFrameFailed: false };
-/** The browser's word for a load that gave way to another one. */
+/** The browser's error for a load that was superseded by another navigation. */
 const ABORTED = 'Aborted';
 
-/** What the dialog shows of its page, and what its load timer has to do. */
+/** Returns the next load state and what to do with the load timer. */
 export function reduceReportLoad(load: ReportLoad, event: ReportLoadEvent): ReportLoadTransition {
   const stay = (timer: 'clear' | 'none' = 'none', ignored = false) => ({ snapshot: load, timer, ignored });
   const move = (snapshot: ReportLoad, timer: 'arm' | 'clear') => ({ snapshot, timer, ignored: false });

@@ -11,17 +11,17 @@ import { TurnSettings } from './turn-settings.tsx';
 import styles from './composer.module.css';
 
 interface ComposerProps {
-  /** Without one the text starts a new conversation. */
+  /** Omit to start a new conversation. */
   conversationId?: string;
 }
 
-/** Where a turn begins: its text, and how the agent is to work on it. */
+/** The message input, with the settings for the next turn. */
 export function Composer({ conversationId }: ComposerProps) {
   const draftKey = composerDraftKey(conversationId);
   const draft = useAppStore((state) => state.composerDrafts[draftKey] ?? '');
   const setComposerDraft = useAppStore((state) => state.setComposerDraft);
   const { busy: isStarting, error, run } = useAction();
-  /** Stays in view until the page of its conversation takes its place. */
+  /** Keeps the submitted text visible until the conversation's page replaces this one. */
   const [startedText, setStartedText] = useState<string>();
   const text = startedText ?? draft;
   const composer = useRef<HTMLDivElement>(null);
@@ -35,7 +35,7 @@ export function Composer({ conversationId }: ComposerProps) {
     goOnWriting();
   }
 
-  /** Once the view shows what has just changed, unless the user has gone elsewhere meanwhile. */
+  /** Focuses the input after the next render, unless the user has navigated away. */
   const goOnWriting = () => requestAnimationFrame(() => composer.current && focusComposer());
 
   async function startTask(request: string) {

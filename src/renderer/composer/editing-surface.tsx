@@ -3,7 +3,6 @@ import { EditorView, keymap, placeholder as shownWhenEmpty } from '@codemirror/v
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import styles from './editing-surface.module.css';
 
-/** Puts the keyboard where the user writes. */
 export function focusComposer(): void {
   const surface = document.querySelector<HTMLElement>(`.${styles.surface}`);
   if (surface) EditorView.findFromDOM(surface)?.focus();
@@ -18,8 +17,8 @@ interface EditingSurfaceProps {
 }
 
 /**
- * Plain text that grows with its lines up to a limit. The editor draws only what is seen: in the browser's own text
- * field, each key in a pasted megabyte takes seconds.
+ * Plain-text input that grows up to a maximum height. Uses an editor that renders only the visible lines, because a
+ * textarea takes seconds per keystroke after a megabyte is pasted.
  */
 export function EditingSurface({ text, label, placeholder, onChange, onSubmit }: EditingSurfaceProps) {
   const host = useRef<HTMLDivElement>(null);
@@ -28,7 +27,7 @@ export function EditingSurface({ text, label, placeholder, onChange, onSubmit }:
   const submit = useEffectEvent(onSubmit);
 
   const pressEnter = useEffectEvent((event: KeyboardEvent, view: EditorView): boolean => {
-    // It also confirms what an input method proposes.
+    // Enter also confirms an IME composition.
     if (event.isComposing) return false;
     if (event.shiftKey || event.ctrlKey || event.metaKey) return insertNewline(view);
     submit();
@@ -54,12 +53,12 @@ export function EditingSurface({ text, label, placeholder, onChange, onSubmit }:
       }),
   );
 
-  // The first frame shows it already, and the user can write.
+  // A layout effect, so that the editor is usable in the first frame.
   useLayoutEffect(() => {
     const view = createEditor(host.current!);
     editor.current = view;
     view.dispatch({ selection: { anchor: view.state.doc.length } });
-    // A dialog keeps the keyboard: Enter would send from behind it.
+    // Don't take the focus from an open dialog, or Enter would send the message behind it.
     if (!document.querySelector('[role="dialog"]')) view.focus();
     return () => view.destroy();
   }, []);

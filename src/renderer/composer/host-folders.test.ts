@@ -9,7 +9,7 @@ it.each([
   ['/home/a/Work', '/home/a/Work/', true],
   ['/home/a/Work', '/home/a/work', false],
   ['/', '/home', false],
-])('compares %s with %s as the system does', (a, b, same) => {
+])('compares %s with %s by the rules of their platform', (a, b, same) => {
   expect(sameHostPath(a, b)).toBe(same);
 });
 
@@ -20,11 +20,11 @@ it.each([
   expect(folderNameFromPath(path)).toBe(name);
 });
 
-test('a folder whose check fails is not offered, and the others keep their order', async () => {
+test('omits folders that are missing or fail the check, and keeps the order of the rest', async () => {
   const workspaces = ['1', '2', '3', '4'].map((id) => ({ id }) as Workspace);
   const checks: Record<string, Promise<boolean>> = {
     1: new Promise((resolve) => setTimeout(resolve, 5, true)),
-    2: Promise.reject(new Error('no answer')),
+    2: Promise.reject(new Error('check failed')),
     3: Promise.resolve(true),
     4: Promise.resolve(false),
   };

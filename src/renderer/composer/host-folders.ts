@@ -1,6 +1,6 @@
 import type { Workspace } from '#shared/files/workspace';
 
-/** Paths of this computer come with its own separators, and in letters of any case where case says nothing. */
+/** Ignores trailing separators and, for Windows paths, case and separator style. */
 export function sameHostPath(a: string, b: string): boolean {
   return comparable(a) === comparable(b);
 }
@@ -15,7 +15,7 @@ export function folderNameFromPath(path: string): string {
   return path.split(/[\\/]/).findLast(Boolean) ?? '';
 }
 
-/** Those whose folder is known to be there; a check that fails says nothing for it. */
+/** A workspace whose check rejects is treated as missing. */
 export async function filterWorkspacesWithExistingHostDir(
   workspaces: Workspace[],
   pathExists: (workspaceId: string) => Promise<boolean>,

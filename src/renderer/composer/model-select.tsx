@@ -8,7 +8,7 @@ import styles from './model-select.module.css';
 interface ModelSelectProps {
   /** A model's id, or "auto". */
   value: string;
-  /** Never empty. */
+  /** Must not be empty. */
   models: ModelOption[];
   disabled: boolean;
   onOpen(): void;

@@ -12,7 +12,7 @@ interface PermissionSelectProps {
   onChange(profile: PermissionProfile): void;
 }
 
-/** How much the agent may do without asking. */
+/** Selects what the agent may do without asking. */
 export function PermissionSelect({ value, disabled, onChange }: PermissionSelectProps) {
   const [isConfirming, setConfirming] = useState(false);
 
@@ -30,7 +30,7 @@ export function PermissionSelect({ value, disabled, onChange }: PermissionSelect
         trigger={
           <PickerButton
             icon={<Shield />}
-            // A long name beside it must not hide what the agent may do.
+            // A long name next to it must not truncate the permission label.
             style={{ flexShrink: 0 }}
             disabled={disabled}
             title="权限档位"

@@ -6,7 +6,7 @@ interface PickerButtonProps extends ComponentProps<'button'> {
   icon?: ReactNode;
 }
 
-/** Shows what is chosen, and opens the menu of the others. */
+/** A menu trigger that shows the current selection. */
 export function PickerButton({ icon, children, ...props }: PickerButtonProps) {
   return (
     <button type="button" {...props} className={styles.button}>

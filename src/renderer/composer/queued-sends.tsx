@@ -4,7 +4,7 @@ import { useAppStore } from '../store/index.ts';
 import type { ComposerEntry } from '../store/queue.ts';
 import styles from './queued-sends.module.css';
 
-/** A line shows no more of a text; a pasted file would take seconds to lay out. */
+/** More than fits in a line. Laying out a whole pasted file would take seconds. */
 const SHOWN_LENGTH = 300;
 
 interface QueuedSendsProps {
@@ -12,7 +12,7 @@ interface QueuedSendsProps {
   onEdit(entry: ComposerEntry): void;
 }
 
-/** What the user has sent while the agent was at work. */
+/** The messages queued while the agent was running. */
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isRunning = useAppStore(({ runs }) => ['submitting', 'running'].includes(runs[conversationId]?.status ?? ''));

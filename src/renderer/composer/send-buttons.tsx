@@ -10,7 +10,7 @@ interface SendButtonsProps {
   onSend(): void;
 }
 
-/** While the agent works it can be stopped, and what is written meanwhile joins the queue. */
+/** While the agent runs, shows a stop button, and sending adds to the queue. */
 export function SendButtons({ conversationId = '', hasText, onSend }: SendButtonsProps) {
   const activeStatus = useAppStore(({ runs }) => {
     const run = runs[conversationId];
@@ -21,7 +21,7 @@ export function SendButtons({ conversationId = '', hasText, onSend }: SendButton
   const stopLabel = isStopping ? '正在停止' : '停止';
   const sendLabel = activeStatus ? '加入队列' : '发送';
   return (
-    // The mouse leaves the caret where it is.
+    // Clicking must not take the focus from the editor.
     <span className={styles.buttons} onMouseDown={(event) => event.preventDefault()}>
       {activeStatus && (
         <button

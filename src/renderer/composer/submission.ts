@@ -8,14 +8,14 @@ function createComposerEntry(conversationId: string, text: string): ComposerEntr
   return { id: `queue-${now}-${suffix}`, conversationId, createdAt: now, text };
 }
 
-/** The text stays where it is when the queue is full. */
+/** Keeps the draft if the queue is full. */
 export function enqueueFromComposer(conversationId: string, text: string): void {
   const { enqueueQueuedSend, setComposerDraft } = useAppStore.getState();
   const isTaken = enqueueQueuedSend(createComposerEntry(conversationId, text));
   if (isTaken) setComposerDraft(composerDraftKey(conversationId), '');
 }
 
-/** Answers the new conversation's id once it has the text to show; the agent may take a minute to accept it. */
+/** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
 export async function startConversation(text: string): Promise<string> {
   const { newConversation, dispatchComposerEntry, setComposerDraft } = useAppStore.getState();
   const conversationId = await newConversation(text);
@@ -26,7 +26,7 @@ export async function startConversation(text: string): Promise<string> {
   return conversationId;
 }
 
-/** Saves what the user has written in a conversation that is about to go. */
+/** Moves everything the user wrote in a rejected conversation back to the new-task draft. */
 function restoreComposerAfterReject(conversationId: string, firstText: string): void {
   const { queuedSends, composerDrafts } = useAppStore.getState();
   const queuedTexts = (queuedSends[conversationId] ?? []).map(({ text }) => text);
@@ -34,7 +34,7 @@ function restoreComposerAfterReject(conversationId: string, firstText: string): 
   putBack(composerDraftKey(undefined), written.filter(Boolean).join('\n'));
 }
 
-/** Does nothing for an entry that has just gone out. */
+/** Does nothing if the entry has already been sent. */
 export function restoreQueuedEntry({ conversationId, id, text }: ComposerEntry): void {
   const { queuedSends, removeQueuedSend } = useAppStore.getState();
   if (!queuedSends[conversationId]?.some((entry) => entry.id === id)) return;
@@ -42,7 +42,7 @@ export function restoreQueuedEntry({ conversationId, id, text }: ComposerEntry):
   putBack(composerDraftKey(conversationId), text);
 }
 
-/** What the user has begun to write meanwhile follows on a new line. */
+/** Puts the text on its own line before the current draft. */
 function putBack(draftKey: string, text: string): void {
   const { composerDrafts, setComposerDraft } = useAppStore.getState();
   const begun = composerDrafts[draftKey] ?? '';

@@ -9,7 +9,7 @@ import { PermissionSelect } from './permission-select.tsx';
 import { WorkspaceSelector } from './workspace-selector.tsx';
 import styles from './turn-settings.module.css';
 
-/** Where and how the agent works on the next turn: shown is what the turn is sent with. */
+/** The workspace, permission profile and model that the next turn is sent with. */
 export function TurnSettings({ conversationId }: { conversationId: string | undefined }) {
   const conversation = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
   const newTaskProfile = useAppStore((state) => state.permissionProfile);
@@ -19,7 +19,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const setModel = useAppStore((state) => state.setModel);
   const refreshModels = useAppStore((state) => state.refreshModels);
 
-  // A new conversation is not listed until its first turn is accepted; it has the settings of the new task.
+  // A new conversation isn't listed until its first turn is accepted. Until then it uses the new-task settings.
   const isUnlisted = conversationId !== undefined && !conversation;
   const permissionProfile = conversation
     ? (conversation.permissionProfile ?? DEFAULT_SESSION_PERMISSION)
@@ -45,7 +45,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   );
 }
 
-/** A conversation stays in the folder it was begun in. */
+/** Read-only, because a conversation can't change its workspace. */
 function WorkspaceOfConversation({ conversation }: { conversation: Conversation | undefined }) {
   const workspace = useAppStore(({ workspaces, selectedWorkspaceId }) => {
     const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;

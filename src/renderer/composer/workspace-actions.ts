@@ -6,9 +6,9 @@ import { allocateUniqueWorkspaceName, isUserSelectableWorkspace, sortWorkspaces 
 import { filterWorkspacesWithExistingHostDir, folderNameFromPath, sameHostPath } from './host-folders.ts';
 
 interface OfferedWorkspaces {
-  /** Those whose folder is there, the latest used first. */
+  /** Workspaces whose folder exists, most recently used first. */
   offered: Workspace[];
-  /** Folders that are certainly gone; a network drive may only be slow or away. */
+  /** Workspaces confirmed missing. Excludes failed checks, since a network drive may just be slow or offline. */
   missingIds: Set<string>;
 }
 
@@ -26,7 +26,7 @@ export async function readOfferedWorkspaces(): Promise<OfferedWorkspaces> {
   return { offered: sortWorkspaces(existing, recentWorkspaceIds), missingIds };
 }
 
-/** Asks for a folder and selects its workspace, which is made when there is none yet. */
+/** Opens a folder picker and selects the folder's workspace, creating it if needed. */
 export async function pickLocalFolder(startPath: string | undefined): Promise<void> {
   const folder = await zarn.files.selectDirectory(startPath);
   if (!folder || (await selectWorkspaceOf(folder))) return;
@@ -35,7 +35,7 @@ export async function pickLocalFolder(startPath: string | undefined): Promise<vo
   try {
     await createWorkspace(allocateUniqueWorkspaceName(folderNameFromPath(folder), takenNames), folder);
   } catch (error) {
-    // The list may not have been read when it was searched.
+    // The workspace list may have failed to load for the lookup above.
     const isRegistered = errorMessage(error).includes('该文件夹已是工作空间');
     if (!isRegistered || !(await selectWorkspaceOf(folder))) throw error;
   }

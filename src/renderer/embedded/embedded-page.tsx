@@ -8,7 +8,7 @@ import { type PageLink, openPageLink } from './page-link.ts';
 import styles from './embedded-page.module.css';
 
 interface EmbeddedPageProps {
-  /** Whose cookies and storage the page uses. */
+  /** Selects the cookies and storage that the page uses. */
   partition: string;
   url: string;
   label: string;
@@ -24,7 +24,7 @@ const MOUSE_ACTIONS: Record<string, MouseInput['action']> = {
 
 type PageDialog = EmbeddedEvent & { type: 'dialog' };
 
-/** A page of the web. It runs in a browser of its own; here are its pictures, and what the user does goes there. */
+/** Shows a web page that runs in a separate browser: draws its frames and forwards input to it. */
 export function EmbeddedPage({ partition, url, label, className = '', onEvent }: EmbeddedPageProps) {
   const surface = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -87,7 +87,7 @@ export function EmbeddedPage({ partition, url, label, className = '', onEvent }:
   );
 }
 
-/** Drawing ends when the picture is on the screen, which a hidden window never reaches: the page then rests. */
+/** The painter resolves in an animation frame. A hidden window gets none, which pauses the page's frames. */
 function createPainter(canvas: HTMLCanvasElement): (picture: Blob) => Promise<void> {
   let latest: Blob | undefined;
   return async (picture) => {
@@ -105,7 +105,7 @@ function createPainter(canvas: HTMLCanvasElement): (picture: Blob) => Promise<vo
   };
 }
 
-/** Keeps the page as large and as light or dark as its place. */
+/** Syncs the page's size and colour scheme with the surface element. */
 function fitPage(surface: HTMLElement, page: PageLink): () => void {
   const fit = () => {
     const [width, height] = [surface.clientWidth, surface.clientHeight];
@@ -133,7 +133,7 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
 
   on(surface, ['pointerdown'], (event) => surface.setPointerCapture(event.pointerId));
   on(surface, ['mousedown', 'mouseup', 'mousemove'], (event) => {
-    // The keyboard stays with the hidden field.
+    // Keep the focus in the hidden field.
     event.preventDefault();
     if (event.type === 'mousedown') keyboard.focus({ preventScroll: true });
     page.send(toMouseInput(event, surface, MOUSE_ACTIONS[event.type]!));
@@ -165,7 +165,7 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
     if (!event.data) page.send({ type: 'compose', text: '' });
     insert();
   });
-  // Pasted text, and what a panel of symbols writes.
+  // Handles pasted text and input from the emoji picker.
   on(keyboard, ['input'], (event) => {
     if (!(event as InputEvent).isComposing) insert();
   });

@@ -2,7 +2,7 @@ import type { EmbeddedCommand, KeyInput, MouseInput } from '#shared/desktop/embe
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const LINE_PX = 40;
-/** How much of the way that is left a scrolled page goes with each picture. */
+/** The fraction of the remaining distance scrolled per frame. */
 const SCROLL_SHARE = 0.25;
 
 interface Modifiers {
@@ -36,7 +36,7 @@ export function toMouseInput(
   };
 }
 
-/** A wheel turns in notches; the page is moved on in steps that the eye can follow. */
+/** Turns discrete wheel steps into smooth scrolling. */
 export function createScroller(send: (command: EmbeddedCommand) => void) {
   let latest: MouseInput | undefined;
   let [left, down] = [0, 0];
@@ -63,7 +63,7 @@ export function createScroller(send: (command: EmbeddedCommand) => void) {
   };
 }
 
-/** Some layouts reach characters with the keys of a shortcut. */
+/** Excludes AltGr, which some layouts use to type characters. */
 function isShortcutKey(event: KeyboardEvent): boolean {
   return (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
 }
@@ -73,7 +73,7 @@ export function clipboardKey(event: KeyboardEvent): 'copy' | 'cut' | 'paste' | u
   return ({ c: 'copy', x: 'cut', v: 'paste' } as const)[event.key.toLowerCase()];
 }
 
-/** Undefined for a key that an input method or the clipboard deals with. */
+/** Returns undefined for keys handled by the IME or the clipboard. */
 export function toKeyInput(event: KeyboardEvent): (KeyInput & { type: 'key' }) | undefined {
   const { key, code, keyCode, location, repeat } = event;
   if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined;

@@ -3,7 +3,7 @@ import { zarn } from '../bridge/zarn.ts';
 
 export interface PageLink {
   send(command: EmbeddedCommand): void;
-  /** Ends the page. */
+  /** Closes the connection and the page. */
   close(): void;
 }
 
@@ -12,7 +12,7 @@ export interface PageLinkEvents {
   onPicture(picture: Blob): void;
 }
 
-/** Opens a page of the web that is drawn here. What is sent before it is there waits for it. */
+/** Opens an embedded web page. Commands sent before the connection is ready are queued. */
 export function openPageLink(partition: string, { onEvent, onPicture }: PageLinkEvents): PageLink {
   const waiting: string[] = [];
   let socket: WebSocket | undefined;

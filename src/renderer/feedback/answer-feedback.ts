@@ -29,7 +29,7 @@ function changeVotes(storage: PageStorage, change: (votes: Votes) => Votes): voi
   try {
     storage.setItem(ANSWER_FEEDBACK_STORAGE_KEY, JSON.stringify(change(readVotes(storage))));
   } catch {
-    // What can't be read stays as it is.
+    // Leave unreadable storage untouched.
   }
 }
 

@@ -4,12 +4,12 @@ import {
   FEEDBACK_ATTACHMENT_TYPES,
 } from '#shared/bridge/feedback';
 
-/** Read when it was added: what happens to the file later doesn't matter. */
+/** Read when attached, so later changes to the file have no effect. */
 export interface FeedbackImage {
   id: string;
   name: string;
   mime: string;
-  /** A data address: what is shown is what will be sent. */
+  /** A data URL, used for both the preview and the upload. */
   previewUrl: string;
 }
 
@@ -20,7 +20,7 @@ const MIME_EXT: Record<string, string> = {
   'image/bmp': 'bmp',
 };
 
-/** Which of the files may join those already attached, and why the last refused one may not. */
+/** Returns the files that can be attached, and the reason why the last rejected one can't. */
 export function acceptFiles(files: readonly File[], attached: number) {
   const accepted: { file: File; name: string }[] = [];
   let refusal = '';

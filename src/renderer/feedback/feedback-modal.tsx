@@ -118,7 +118,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
     );
   }
 
-  // A press beside the card must not throw away what has been written.
+  // Clicking outside the dialog must not discard the user's input.
   const isEmpty = !content.trim() && !contactInfo.trim() && images.length === 0;
   return (
     <MessageModal

@@ -13,7 +13,7 @@ test.each([
   [0, [pdf, png], ['a.png'], '仅支持图片附件（png/jpg/gif/webp/bmp）'],
   [0, [pdf, large], [], '单张图片不能超过 10MB'],
   [1, [png, pasted], ['a.png', '粘贴图片-3.jpg'], ''],
-])('with %i pictures attached, of %o', (attached, files, names, refusal) => {
+])('with %i images attached, filters %o', (attached, files, names, refusal) => {
   const answer = acceptFiles(files, attached);
   expect([answer.accepted.map(({ name }) => name), answer.refusal]).toEqual([names, refusal]);
 });
@@ -21,10 +21,10 @@ test.each([
 test.each([
   ['nothing', null, undefined, '{"b":"LIKE"}'],
   ['votes', '{"a":"DISLIKE"}', 'DISLIKE', '{"a":"DISLIKE","b":"LIKE"}'],
-  ['another kind of value', '["LIKE"]', undefined, '{"b":"LIKE"}'],
+  ['a non-object value', '["LIKE"]', undefined, '{"b":"LIKE"}'],
   ['an unknown vote', '{"a":"like"}', undefined, '{"a":"like","b":"LIKE"}'],
-  ['no JSON', '{"a":', undefined, '{"a":'],
-])('votes kept over %s', (_name, stored, vote, after) => {
+  ['invalid JSON', '{"a":', undefined, '{"a":'],
+])('reads and writes votes when the storage holds %s', (_name, stored, vote, after) => {
   let text: string | null = stored;
   const storage = {
     getItem: () => text,

@@ -38,7 +38,7 @@ export function ImagePicker({ images, disabled, onAdd, onRemove }: ImagePickerPr
             disabled={disabled}
             onChange={({ target }) => {
               onAdd([...(target.files ?? [])]);
-              // The same file may be chosen again after it was removed.
+              // Reset, so that the same file can be chosen again after it is removed.
               target.value = '';
             }}
           />

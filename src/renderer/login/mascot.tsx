@@ -1,6 +1,5 @@
 import styles from './mascot.module.css';
 
-/** The assistant at its laptop. */
 export function Mascot() {
   return (
     <svg className={styles.mascot} viewBox="0 0 160 112" aria-hidden>

@@ -7,14 +7,14 @@ import { useAction } from '../ui/use-action.ts';
 import { signIn } from './sign-in.ts';
 import styles from './relogin-prompt.module.css';
 
-/** Stands before everything else while the cloud no longer takes the user's credential. */
+/** Blocks the application while the cloud rejects the user's credential. */
 export function ReloginPrompt() {
   const reloginRequired = useAuthStore((state) => state.reloginRequired);
   const logout = useAuthStore((state) => state.logout);
   const login = useAction();
   const quit = useAction();
   const error = login.error || quit.error;
-  // The way to a new login leads over a logout, after which none is required any more.
+  // Signing in again starts with a logout, which clears `reloginRequired`, so stay open while busy or failed.
   if (!reloginRequired && !login.busy && !error) return null;
 
   const isBusy = login.busy || quit.busy;
@@ -49,7 +49,7 @@ export function ReloginPrompt() {
   );
 }
 
-/** Settings that are open stay usable above it, the pages below don't. */
+/** Makes the pages inert. An open settings dialog stays usable. */
 function Blocking({ children }: { children: ReactNode }) {
   useEffect(() => {
     const page = document.getElementById('root')!;

@@ -2,7 +2,7 @@ import { LOGIN_CANCELLED_MESSAGE } from '#shared/account/account';
 import { errorMessage } from '#shared/lib/errors';
 import { useAuthStore } from '../store/index.ts';
 
-/** Whoever closes the sign-in page has changed his mind, which is no failure. */
+/** Closing the sign-in page cancels the sign-in and is not an error. */
 export async function signIn(): Promise<void> {
   try {
     await useAuthStore.getState().startLogin();

@@ -4,7 +4,7 @@ import { activeMemberOf, isMembershipKnown } from './membership.ts';
 import { useBillingSnapshot } from './use-billing-snapshot.ts';
 import styles from './membership-entry.module.css';
 
-/** Offers a membership to those who have none. */
+/** The subscribe button, shown only to non-members. */
 export function MembershipEntry() {
   const snapshot = useBillingSnapshot();
   if (snapshot.loading || !isMembershipKnown(snapshot) || activeMemberOf(snapshot)) return null;

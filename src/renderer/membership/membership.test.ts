@@ -24,11 +24,11 @@ test.each([
   ['20250305120000', '2025-03-05'],
   ['三月五日', '三月五日'],
   [' ', '2024-02-29'],
-])('a membership until "%s" ends on %s', (text, date) => {
+])('formats the expiry date "%s" as %s', (text, date) => {
   expect(formatTamselExpireDate(text, new Date('2024-02-10T00:00:00Z'))).toBe(date);
 });
 
-test('a package tells its points in fields or in words', () => {
+test('reads the points of a package from its fields or its description', () => {
   expect(packageTotal({ total: 0, privilegeDetail: '总量：500' })).toBe(500);
   expect(packageTotal({ total: 0, quota: 9 })).toBe(0);
   expect(packageTotal({ quota: '1,000' })).toBe(1000);
@@ -42,17 +42,22 @@ test('a package tells its points in fields or in words', () => {
 const active = { privilegeStatus: 'Active', privilegeName: '年度包' };
 
 test.each<[string, Partial<BillingSnapshot>, boolean, string]>([
-  ['the service says no', { memberActive: false, privilegeList: [active] }, false, '年度包'],
-  ['a package is in force', { privilegeList: [{}, active] }, true, '年度包'],
+  ['the service reports no membership', { memberActive: false, privilegeList: [active] }, false, '年度包'],
+  ['a package is active', { privilegeList: [{}, active] }, true, '年度包'],
   ['the query failed', { privilegeList: [active], error: 'E' }, false, '标准版'],
-  ['he pays', { tamselPremium: { membershipName: '专业', membershipSkuGroupId: 'pro' } }, true, '专业'],
   [
-    'he has what is free',
+    'the user has a paid plan',
+    { tamselPremium: { membershipName: '专业', membershipSkuGroupId: 'pro' } },
+    true,
+    '专业',
+  ],
+  [
+    'the user has the free plan',
     { tamselPremium: { membershipName: '基础', membershipSkuGroupId: 'tamsel-free' } },
     false,
     '基础',
   ],
-])('whether a user is a member when %s', (_case, known, isMember, label) => {
+])('determines membership when %s', (_case, known, isMember, label) => {
   const snapshot = { points: 0, loading: false, updatedAt: 1, ...known };
   expect(activeMemberOf(snapshot)).toBe(isMember);
   expect(getMembershipSummary(snapshot)).toEqual({ label, action: '购买' });

@@ -10,7 +10,7 @@ import {
   statedRemainingPoints,
 } from '#shared/account/membership';
 
-/** Also for accounts without any membership. */
+/** Also used for accounts without a membership. */
 const LEGACY_MEMBERSHIP_FALLBACK_LABEL = '标准版';
 
 export interface MembershipSummary {
@@ -29,7 +29,7 @@ function tamselMembershipName(tamsel: TamselPremiumInfo | undefined): string {
   return tamsel?.membershipName ?? tamsel?.subscriptionSkuGroupName ?? LEGACY_MEMBERSHIP_FALLBACK_LABEL;
 }
 
-/** Before the first answer, and after one user's points were forgotten, nothing is known. */
+/** False until the first response, and again after the balance is reset on a change of user. */
 export function isMembershipKnown({ updatedAt, membershipMode = 'none' }: BillingSnapshot): boolean {
   return updatedAt > 0 && membershipMode !== 'none';
 }
@@ -53,7 +53,7 @@ export function packageRemaining(entry: PrivilegePackage, fallback: number): num
   return statedRemainingPoints(entry) ?? fallback;
 }
 
-/** The day on which a membership ends; benefits without a date end with the month. */
+/** Formats a membership's expiry date. Without a date, benefits expire at the end of the month. */
 export function formatTamselExpireDate(text: string | undefined, now = new Date()): string {
   const given = text?.trim();
   if (!given) return utcMonthEndDate(now);

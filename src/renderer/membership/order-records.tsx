@@ -10,14 +10,14 @@ import styles from './membership-modal.module.css';
 const PAGE_SIZE = 20;
 
 interface Answered {
-  /** The request that this answers. */
+  /** The request that produced this result. */
   request?: object;
   records: OrderRecord[];
   total?: number;
   failure?: string;
 }
 
-/** What gave and took points, the newest first. */
+/** The history of point credits and charges, newest first. */
 export function OrderRecords() {
   const [request, setRequest] = useState({ pageNo: 1 });
   const [{ request: answered, records, total, failure }, setAnswered] = useState<Answered>({ records: [] });

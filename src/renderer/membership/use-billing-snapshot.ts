@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BillingSnapshot } from '#shared/account/billing';
 import { zarn } from '../bridge/zarn.ts';
 
-/** The account's points and membership, as the core has them now. */
+/** The account's current points and membership. */
 export function useBillingSnapshot(): BillingSnapshot {
   const [snapshot, setSnapshot] = useState<BillingSnapshot>({ points: 0, loading: true, updatedAt: 0 });
   useEffect(() => {

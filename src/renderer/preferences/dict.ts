@@ -1,4 +1,4 @@
-/** What the settings say, in both languages. */
+/** Translations of the settings texts. */
 export const dict = {
   'settings.title': { 'zh-CN': '设置', 'en-US': 'Settings' },
   'settings.close': { 'zh-CN': '关闭', 'en-US': 'Close' },

@@ -42,7 +42,7 @@ export const usePreferencesStore = create<PreferencesStore>()((set, get) => {
     try {
       localStorage.setItem(KEYS[field], value);
     } catch {
-      // Holds for as long as the window lives.
+      // Storage is unavailable, so the change lasts only until the window closes.
     }
     applyToDocument(get());
   };

@@ -7,10 +7,10 @@ import { formatBytes } from '../ui/format-bytes.ts';
 import { Toggle } from '../ui/toggle.tsx';
 import { SettingRow } from './setting-row.tsx';
 
-/** The last known state, shown until the system has answered. */
+/** Caches the last known state, which is shown until the system responds. */
 const AUTO_LAUNCH_KEY = 'zarn.autoLaunch';
 
-/** How the application behaves on this computer, and what it keeps there. */
+/** Settings for auto-launch, telemetry and the data directory. */
 export function ApplicationSettings() {
   const t = useT();
   const [autoLaunch, setAutoLaunch] = useState(() => readStored(localStorage, AUTO_LAUNCH_KEY) === 1);

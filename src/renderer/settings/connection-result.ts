@@ -1,15 +1,15 @@
 import type { ProxyTestResult } from '#shared/network/network';
 
-/** What came of a connection test, in the user's words. */
+/** Formats a connection test result for the user. */
 export function describeTest({ ok, via, latencyMs, error = '', postError }: ProxyTestResult): string {
   if (ok) return `连接正常（${via}，${latencyMs} 毫秒）`;
-  // Nothing was sent: the address itself is wrong.
+  // No request was sent because the URL is invalid.
   if (!via) return error;
   if (postError) return `可以打开，但不能提交数据（${via}）：${describeFailure(postError)}`;
   return `连接失败（${via}）：${describeFailure(error)}`;
 }
 
-/** The place named is the proxy's when that is what can't be reached. */
+/** The host in the error is the proxy's if the proxy is unreachable. */
 const FAILURES: [RegExp, (place: string) => string][] = [
   [/(?:ENOTFOUND|EAI_AGAIN) (\S+)/, (host) => `找不到主机 ${host}`],
   [/ECONNREFUSED (\S+)/, (address) => `${address} 拒绝了连接`],

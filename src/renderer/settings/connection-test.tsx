@@ -9,7 +9,7 @@ import { describeTest } from './connection-result.ts';
 import { SettingRow } from './setting-row.tsx';
 import styles from './connection-test.module.css';
 
-/** Tries an address on the way that was saved last. */
+/** Tests a URL with the saved proxy settings. */
 export function ConnectionTest({ isBlocked }: { isBlocked: boolean }) {
   const t = useT();
   const [url, setUrl] = useState('');

@@ -97,7 +97,7 @@ function ListEditor({
   const t = useT();
   const id = useId();
   function handleKey(event: KeyboardEvent) {
-    // While a word is being composed, Enter only ends it.
+    // During IME composition, Enter only confirms the text.
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onEnter();

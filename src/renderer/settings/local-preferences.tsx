@@ -17,7 +17,7 @@ async function readPreferences(): Promise<LocalPreferences> {
   return { deviceName, hostname, keepAwake };
 }
 
-/** What belongs to this computer. */
+/** Settings for the device name and keep-awake. */
 export function LocalPreferencesSettings() {
   const t = useT();
   const [saved, setSaved] = useState<LocalPreferences>();
@@ -31,7 +31,7 @@ export function LocalPreferencesSettings() {
     readPreferences().then(show, () => undefined);
   }, []);
 
-  /** Shows the change at once, and takes it back when it could not be stored. */
+  /** Updates optimistically and reverts if saving fails. */
   async function save(changes: Partial<LocalPreferences>, store: () => Promise<void>) {
     show({ ...saved!, ...changes });
     await store().catch(() => show(saved!));

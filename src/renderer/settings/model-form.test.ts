@@ -20,14 +20,14 @@ const stored = {
 };
 
 test.each([
-  ['one of the list', 'b ', ['a', 'b'], 'b'],
-  ['a new one', 'new ', ['new', 'a', 'b'], 'new'],
-  ['none: the first', ' ', ['a', 'b'], 'a'],
-])('the default model is %s, and always on offer', (_name, chosen, models, defaultModel) => {
+  ['in the list', 'b ', ['a', 'b'], 'b'],
+  ['new', 'new ', ['new', 'a', 'b'], 'new'],
+  ['empty and falls back to the first', ' ', ['a', 'b'], 'a'],
+])('always includes the default model when it is %s', (_name, chosen, models, defaultModel) => {
   expect(toCatalog({ ...form, defaultModel: chosen })).toEqual({ models, defaultModel });
 });
 
-test('going back to the service of the account leaves nothing of the own one', () => {
+test('clears the custom settings when switching back to the account service', () => {
   const account: ModelForm = { ...form, service: 'account' };
   expect(toCatalog(account)).toEqual({ models: [] });
   expect(toServiceConfig(account, stored)).toEqual({ apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' });
@@ -35,9 +35,9 @@ test('going back to the service of the account leaves nothing of the own one', (
 });
 
 test.each([
-  ['stays for another path of its service', {}, undefined, true],
-  ['is replaced by the one typed', { apiKey: ' sk-1 ' }, 'sk-1', true],
-  ['serves no other service', { apiBase: 'https://other.example/v1' }, undefined, false],
+  ['is kept for another path on the same origin', {}, undefined, true],
+  ['is replaced by a newly entered one', { apiKey: ' sk-1 ' }, 'sk-1', true],
+  ['is not reused for another origin', { apiBase: 'https://other.example/v1' }, undefined, false],
 ])('a stored key %s', (_name, changes, apiKey, isKept) => {
   const changed = { ...form, ...changes };
   expect(toServiceConfig(changed, stored)).toMatchObject({ customHeaders: '', apiKey });
@@ -49,6 +49,6 @@ test.each([
   [{ customHeaders: '{' }, '自定义 Header 不是合法 JSON'],
   [{ customHeaders: '[]' }, '自定义 Header 必须是 JSON 对象'],
   [{ customHeaders: 'null' }, '自定义 Header 必须是 JSON 对象'],
-])('refuses %j', (changes, message) => {
+])('rejects %j', (changes, message) => {
   expect(() => toServiceConfig({ ...form, ...changes }, stored)).toThrow(message);
 });

@@ -1,16 +1,16 @@
 import type { ModelConfig, ModelConfigInput, ModelOption } from '#shared/agent/runtime';
 
-/** The model service as the user edits it. */
+/** Form state of the model service settings. */
 export interface ModelForm {
-  /** The account's own, or one that the other fields describe. */
+  /** The account's service, or a custom one described by the other fields. */
   service: 'account' | 'custom';
   apiBase: string;
-  /** Empty: the stored one stays. */
+  /** Leave empty to keep the stored key. */
   apiKey: string;
   defaultModel: string;
-  /** One name on each line. */
+  /** One name per line. */
   models: string;
-  /** A JSON object, or nothing. */
+  /** A JSON object, or empty. */
   customHeaders: string;
 }
 
@@ -23,7 +23,7 @@ export function toForm(stored: ModelConfig, models: ModelOption[], defaultModel:
   return { service: 'custom', apiBase, apiKey: '', defaultModel, models: names, customHeaders };
 }
 
-/** The models to offer; the default is always among them. None: the core offers those of the account. */
+/** The list always includes the default model. An empty list makes the core offer the account's models. */
 export function toCatalog({ service, models, defaultModel }: ModelForm): { models: string[]; defaultModel?: string } {
   if (service === 'account') return { models: [] };
   const names = models
@@ -35,7 +35,7 @@ export function toCatalog({ service, models, defaultModel }: ModelForm): { model
   return { models: names.includes(wanted) ? names : [wanted, ...names], defaultModel: wanted };
 }
 
-/** What the core is to store. Fails with a message for the user. */
+/** Validates the form and returns the config to store. Throws a user-facing error. */
 export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<ModelConfigInput, 'modelName'> {
   if (form.service === 'account') return { apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' };
   const apiBase = form.apiBase.trim();
@@ -48,7 +48,7 @@ export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<Mode
   };
 }
 
-/** Whether the stored key serves there as well: the core keeps it for the service it was entered for. */
+/** Whether the stored key applies to `apiBase`. The core keeps a key only for the origin it was entered for. */
 export function keepsKey(apiBase: string, stored: ModelConfig): boolean {
   return stored.hasApiKey && URL.parse(apiBase)?.origin === URL.parse(stored.apiBase)?.origin;
 }

@@ -12,7 +12,7 @@ import { useRestartConsent } from './use-restart-consent.ts';
 
 const SERVICES = ['account', 'custom'] as const satisfies ModelForm['service'][];
 
-/** Which model service answers, and which of its models the user can choose from. */
+/** Settings for the model service and its selectable models. */
 export function ModelSettings() {
   const t = useT();
   const refreshModels = useAppStore((state) => state.refreshModels);
@@ -48,7 +48,7 @@ export function ModelSettings() {
     setForm({ ...form!, ...changes });
   }
 
-  /** What a field of the form needs. */
+  /** Returns the common props of a form field. */
   const field = (name: Exclude<keyof ModelForm, 'service'>) => ({
     id: `model-${name}`,
     value: form[name],

@@ -18,8 +18,8 @@ export async function readModels(): Promise<StoredModels> {
 }
 
 /**
- * Stores the list of models, then the service. Answers false when the user declined. Fails with a message for him.
- * The agent learns the name of its model when it starts: another one needs his consent.
+ * Saves the model list, then the service config. The agent reads its model name at startup, so changing it needs the
+ * user's consent to a restart. Resolves to false if they decline; rejects with a user-facing error.
  */
 export async function saveModels(
   form: ModelForm,

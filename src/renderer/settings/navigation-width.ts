@@ -5,7 +5,7 @@ const SUBNAV_WIDTH_MIN = 160;
 const SUBNAV_WIDTH_MAX = 320;
 const DEFAULT_WIDTH = 200;
 
-/** How wide the user has dragged the navigation of the settings. */
+/** The persisted, resizable width of the settings navigation. */
 export function useNavigationWidth() {
   const [width, setWidth] = useState(readWidth);
 
@@ -44,6 +44,6 @@ function storeWidth(width: number): void {
   try {
     localStorage.setItem(SUBNAV_WIDTH_KEY, String(width));
   } catch {
-    // It holds until the settings are closed.
+    // Storage is unavailable, so the width lasts only until the settings close.
   }
 }

@@ -4,7 +4,7 @@ import { ModalShell } from '../ui/modal-shell.tsx';
 import { NetworkSettings } from './network-settings.tsx';
 import styles from './settings-page.module.css';
 
-/** For who can't sign in before he has chosen his proxy. */
+/** Network settings for the login page, for users who need a proxy to sign in. */
 export function NetworkDialog({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

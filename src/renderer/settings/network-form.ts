@@ -1,12 +1,12 @@
 import type { AppProxyConfig, AppProxyInput, AppProxyMode } from '#shared/network/network';
 import { formatProxyAddress } from '#shared/network/proxy-address';
 
-/** The way to the network as the user edits it. All but the mode describes the manual proxy. */
+/** Form state of the proxy settings. All fields but `mode` describe the manual proxy. */
 export interface NetworkForm {
   mode: AppProxyMode;
   address: string;
   username: string;
-  /** Empty: the stored one stays. */
+  /** Leave empty to keep the stored password. */
   password: string;
   noProxy: string;
 }
@@ -21,14 +21,14 @@ export function toInput({ mode, ...manual }: NetworkForm): AppProxyInput {
   return mode === 'manual' ? { mode, manual } : { mode };
 }
 
-/** The core gives a password to no other proxy or user than those it was entered for. */
+/** The core keeps the stored password only if the proxy address and user name are unchanged. */
 export function keepsPassword(form: NetworkForm, stored: AppProxyConfig): boolean {
   if (stored.mode !== 'manual' || !stored.manual.hasPassword) return false;
   const { address, username } = toForm(stored);
   return form.address.trim() === address && form.username.trim() === username;
 }
 
-/** The programs of the agent learn their way when they start; automatic and system are the same to them. */
+/** The agent's processes read the proxy at startup, and treat the automatic and system modes alike. */
 export function restartsAgent(form: NetworkForm, stored: AppProxyConfig): boolean {
   return [form.mode, stored.mode].some((mode) => mode === 'none' || mode === 'manual');
 }

@@ -13,7 +13,7 @@ import { LoadFailure, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
 import { useRestartConsent } from './use-restart-consent.ts';
 
-/** How the application reaches the network. Needs nobody signed in. */
+/** Proxy settings. Works without a signed-in user. */
 export function NetworkSettings() {
   const t = useT();
   const [stored, setStored] = useState<AppProxyConfig>();
@@ -53,7 +53,7 @@ export function NetworkSettings() {
     }, '保存失败');
   }
 
-  /** What a field of the form needs. */
+  /** Returns the common props of a form field. */
   const field = (name: Exclude<keyof NetworkForm, 'mode'>) => ({
     id: `network-${name}`,
     value: form[name],
@@ -117,7 +117,7 @@ export function NetworkSettings() {
   );
 }
 
-/** Why there can't be a proxy at the address; empty when there can. */
+/** Returns the validation error for a proxy address, or an empty string if it is valid. */
 function refusalOf(address: string): string {
   try {
     parseManualProxyAddress(address);

@@ -2,7 +2,7 @@ import type { SandboxSecurityConfig } from '#shared/agent/sandbox';
 
 const DRAFT_KEY = 'zarn:sandbox-security-draft';
 
-/** Unsaved rules outlive the settings page, but not the window. */
+/** Unsaved rules survive closing the settings, but not closing the window. */
 export function readDraft(): SandboxSecurityConfig | undefined {
   try {
     return (JSON.parse(sessionStorage.getItem(DRAFT_KEY) ?? 'null') as SandboxSecurityConfig | null) ?? undefined;

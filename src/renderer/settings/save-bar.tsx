@@ -4,16 +4,16 @@ import styles from './save-bar.module.css';
 
 interface SaveBarProps {
   busy: boolean;
-  /** There is nothing to save. */
+  /** True when there is nothing to save. */
   disabled?: boolean;
-  /** Why the last attempt failed. */
+  /** The error of the last save attempt. */
   error: string;
   status?: string | false;
-  /** The status tells of a success. */
+  /** Styles `status` as a success. */
   isDone: boolean;
 }
 
-/** Ends the form of a settings page. */
+/** The footer of a settings form. */
 export function SaveBar({ busy, disabled, error, status, isDone }: SaveBarProps) {
   const t = useT();
   return (
@@ -28,7 +28,7 @@ export function SaveBar({ busy, disabled, error, status, isDone }: SaveBarProps)
   );
 }
 
-/** In place of settings that are not there: nothing while they are being read. */
+/** Shown in place of settings that failed to load. Renders nothing while they are loading. */
 export function LoadFailure({ error, onRetry }: { error: string; onRetry(): void }) {
   const t = useT();
   if (!error) return null;

@@ -4,14 +4,14 @@ import styles from './setting-row.module.css';
 interface SettingRowProps {
   label: string;
   hint?: ReactNode;
-  /** What is wrong with its value; stands in place of the hint. */
+  /** Validation error, shown instead of the hint. */
   error?: string;
-  /** The id of the control, when it is a field of its own. */
+  /** The id of the control that the label is for, if any. */
   controlId?: string;
   children: ReactNode;
 }
 
-/** A setting: what it is on the left, what it can be on the right. */
+/** A setting with its label on the left and its control on the right. */
 export function SettingRow({ label, hint, error, controlId, children }: SettingRowProps) {
   return (
     <div className={styles.row}>

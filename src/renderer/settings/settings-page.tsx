@@ -18,7 +18,7 @@ interface Section {
   title: MessageKey;
   icon: LucideIcon;
   page: ComponentType;
-  /** Tells of something new on the page. */
+  /** Shown next to the navigation entry when the page has something new. */
   badge?: ComponentType;
 }
 

@@ -1,7 +1,7 @@
 import { useT } from '../preferences/translate.ts';
 import { useConsent } from '../store/use-consent.tsx';
 
-/** For settings that the agent reads when it starts. */
+/** Asks for consent to restart the agent, for settings that it reads at startup. */
 export function useRestartConsent() {
   const t = useT();
   return useConsent({

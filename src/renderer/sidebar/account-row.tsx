@@ -14,7 +14,7 @@ import styles from './account-row.module.css';
 export function AccountRow({ onSettings }: { onSettings(): void }) {
   const user = useAuthStore(({ status }) => (status?.phase === 'authenticated' ? status.session.user : undefined));
   const billing = useBillingSnapshot();
-  // The notice above says it already.
+  // The badge is redundant while the update notice is shown.
   const isUpdateTold = useUpdateState()?.notice === 'available';
   const [isLeaving, setLeaving] = useState(false);
   const name = (user?.displayName ?? user?.nickname)?.trim() || '我的账号';

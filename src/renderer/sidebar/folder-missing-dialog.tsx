@@ -4,14 +4,14 @@ import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 
 interface FolderMissingDialogProps {
-  /** That of the workspace. */
+  /** The workspace name. */
   name: string;
   workspaceId: string;
   onClose(): void;
   onRemove(workspaceId: string): void;
 }
 
-/** The folder of a workspace was renamed or deleted outside. */
+/** Shown when a workspace's folder was renamed or deleted outside the application. */
 export function FolderMissingDialog({ name, workspaceId, onClose, onRemove }: FolderMissingDialogProps) {
   const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
   const { busy, run } = useAction();

@@ -4,7 +4,7 @@ import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 import styles from './logout-dialog.module.css';
 
-/** Goes with the rest of the user's interface once he has left. */
+/** Needs no closing on success: it unmounts with the signed-in UI. */
 export function LogoutDialog({ onClose }: { onClose(): void }) {
   const logout = useAuthStore((state) => state.logout);
   const [deleteLocalData, setDeleteLocalData] = useState(false);

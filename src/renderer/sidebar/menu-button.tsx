@@ -4,11 +4,11 @@ import styles from './menu-button.module.css';
 
 interface MenuButtonProps {
   label: string;
-  /** The place below the button: it may be hidden again while the menu is open. */
+  /** Receives a point instead of the element, because the button may be hidden while the menu is open. */
   onOpen(at: Point): void;
 }
 
-/** Seen while the pointer or the keyboard is on the row it stands in. */
+/** Visible while its row is hovered or focused. */
 export function MenuButton({ label, onOpen }: MenuButtonProps) {
   return (
     <button

@@ -6,13 +6,13 @@ import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskRow } from './task-row.tsx';
 import styles from './task-group.module.css';
 
-/** How many tasks a group shows until the user asks for the rest. */
+/** The number of tasks shown until the user expands the list. */
 const TASK_LIST_PREVIEW_LIMIT = 10;
 
 interface TaskGroupProps {
   group: SidebarGroup;
   openTaskId: string | undefined;
-  /** The task or group whose menu is open. */
+  /** The id of the task or group whose menu is open. */
   menuOwner: string | undefined;
   onMenu(target: SidebarTarget): void;
 }
@@ -41,7 +41,7 @@ export function TaskGroup({ group, openTaskId, menuOwner, onMenu }: TaskGroupPro
           aria-expanded={!isCollapsed}
           onClick={() => {
             setCollapsed(!isCollapsed);
-            // The way back from a long list, whose end may be far away.
+            // Collapsing also shortens the list again, since its "show less" button may be far down.
             setShowsAll(false);
           }}
         >

@@ -1,7 +1,7 @@
 import type { Conversation } from '#shared/chat/chat';
 import { type ChatRun, isRunActive, pendingApprovals } from '../chat-model/run.ts';
 
-/** What a task wants the user to know; the most urgent comes first. */
+/** A task's status indicator, in order of priority. */
 export type TaskMark = 'waiting' | 'running' | 'failed' | 'unread';
 
 export function taskMark({ failed, unread }: Conversation, run: ChatRun | undefined): TaskMark | undefined {
@@ -11,7 +11,7 @@ export function taskMark({ failed, unread }: Conversation, run: ChatRun | undefi
   return unread ? 'unread' : undefined;
 }
 
-/** Whether the agent has asked something that the user has yet to answer. */
+/** Whether an approval or a question is waiting for the user. */
 export function isWaitingForAnswer(run: ChatRun | undefined): boolean {
   return isRunActive(run) && (pendingApprovals(run).length > 0 || run.askUser?.status === 'pending');
 }

@@ -10,7 +10,7 @@ import styles from './task-row.module.css';
 interface TaskRowProps {
   task: Conversation;
   isOpen: boolean;
-  /** Its menu is open, wherever the pointer is. */
+  /** Keeps the row highlighted while its menu is open. */
   hasMenu: boolean;
   onMenu(target: SidebarTarget): void;
 }

@@ -5,7 +5,7 @@ import { useAction } from '../ui/use-action.ts';
 
 interface WorkspaceRemoveDialogProps {
   workspaceId: string;
-  /** Nothing is then said of its files. */
+  /** Omits the note on what happens to the files. */
   isFolderMissing?: boolean;
   onClose(): void;
 }

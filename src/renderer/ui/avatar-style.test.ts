@@ -5,6 +5,6 @@ test.each([
   ['', 0],
   ['A', 65],
   ['ab', 225],
-])('the colour of %j', (seed, hue) => {
+])('derives the colour from the seed %j', (seed, hue) => {
   expect(avatarStyleFor(seed, 14)).toMatchObject({ background: `hsl(${hue} 50% 52%)`, fontSize: 14 });
 });

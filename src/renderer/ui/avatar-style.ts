@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 
-/** Always the same colour for the same seed. */
+/** The same seed always gives the same colour. */
 export function avatarStyleFor(seed: string, fontSize: number): CSSProperties {
   let hue = 0;
   for (let i = 0; i < seed.length; i++) hue = (hue * 31 + seed.charCodeAt(i)) % 360;

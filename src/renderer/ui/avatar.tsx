@@ -8,7 +8,7 @@ interface UserAvatarProps {
   fontSize?: number;
 }
 
-/** The user's picture, or his initial while there is none to show. */
+/** The user's picture, or their initial if it is missing or fails to load. */
 export function UserAvatar({ src, name, fontSize = 14 }: UserAvatarProps) {
   const [failedSrc, setFailedSrc] = useState<string>();
 

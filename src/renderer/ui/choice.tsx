@@ -4,13 +4,13 @@ import styles from './choice.module.css';
 interface ChoiceProps<T extends string> {
   label: string;
   options: readonly { value: T; label: string }[];
-  /** Nothing until the user has chosen. */
+  /** Undefined until the user has chosen. */
   value: NoInfer<T> | undefined;
   disabled?: boolean;
   onChange(value: NoInfer<T>): void;
 }
 
-/** One of a few values, all in view. */
+/** A segmented control for choosing one of a few values. */
 export function Choice<T extends string>({ label, options, value, disabled, onChange }: ChoiceProps<T>) {
   const name = useId();
   return (

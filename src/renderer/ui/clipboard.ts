@@ -1,4 +1,4 @@
-/** Fails with a message for the user when the text could not be copied. */
+/** Rejects with a user-facing error if copying fails. */
 export async function copyTextToClipboard(text: string): Promise<void> {
   if (!text) return;
   try {
@@ -8,7 +8,7 @@ export async function copyTextToClipboard(text: string): Promise<void> {
   }
 }
 
-/** The page's own copy command: it works where the clipboard is refused, but only while the user's click is handled. */
+/** Fallback for when the Clipboard API is denied. Works only during a user gesture. */
 function copyTextToClipboardSync(text: string): boolean {
   const before = document.activeElement;
   const field = document.createElement('textarea');

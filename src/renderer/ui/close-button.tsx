@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import styles from './modal.module.css';
 
-/** In the corner of a dialog that has no other button to leave it. */
+/** The corner button of a dialog that has no other button to close it. */
 export function CloseButton({ label = '关闭', onClose }: { label?: string; onClose(): void }) {
   return (
     <button type="button" className={styles.close} aria-label={label} title={label} onClick={onClose}>

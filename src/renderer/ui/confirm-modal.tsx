@@ -9,7 +9,7 @@ interface ConfirmModalProps {
   cancelText: string;
   danger?: boolean;
   busy?: boolean;
-  /** What the confirm button reads while it is busy. */
+  /** The confirm button's label while busy. */
   busyText?: string;
   error?: string;
   onConfirm(): void;
@@ -36,7 +36,7 @@ export function ConfirmModal({
       onClose={onClose}
       buttons={
         <>
-          {/* An Enter that is held down, from the menu before it, must not delete anything. */}
+          {/* Destructive dialogs focus Cancel, so that an Enter still held from a menu can't confirm them. */}
           <Button onClick={onClose} disabled={busy} autoFocus={danger}>
             {cancelText}
           </Button>

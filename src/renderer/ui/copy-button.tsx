@@ -25,7 +25,7 @@ export function CopyButton({ text, label = '复制', iconOnly = false }: CopyBut
       await copyTextToClipboard(text);
       setCopies((count) => count + 1);
     } catch {
-      // The button then doesn't say that it has copied.
+      // The failure is visible because the button doesn't change to "copied".
     }
   }
 

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import styles from './folded-text.module.css';
 
-/** Someone may paste or write a whole file: it would bury what comes after it, and stop the window while laid out. */
+/** A whole pasted file would bury the content after it and freeze the window during layout. */
 const FOLDED_LENGTH = 800;
 const FOLDED_LINES = 16;
 
-/** Text of any length, its beginning first. */
+/** Shows the start of a long text with a button to expand it. */
 export function FoldedText({ text }: { text: string }) {
   const [isWhole, setWhole] = useState(false);
   const beginning = text.slice(0, FOLDED_LENGTH).split('\n', FOLDED_LINES).join('\n');

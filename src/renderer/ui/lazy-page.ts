@@ -1,6 +1,6 @@
 import { type ComponentType, createElement, lazy, useState } from 'react';
 
-/** A page whose code is there is drawn at once; `lazy` alone would leave a gap before its first time. */
+/** Like `lazy`, but a preloaded page renders immediately; `lazy` alone always suspends on the first render. */
 export function lazyPage<P extends object>(load: () => Promise<ComponentType<P>>) {
   let loaded: ComponentType<P> | undefined;
   const fetchPage = async () => ({ default: (loaded ??= await load()) });

@@ -4,7 +4,7 @@ import type { ReactElement, ReactNode } from 'react';
 import styles from './menu.module.css';
 
 interface MenuProps {
-  /** The button that opens it. */
+  /** The button that opens the menu. */
   trigger: ReactElement;
   side?: 'top' | 'bottom';
   align?: 'start' | 'end';
@@ -25,7 +25,7 @@ export function Menu({ trigger, side = 'bottom', align = 'start', onOpenChange, 
   );
 }
 
-/** A place in the window. */
+/** Viewport coordinates. */
 export interface Point {
   x: number;
   y: number;
@@ -37,7 +37,7 @@ interface PointMenuProps {
   children: ReactNode;
 }
 
-/** One menu for many rows: whoever shows it says where it opens. */
+/** A menu that opens at a given point, so that many rows can share it. */
 export function PointMenu({ at, onClose, children }: PointMenuProps) {
   const anchor = { getBoundingClientRect: () => new DOMRect(at.x, at.y) };
   return (

@@ -4,19 +4,19 @@ import styles from './modal.module.css';
 
 interface MessageModalProps {
   title: string;
-  /** What a screen reader calls it in place of the title. */
+  /** Accessible name. Defaults to the title. */
   label?: string;
   width?: number;
   children: ReactNode;
   buttons?: ReactNode;
-  /** Why the dialog's last action failed. */
+  /** The error of the dialog's last action. */
   error?: string;
-  /** While its action runs, the dialog can't be left. */
+  /** The dialog can't be closed while busy. */
   busy?: boolean;
   onClose?(): void;
 }
 
-/** A title, what there is to say or to enter, and the buttons. */
+/** A dialog with a title, content and buttons. */
 export function MessageModal({
   title,
   label = title,

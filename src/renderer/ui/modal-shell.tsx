@@ -4,13 +4,13 @@ import styles from './modal.module.css';
 
 interface ModalShellProps {
   children: ReactNode;
-  /** Escape or a press outside the card. */
+  /** Called on Escape or a click outside the dialog. */
   onClose(): void;
   width: number;
   label?: string;
 }
 
-/** A card over the window that holds the keyboard until it is closed. */
+/** A modal dialog that traps the focus. */
 export function ModalShell({ children, onClose, width, label }: ModalShellProps) {
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>

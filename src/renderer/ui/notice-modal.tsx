@@ -1,7 +1,7 @@
 import { Button } from './button.tsx';
 import { MessageModal } from './message-modal.tsx';
 
-/** Tells something that must not be missed. */
+/** A message that the user must acknowledge. */
 export function NoticeModal({ text, onClose }: { text: string; onClose(): void }) {
   return (
     <MessageModal

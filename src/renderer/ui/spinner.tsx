@@ -1,6 +1,6 @@
 import styles from './spinner.module.css';
 
-/** Goes where a line icon would be. */
+/** Sized to replace an icon. */
 export function Spinner() {
   return <i className={styles.spinner} aria-hidden />;
 }

@@ -1,14 +1,14 @@
 import styles from './toggle.module.css';
 
 interface ToggleProps {
-  /** Names it, together with a label outside. */
+  /** Links the toggle to an external label. */
   id: string;
   checked: boolean;
   disabled?: boolean;
   onChange(checked: boolean): void;
 }
 
-/** On or off, in force at once. */
+/** An on/off switch. */
 export function Toggle({ id, checked, disabled, onChange }: ToggleProps) {
   return (
     <button

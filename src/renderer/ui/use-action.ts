@@ -1,13 +1,13 @@
 import { useRef, useState } from 'react';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 
-/** One thing that a view does at a time, with its failure as the user reads it. */
+/** Runs one async action at a time, and tracks its busy state and user-facing error. */
 export function useAction() {
   const isRunning = useRef(false);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
 
-  /** A call during another one does nothing: a second press comes before the button is disabled. */
+  /** Ignores calls while an action is running, since a second click can arrive before the button is disabled. */
   async function run(action: () => Promise<unknown>, failure: string): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;

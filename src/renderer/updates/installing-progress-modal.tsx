@@ -3,7 +3,7 @@ import { MessageModal } from '../ui/message-modal.tsx';
 import { installProgress } from './update-progress.ts';
 import styles from './installing-progress-modal.module.css';
 
-/** Stays until the installer ends the application, or tells that it didn't start. */
+/** Stays open until the installer quits the application or fails to start. */
 export function InstallingProgressModal({ version }: { version?: string }) {
   const [percent, setPercent] = useState(() => installProgress(0));
 

@@ -23,7 +23,7 @@ interface UpdateCardModalProps {
   onClose(): void;
 }
 
-/** What the newer release brings, and the way to it: first its download, then its installation. */
+/** Shows a new release's changes, and downloads and then installs it. */
 export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
   const [isLogOpen, setLogOpen] = useState(false);
   const { busy, error, run } = useAction();
@@ -45,7 +45,7 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
   }
 
   function close() {
-    // A download goes on in sight.
+    // Keep the notice visible during a download.
     if (status !== 'downloading') void zarn.app.dismissUpdate();
     onClose();
   }

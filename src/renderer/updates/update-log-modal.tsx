@@ -5,7 +5,7 @@ import { ReleaseChanges } from './release-changes.tsx';
 import styles from './update-log-modal.module.css';
 
 interface UpdateLogModalProps {
-  /** Newest first; nothing until the core has answered. */
+  /** Newest first. Undefined until loaded. */
   changelog?: ChangelogRelease[];
   onClose(): void;
 }

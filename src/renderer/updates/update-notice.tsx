@@ -10,7 +10,7 @@ import styles from './update-notice.module.css';
 
 const CARD_AUTO_HIDE_MS = 60_000;
 
-/** Tells of a newer release without standing in the way of anything. */
+/** A non-blocking notice about a new release. */
 export function UpdateNotice() {
   const state = useUpdateState();
   const [isOpen, setOpen] = useState(false);

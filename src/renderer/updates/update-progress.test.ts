@@ -10,8 +10,8 @@ it.each([
   ['重新下载', { status: 'available', error: '失败' }],
   ['立马重启', { status: 'available', installReady: true }],
   ['下载更新', { status: 'available' }],
-] as const)('offers "%s"', (label, state) => expect(downloadLabel(state)).toBe(label));
+] as const)('labels the button "%s"', (label, state) => expect(downloadLabel(state)).toBe(label));
 
-it('slows down and never arrives', () => {
+it('eases install progress towards 90%', () => {
   expect([0, 7000, 14_000, 100_000].map(installProgress)).toEqual([8, 70, 90, 90]);
 });

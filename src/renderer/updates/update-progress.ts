@@ -2,7 +2,7 @@ import type { UpdateState } from '#shared/desktop/updates';
 
 type Progress = Pick<UpdateState, 'status' | 'downloadBytes' | 'downloadTotal' | 'error' | 'installReady'>;
 
-/** What the button reads that brings the update on its way. */
+/** Returns the label of the update button. */
 export function downloadLabel({ status, downloadBytes = 0, downloadTotal = 0, error, installReady }: Progress): string {
   if (status === 'installing') return '正在更新…';
   if (status === 'downloading') {
@@ -15,7 +15,7 @@ export function downloadLabel({ status, downloadBytes = 0, downloadTotal = 0, er
 
 const CURVE_MS = 14_000;
 
-/** The installer doesn't tell how far it is: fast at first, then slower, and never at its end. */
+/** The installer reports no progress, so this simulates it with an ease-out curve that never reaches 100%. */
 export function installProgress(elapsedMs: number): number {
   const left = 1 - Math.min(1, elapsedMs / CURVE_MS);
   return 8 + Math.round(82 * (1 - left ** 2));

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { UpdateState } from '#shared/desktop/updates';
 import { zarn } from '../bridge/zarn.ts';
 
-/** What the core knows of updates now; nothing until it has answered. */
+/** The current update state, or undefined until it has loaded. */
 export function useUpdateState(): UpdateState | undefined {
   const [state, setState] = useState<UpdateState>();
   useEffect(() => {

@@ -88,7 +88,7 @@ async function write(...names: string[]): Promise<void> {
   for (const name of names) await writeFile(join(project, name), name);
 }
 
-test('files are listed once, followed when they move and left out while they are gone', async () => {
+test('lists each file once, follows moved files and omits missing ones', async () => {
   await write('asked.txt', 'a.md', 'sub/b.md', 'c.md');
   await writeFile(join(home, 'outside.md'), '');
   converse('one', [
@@ -126,7 +126,7 @@ test('files are listed once, followed when they move and left out while they are
   expect(await listed()).toEqual(['one a.md', 'one outside.md', 'two sub/c.md']);
 });
 
-test('only what changed is read again, and a file outlives the conversation that first made it', async () => {
+test('rescans only changed conversations, and reassigns a file when its first conversation is deleted', async () => {
   await write('a.md', 'b.md');
   converse('one', [file('a.md')]);
   conversations.push({ id: 'unreadable', title: '', createdAt: 1, updatedAt: 1 });
@@ -145,7 +145,7 @@ test('only what changed is read again, and a file outlives the conversation that
   await expect.poll(listed, { timeout: 5000 }).toEqual(['two a.md', 'two b.md']);
 });
 
-test('a file of a running turn is there at once and learns later which answer named it', async () => {
+test('lists a file of a running turn immediately and fills in its message id later', async () => {
   await write('new.md');
   converse('one', []);
   service.noteLiveFileBlock('one', file('new.md'));
@@ -162,7 +162,7 @@ test('a file of a running turn is there at once and learns later which answer na
 test.each<[string, (path: string) => Promise<void>]>([
   ['overwritten', (path) => writeFile(path, 'not a database at all')],
   [
-    'damaged in the middle',
+    'corrupted in the middle',
     async (path) => {
       const { size } = await stat(path);
       const damaged = await open(path, 'r+');
@@ -170,8 +170,8 @@ test.each<[string, (path: string) => Promise<void>]>([
       await damaged.close();
     },
   ],
-  ['of a later version', async (path) => void new Sqlite(path).pragma('user_version = 99')],
-])('an index that was %s is kept aside and built anew', async (_kind, damage) => {
+  ['from a newer version', async (path) => void new Sqlite(path).pragma('user_version = 99')],
+])('backs up and rebuilds an index that is %s', async (_kind, damage) => {
   await write('a.md');
   converse('one', [file('a.md')]);
   await untilIndexed();
@@ -187,7 +187,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   expect((await readdir(folder)).filter((name) => name.includes('.corrupt-'))).toHaveLength(1);
 });
 
-test('without an index the conversations themselves are read', async () => {
+test('falls back to reading the conversations when there is no index', async () => {
   await write('a.md');
   converse('one', [file('a.md')]);
   await writeFile(join(home, 'user'), 'no folder');

@@ -1,15 +1,15 @@
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
 import { normalizePreviewPath } from '#shared/files/preview-paths';
 
-/** A file as the messages of a conversation name it. */
+/** A file referenced by a conversation's messages. */
 export interface CollectedArtifact {
-  /** A local path or the address of a remote file. */
+  /** A local path or a remote URL. */
   path: string;
-  /** The first message that named it. */
+  /** The first message that referenced it. */
   messageId?: string;
 }
 
-/** By record key, in the order in which they were first named. */
+/** Keyed by record key, in order of first reference. */
 export type CollectedArtifacts = Map<string, CollectedArtifact>;
 
 export const isRemoteUrl = (path: string) => /^https?:\/\//i.test(path);
@@ -26,13 +26,13 @@ export function collectMessageArtifacts(messages: readonly ChatMessage[]): Colle
   return collected;
 }
 
-/** What a file block says of where the file is; empty when it says nothing. */
+/** Returns the path or URL of a file block, or an empty string if it has none. */
 export function artifactFromFileBlock({ url = '', name = '' }: FileBlock): string {
   const path = normalizePreviewPath(url);
   return path && !isEmbedded(path) ? path : normalizePreviewPath(name);
 }
 
-/** Different ways to name one file are told apart here and meet again where the file is found. */
+/** Different spellings of one file's path stay separate here; they are merged once the file is resolved. */
 export function addArtifact(collected: CollectedArtifacts, path: string, messageId?: string): void {
   const key = artifactRecordKey(path);
   if (key && !collected.has(key)) collected.set(key, { path, messageId });

@@ -1,12 +1,12 @@
 import type { Database } from 'better-sqlite3';
 import { measureSync } from '#core/base';
 
-/** One file that a conversation named, and where it was found. */
+/** A file referenced by a conversation, and its resolved location. */
 export interface ArtifactRow {
   conversationId: string;
   declaredKey: string;
   declaredPath: string;
-  /** Null while the turn that made the file still runs. */
+  /** Null while the turn that created the file is still running. */
   messageId: string | null;
   conversationTitle: string;
   workspaceId: string | null;
@@ -17,7 +17,7 @@ export interface ArtifactRow {
   name: string;
   size: number | null;
   modifiedAt: string | null;
-  /** "remote-pending": in the cloud, without a copy on this computer. */
+  /** "remote-pending": in the cloud, with no local copy. */
   status: 'resolved' | 'unresolved' | 'remote-pending';
   verifiedAt: number;
 }
@@ -28,9 +28,9 @@ export type FoundArtifact = Pick<ArtifactRow, 'resolvedPath' | 'relativePath' | 
 export interface ConversationScanState {
   conversationId: string;
   scannedAt: number;
-  /** The conversation's own time of change that the scan saw. */
+  /** The conversation's `updatedAt` at the time of the scan. */
   conversationUpdatedAt: number;
-  /** Those that belong to another conversation included. */
+  /** Includes files owned by another conversation. */
   artifactCount: number;
 }
 
@@ -92,7 +92,7 @@ export const SCHEMA = `
   CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
 `;
 
-/** What all conversations produced, remembered so that no history is read twice. A file belongs to one row only. */
+/** Index of the files produced by all conversations, so histories aren't reread. Each file has only one row. */
 export class ArtifactIndexDb {
   readonly #db: Database;
   readonly #statements: ReturnType<typeof prepare>;
@@ -106,7 +106,7 @@ export class ArtifactIndexDb {
     return this.#db.open;
   }
 
-  /** All of a conversation or nothing of it. */
+  /** Replaces a conversation's rows in one transaction. */
   replaceConversation(scan: Omit<ConversationScanState, 'artifactCount'> & { rows: ArtifactRow[] }): void {
     const { rows, ...state } = scan;
     const { keysOf, remove, upsert, putScanState } = this.#statements;
@@ -130,7 +130,7 @@ export class ArtifactIndexDb {
     });
   }
 
-  /** False when the file belongs to another row: this one stays as it was. */
+  /** Returns false and changes nothing if another row owns the file. */
   markResolved(key: ArtifactKey, found: FoundArtifact, verifiedAt: number): boolean {
     if (this.#isOwnedByAnother(key, found.resolvedPath)) return false;
     const { conversationId, declaredKey } = key;
@@ -140,14 +140,14 @@ export class ArtifactIndexDb {
     return true;
   }
 
-  /** The file is not there now; another row may have its path. */
+  /** Marks the file as missing, which frees its path for another row. */
   markUnresolved({ conversationId, declaredKey }: ArtifactKey, verifiedAt: number): void {
     measureSync('sqlite.write', 'artifact:mark-unresolved', () =>
       this.#statements.markUnresolved.run({ conversationId, declaredKey, verifiedAt }),
     );
   }
 
-  /** Forgets the conversations that are not named. */
+  /** Deletes all conversations except those in `keep`. */
   pruneConversations(keep: Iterable<string>): void {
     const kept = new Set(keep);
     const { conversationIds, removeRowsOf, removeScanState, resetSharedScans } = this.#statements;
@@ -158,7 +158,7 @@ export class ArtifactIndexDb {
         removeRowsOf.run(id);
         removeScanState.run(id);
       }
-      // Others may have named the same files, which are theirs now.
+      // Rescan conversations that referenced the same files, so they can take them over.
       resetSharedScans.run();
     });
     measureSync('sqlite.write', 'artifact:prune', () => prune.immediate());
@@ -175,12 +175,12 @@ export class ArtifactIndexDb {
     );
   }
 
-  /** The latest files first. */
+  /** Newest first. */
   listResolvedArtifacts(limit: number): ArtifactRow[] {
     return this.#statements.listResolved.all(limit);
   }
 
-  /** Files that were not found when they were last looked for, before the given time; the longest ago first. */
+  /** Returns missing files that were last checked before `before`, least recently checked first. */
   listMissingArtifacts(limit: number, before: number): ArtifactRow[] {
     return this.#statements.listMissing.all(before, limit);
   }
@@ -193,12 +193,12 @@ export class ArtifactIndexDb {
     this.#statements.setMeta.run(key, value);
   }
 
-  /** Lets every conversation be read again; answers how many. */
+  /** Marks all conversations for a rescan and returns their count. */
   resetScanStates(): number {
     return this.#statements.resetScans.run().changes;
   }
 
-  /** Lets the conversations be read again in which nothing was found; answers how many. */
+  /** Marks conversations without artifacts for a rescan and returns their count. */
   resetZeroArtifactScans(): number {
     return this.#statements.resetEmptyScans.run().changes;
   }

@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/lib/errors';
 import type { ArtifactIndexDb } from './index-db.ts';
 import { isIndexDamaged, openArtifactIndexDb, setIndexAside } from './open-index.ts';
 
-/** The index of one user: opened on first use, and begun anew once damage shows. */
+/** One user's index database. Opened on first use and recreated when corruption is detected. */
 export class IndexFile {
   readonly #path: string;
   readonly #log: Log;
@@ -15,7 +15,7 @@ export class IndexFile {
     this.#log = log;
   }
 
-  /** Undefined when there can't be an index: everything works without one, only slower. */
+  /** Resolves to undefined if the index is unavailable. Everything works without it, only slower. */
   open(): Promise<ArtifactIndexDb | undefined> {
     if (this.#isClosed) return Promise.resolve(undefined);
     this.#db ??= openArtifactIndexDb(this.#path, this.#log);
@@ -25,7 +25,7 @@ export class IndexFile {
   reportFailure(db: ArtifactIndexDb, text: string, error: unknown): void {
     if (this.#isClosed) return;
     this.#log.warn(`[artifact-index] ${text}: ${errorMessage(error)}`);
-    // Several may meet the same damage.
+    // Several callers may hit the same corruption; only the first rebuilds.
     if (!isIndexDamaged(error) || !db.isOpen) return;
     db.close();
     this.#db = setIndexAside(this.#path, this.#log).then(() => openArtifactIndexDb(this.#path, this.#log));

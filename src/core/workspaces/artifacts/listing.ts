@@ -21,11 +21,11 @@ export interface ArtifactListingDeps {
 }
 
 const MAX_ARTIFACT_ENTRIES = 5000;
-/** A file that was not found is looked for again after this time. */
+/** How long to wait before checking a missing file again. */
 const INDEX_VERIFY_TTL_MS = 10_000;
 const MAX_LOOKED_FOR_AGAIN = 50;
 
-/** Lists the files that are there now: from the index, or from the conversations themselves when there is none. */
+/** Lists the artifacts that currently exist, from the index or, without one, from the conversations. */
 export class ArtifactListing {
   readonly #deps: ArtifactListingDeps;
 
@@ -50,7 +50,7 @@ export class ArtifactListing {
     }
   }
 
-  /** Follows files that were moved, and takes up those that have come back. */
+  /** Updates the rows of moved files and restores those of files that have reappeared. */
   async #verify(db: ArtifactIndexDb, rows: ArtifactRow[], missing: ArtifactRow[]): Promise<ArtifactRow[]> {
     const { folders, cloudFiles, reader } = this.#deps;
     const locator = new FileLocator(folders, cloudFiles);
@@ -75,7 +75,7 @@ export class ArtifactListing {
     return [...verified, ...returned].filter((row) => row !== undefined);
   }
 
-  /** What the disk says counts, even when it can't be written down. */
+  /** Returns the state on disk even if writing it to the index fails. */
   #update(db: ArtifactIndexDb, row: ArtifactRow, found: FoundArtifact | undefined): ArtifactRow | undefined {
     try {
       if (found && !db.markResolved(row, found, Date.now())) found = undefined;
@@ -86,7 +86,7 @@ export class ArtifactListing {
     return found && { ...row, ...found };
   }
 
-  /** Reads every conversation on the spot. */
+  /** Fallback without an index: reads every conversation. */
   readonly #listLegacy = singleFlight(async (): Promise<ConversationArtifactListing> => {
     const { log, reader, listConversations } = this.#deps;
     try {
@@ -107,7 +107,7 @@ export class ArtifactListing {
     }
   });
 
-  /** Each file once, the newest first. */
+  /** Deduplicates by path and sorts newest first. */
   #toEntries(rows: readonly ArtifactRow[]): ConversationArtifactEntry[] {
     const entries = new Map<string, ConversationArtifactEntry>();
     for (const row of rows) {

@@ -13,16 +13,16 @@ export interface LocalFile {
   modifiedAt: string | null;
 }
 
-/** A file of a conversation in the cloud that was copied to this computer. */
+/** A local copy of a file from a cloud conversation. */
 export interface KnownCopy {
   path: string;
   url?: string;
   conversationId?: string;
 }
 
-/** What this computer has of the conversations in the cloud. */
+/** Access to the local data of cloud conversations. */
 export interface CloudFiles {
-  /** False as long as some of those conversations may not be known yet. */
+  /** Resolves to false while the list of cloud conversations may be incomplete. */
   waitUntilConversationDataReady(): Promise<boolean>;
   locateCloudFile(conversationId: string, url: string): Promise<string | undefined>;
   listKnownCopies(): Promise<KnownCopy[]>;
@@ -35,10 +35,10 @@ export const withoutCloudFiles: CloudFiles = {
 };
 
 const MAX_SEARCHED_ENTRIES = 50_000;
-/** Half the cost of the one that Node offers, which counts with a hundred thousand files. */
+/** Half the cost of `stat` from `fs/promises`, which matters with 100,000 files. */
 const readStats = promisify(stat);
 
-/** Undefined for folders, devices and what isn't there. */
+/** Resolves to undefined for folders, devices and missing paths. */
 export async function readLocalFile(path: string): Promise<LocalFile | undefined> {
   const stats = await readStats(path).catch(() => undefined);
   if (!stats?.isFile()) return undefined;
@@ -54,7 +54,7 @@ async function firstFile(paths: (string | undefined)[]): Promise<LocalFile | und
   return undefined;
 }
 
-/** Finds the files that conversations name. Made for one pass over them: it reads each folder once. */
+/** Resolves the files that conversations reference. Caches folder listings, so create one per pass. */
 export class FileLocator {
   readonly #folders: FolderRules;
   readonly #cloud: CloudFiles;
@@ -66,7 +66,7 @@ export class FileLocator {
     this.#cloud = cloud;
   }
 
-  /** Where the path leads, or else the file of that name in the project folder, or else a copy from the cloud. */
+  /** Tries the path itself, then a file of the same name in the project folder, then a copy from the cloud. */
   async resolveLocalFile(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
     const named = await this.findNamed(conversationId, path, projectDir);
     if (named) return named;
@@ -74,7 +74,7 @@ export class FileLocator {
     return firstFile([moved, await this.#knownCopy(conversationId, path)]);
   }
 
-  /** Only where the path itself leads. */
+  /** Tries only the path itself, without searching by name. */
   async findNamed(conversationId: string, path: string, projectDir?: string): Promise<LocalFile | undefined> {
     if (isRemoteUrl(path)) {
       return firstFile([await this.#cloud.locateCloudFile(conversationId, path).catch(() => undefined)]);
@@ -88,7 +88,7 @@ export class FileLocator {
     return this.#folders.path.sep === '\\' ? name.toLowerCase() : name;
   }
 
-  /** By name, the nearest to the folder. */
+  /** Maps each file name to its shallowest match below the folder. */
   #filesIn(folder: string): Promise<Map<string, string>> {
     const key = this.#folders.key(folder);
     const read = async () => {

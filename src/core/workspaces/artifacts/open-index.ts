@@ -8,10 +8,12 @@ import { ArtifactIndexDb, SCHEMA, SCHEMA_VERSION } from './index-db.ts';
 
 const BUSY_TIMEOUT_MS = 3000;
 
-/** The index is a cache: one that can't be opened is set aside and begun anew. Undefined when even that fails. */
+/**
+ * The index is a cache, so one that can't be opened is backed up and recreated. Resolves to undefined if that fails.
+ */
 export async function openArtifactIndexDb(path: string, log: Pick<Log, 'warn'>): Promise<ArtifactIndexDb | undefined> {
   try {
-    // A native library that the start of the application should not wait for.
+    // Imported lazily to keep the native library off the startup path.
     const { default: Sqlite } = await import('better-sqlite3');
     const open = () => openOnce(() => new Sqlite(path, { timeout: BUSY_TIMEOUT_MS }), path, log);
     await mkdir(dirname(path), { recursive: true });
@@ -39,7 +41,7 @@ export async function setIndexAside(path: string, log: Pick<Log, 'warn'>): Promi
   }
 }
 
-/** Damage may lie where opening doesn't look. */
+/** Corruption may only surface in a query, after the database has opened successfully. */
 export function isIndexDamaged(error: unknown): boolean {
   return /^SQLITE_(?:CORRUPT|NOTADB)/.test(errorCode(error) ?? '');
 }

@@ -20,13 +20,13 @@ export interface ArtifactReaderDeps {
   folders: FolderRules;
   log: Log;
   cloudFiles: CloudFiles;
-  /** The whole history; fails when it can't be read. */
+  /** Returns the full history. Rejects if it can't be read. */
   getMessages(conversationId: string): Promise<ChatMessage[]>;
   resolveProjectDir(conversationId: string): Promise<string | undefined>;
   listWorkspaces(): Promise<Workspace[]>;
 }
 
-/** What stays the same while many conversations are read. */
+/** State shared by all conversations read in one pass. */
 export interface ReadingPass {
   locator: FileLocator;
   workspaces: Workspace[];
@@ -35,10 +35,10 @@ export interface ReadingPass {
 export const FILES_AT_ONCE = 16;
 const MAX_LIVE_FILES_PER_CONVERSATION = 1000;
 
-/** Reads what a conversation produced out of its messages, and finds it on this computer. */
+/** Extracts artifacts from a conversation's messages and resolves them to local files. */
 export class ArtifactReader {
   readonly #deps: ArtifactReaderDeps;
-  /** Files of running turns, which the history may not hold yet. */
+  /** Files of running turns, which may not be in the history yet. */
   readonly #live = new Map<string, Map<string, string>>();
   readonly #known = new Map<string, { updatedAt: number; artifacts: CollectedArtifacts }>();
 
@@ -51,7 +51,7 @@ export class ArtifactReader {
     return { locator: new FileLocator(folders, cloudFiles), workspaces: await listWorkspaces().catch(() => []) };
   }
 
-  /** False for a path that names no file. */
+  /** Returns false if the path doesn't identify a file. */
   noteLiveFile(conversationId: string, path: string): boolean {
     const key = artifactRecordKey(path);
     if (!key) return false;
@@ -65,7 +65,7 @@ export class ArtifactReader {
     return this.#live.has(conversationId);
   }
 
-  /** Forgets the conversations that are gone. */
+  /** Drops the cached data of all other conversations. */
   keepOnly(conversations: readonly Conversation[]): void {
     const ids = new Set(conversations.map(({ id }) => id));
     for (const held of [this.#live, this.#known]) {
@@ -73,7 +73,9 @@ export class ArtifactReader {
     }
   }
 
-  /** Undefined when the messages can't be read now. Known ones of an unchanged conversation may answer instead. */
+  /**
+   * Resolves to undefined if the messages can't be read. `useCache` reuses the artifacts of an unchanged conversation.
+   */
   async readRows(
     pass: ReadingPass,
     conversation: Conversation,

@@ -10,7 +10,7 @@ import type { ArtifactReader, ReadingPass } from './reader.ts';
 export interface ArtifactScannerDeps {
   index: IndexFile;
   reader: ArtifactReader;
-  /** Aborted when the user leaves: nothing is stored after that. */
+  /** Aborted on sign-out. Nothing is written afterwards. */
   signal: AbortSignal;
   listConversations(): Promise<Conversation[]>;
   hasActiveRun(): boolean;
@@ -27,17 +27,17 @@ export interface ArtifactIndexProgress {
 export const CONVERSATIONS_AT_ONCE = 4;
 const CONVERSATIONS_AT_ONCE_BUSY = 1;
 const INDEX_START_DELAY_MS = 500;
-/** Counted anew with each file: a turn that writes many is read once. */
+/** Debounced, so a turn that writes many files is scanned once. */
 const DIRTY_DELAY_MS = 3000;
 const SWEEP_INTERVAL_MS = 10 * 60_000;
 const CONVERSATION_SNAPSHOT_MAX_AGE_MS = 60_000;
 const MAX_WITHOUT_MESSAGE_ID = 50;
 
 const ZERO_SCAN_RESCAN_META = 'zero_artifact_rescan';
-/** A further key lets every index read all conversations again, once. */
+/** Add a key to force a one-time rescan of all conversations in every index. */
 const INDEX_REBUILD_MIGRATIONS = ['file_rules_1'];
 
-/** Keeps the index current in the background: reads the conversations that are new or have changed. */
+/** Keeps the index up to date by scanning new and changed conversations in the background. */
 export class ArtifactScanner {
   readonly #deps: ArtifactScannerDeps;
   readonly #dirty = new Set<string>();
@@ -62,7 +62,7 @@ export class ArtifactScanner {
     return this.#progress;
   }
 
-  /** Looks soon for conversations that have changed. */
+  /** Schedules a scan for changed conversations and starts the periodic sweep. */
   startIndexing(db: ArtifactIndexDb): void {
     if (this.#deps.signal.aborted) return;
     if (!this.#progress.active && db.getMeta('backfill_state') !== 'done') {
@@ -76,7 +76,7 @@ export class ArtifactScanner {
     this.#sweepTimer ??= setInterval(() => this.#requestScan(), SWEEP_INTERVAL_MS).unref();
   }
 
-  /** Reads one conversation again, once it has been quiet for a moment. */
+  /** Schedules a debounced rescan of one conversation. */
   scheduleDirtyScan(conversationId: string): void {
     if (this.#deps.signal.aborted) return;
     this.#dirty.add(conversationId);
@@ -84,7 +84,7 @@ export class ArtifactScanner {
     this.#dirtyTimer = setTimeout(() => void this.#run(), DIRTY_DELAY_MS).unref();
   }
 
-  /** Without waiting for the history. */
+  /** Indexes a file of a running turn without waiting for the history. */
   async storeLiveFile(conversationId: string, path: string): Promise<void> {
     const { index, reader, signal } = this.#deps;
     const db = await index.open();
@@ -97,7 +97,7 @@ export class ArtifactScanner {
     }
   }
 
-  /** As the latest scan saw it. */
+  /** Looks the conversation up in the latest snapshot, or returns a placeholder. */
   #findConversation(id: string): Conversation {
     const known = this.#latest.conversations.find((conversation) => conversation.id === id);
     return known ?? { id, title: '', createdAt: 0, updatedAt: 0, group: '本地' };
@@ -194,20 +194,20 @@ export class ArtifactScanner {
     });
   }
 
-  /** What can't be read now keeps its rows, and is read another time. */
+  /** An unreadable conversation keeps its rows and is retried by a later scan. */
   async #scanConversation(db: ArtifactIndexDb, pass: ReadingPass, conversation: Conversation): Promise<void> {
     const rows = await this.#deps.reader.readRows(pass, conversation);
     if (!rows) return;
     const { id, updatedAt } = conversation;
     await this.#writes.run(async () => {
-      // Several may be ready at once; the window's calls come in between.
+      // Yield between writes so that a burst of them doesn't block requests from the window.
       await setImmediate();
       if (this.#deps.signal.aborted) return;
       db.replaceConversation({ conversationId: id, rows, scannedAt: Date.now(), conversationUpdatedAt: updatedAt });
     });
   }
 
-  /** Lets conversations be read again that earlier versions or missing data have kept from the index. */
+  /** Forces a rescan of conversations that were indexed with outdated rules or incomplete data. */
   async #prepare(db: ArtifactIndexDb): Promise<void> {
     if (this.#prepared === db) return;
     this.#prepared = db;

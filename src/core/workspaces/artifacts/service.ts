@@ -20,7 +20,7 @@ interface UserArtifacts {
 
 const ARTIFACT_DB_FILENAME = 'conversation-artifacts.db';
 
-/** Knows every file that the conversations of the signed-in user produced. */
+/** Tracks the files produced by the signed-in user's conversations. */
 export class ConversationArtifactService implements UserArea {
   readonly #deps: ConversationArtifactServiceDeps;
   #user: UserArtifacts | undefined;
@@ -47,7 +47,7 @@ export class ConversationArtifactService implements UserArea {
     return this.#user?.listing.list() ?? { ok: false, error: '读取任务列表失败' };
   }
 
-  /** A file of a running turn is listed at once; which answer named it follows from the history. */
+  /** Lists a file of a running turn immediately. Its message id is filled in later from the history. */
   noteLiveFileBlock(conversationId: string, block: FileBlock): void {
     const user = this.#user;
     const path = artifactFromFileBlock(block);
@@ -56,7 +56,7 @@ export class ConversationArtifactService implements UserArea {
     user.scanner.scheduleDirtyScan(conversationId);
   }
 
-  /** The history now holds what the turn produced. */
+  /** Schedules a rescan, since the turn's files are now in the history. */
   noteTurnEnd(conversationId: string): void {
     if (this.#user?.reader.hasLiveFiles(conversationId)) this.#user.scanner.scheduleDirtyScan(conversationId);
   }

@@ -27,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(home, { recursive: true, force: true }));
 
-test('a folder is listed in pages, folders first and numbers in their order', async () => {
+test('lists a folder in pages, folders first and in natural order', async () => {
   for (const name of ['报告10.txt', '报告9.txt', 'b/x', 'a/x', '.env', '~$draft.docx', 'node_modules/x'])
     await put(name);
   const first = await listWorkspaceDirectory(folders, root, '.', { limit: 3 });
@@ -40,11 +40,11 @@ test('a folder is listed in pages, folders first and numbers in their order', as
 });
 
 const ASTRAY = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];
-test.each(ASTRAY)('%j leads nowhere', async (path) => {
+test.each(ASTRAY)('rejects the path %j', async (path) => {
   expect(await listWorkspaceDirectory(folders, root, path)).toEqual({ ok: false, error: '路径无效' });
 });
 
-test('links out of the workspace are neither listed nor entered nor searched', async () => {
+test('does not list, enter or search symlinks that leave the workspace', async () => {
   await mkdir(join(home, 'private'));
   await writeFile(join(home, 'private', 'key.txt'), 'secret');
   await symlink(join(home, 'private'), join(root, 'out'));
@@ -54,7 +54,7 @@ test('links out of the workspace are neither listed nor entered nor searched', a
   expect(await searchWorkspaceFiles(folders, root, 'key')).toEqual({ ok: true, entries: [] });
 });
 
-test('a folder that is missing or closed says so', async () => {
+test('reports a missing or unreadable folder', async () => {
   expect(await listWorkspaceDirectory(folders, root, 'gone')).toEqual({ ok: false, error: '文件或文件夹不存在' });
   await mkdir(join(root, 'closed'));
   await chmod(join(root, 'closed'), 0);
@@ -64,7 +64,7 @@ test('a folder that is missing or closed says so', async () => {
   }
 });
 
-test('a search shows the likeliest files first, and without words the latest', async () => {
+test('ranks the best matches first, and returns recent files for an empty query', async () => {
   const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
   for (const name of names) await put(name);
   const search = async (query: string, limit?: number) => {
@@ -80,7 +80,7 @@ test('a search shows the likeliest files first, and without words the latest', a
   expect(await search('', 1)).toEqual([['other.txt'], undefined]);
 });
 
-test('the local disk is browsed and its entries renamed', async () => {
+test('lists and renames entries on the local disk', async () => {
   const disk = new LocalDisk({ path: posix, listDrives: async () => ['/'] });
   await put('a.txt');
   await put('b.txt');
@@ -99,7 +99,7 @@ test('the local disk is browsed and its entries renamed', async () => {
   expect(await disk.listLocalDirectory('//server/share')).toEqual({ ok: false, error: '路径无效' });
 });
 
-test('an open file is told of each change, also when it is replaced, and once when it goes', async () => {
+test('notifies each time a watched file is replaced, and once when it is deleted', async () => {
   const changed: string[] = [];
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
   const service = new FileWatchService({ folders, log, onChanged: (path) => changed.push(path) });
@@ -120,12 +120,12 @@ test('an open file is told of each change, also when it is replaced, and once wh
   expect(service.size).toBe(0);
 });
 
-test('paths on the clipboard', () => {
+test('parses file paths from the clipboard', () => {
   const list = '# copied\r\nfile:///a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///a/%E4%B8%80.txt\nnot a url';
   expect(parseClipboardFilePaths(list)).toEqual(['/a/一.txt']);
 });
 
-test('what runs in the cloud have left is found in their own folders alone', async () => {
+test('finds cloud sandbox artifacts only in sandbox folders', async () => {
   await put('pelvodevu-sandbox-1/out/report.docx');
   await put('pelvodevu-sandbox-1/run.log');
   await put('private/report.docx');
@@ -133,7 +133,7 @@ test('what runs in the cloud have left is found in their own folders alone', asy
   expect(found).toEqual([{ name: 'report.docx', path: join(root, 'pelvodevu-sandbox-1/out/report.docx') }]);
 });
 
-test('files are shared where the system has a panel for it', async () => {
+test('shares files on platforms that have a share panel', async () => {
   const screen = { x: 0, y: 0, width: 1000, height: 800 };
   const second = { x: 1000, y: 0, width: 1000, height: 800 };
   const displays = [screen, second].map((bounds, index) => ({ bounds, workArea: bounds, scaleFactor: 1 + index }));
@@ -157,7 +157,7 @@ test('files are shared where the system has a panel for it', async () => {
   expect(await without.shareArtifact('x', ['C:\\a.txt'])).toEqual({ ok: false, error: '系统分享仅支持 Windows' });
 });
 
-test('a root admits itself and what lies below it, wherever the dots lead', () => {
+test('accepts a root and its descendants after resolving ".." segments', () => {
   const windows = new FolderRules(win32);
   const cases: [string, string[], boolean][] = [
     ['C:\\Work\\a.txt', ['c:/work/'], true],

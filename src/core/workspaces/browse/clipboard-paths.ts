@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 
-/** The local files of a list of addresses, as file managers put it on the clipboard. */
+/** Extracts local paths from the URI list that file managers put on the clipboard. */
 export function parseClipboardFilePaths(uriList: string): string[] {
   const paths = uriList.split(/\r?\n/).flatMap((line) => {
     const address = line.trim();

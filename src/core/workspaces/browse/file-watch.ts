@@ -18,7 +18,7 @@ interface Watch {
 const MAX_WATCHED_PATHS = 64;
 const CHANGE_DEBOUNCE_MS = 200;
 
-/** Tells when a file that the user has open changes on disk. */
+/** Notifies when a file that the user has open changes on disk. */
 export class FileWatchService {
   readonly #deps: FileWatchDeps;
   readonly #watches = new Map<string, Watch>();
@@ -32,7 +32,7 @@ export class FileWatchService {
     return this.#watches.size;
   }
 
-  /** Always the whole list: what is no longer on it is forgotten. */
+  /** Replaces the whole set of watched paths. */
   watchPaths(paths: unknown[]): void {
     const named = paths.filter((path): path is string => typeof path === 'string' && path.trim() !== '');
     const wanted = new Set(named.slice(0, MAX_WATCHED_PATHS).map((path) => path.trim()));
@@ -44,7 +44,7 @@ export class FileWatchService {
     for (const path of this.#watches.keys()) this.#forget(path);
   }
 
-  /** The folder is watched: most programs save by putting a new file in the old one's place. */
+  /** Watches the parent folder, because most programs save by replacing the file. */
   #start(path: string): void {
     const { folders, log } = this.#deps;
     try {

@@ -5,9 +5,9 @@ import { errorCode } from '#shared/lib/errors';
 import { FirstInOrder, compareNames } from './order.ts';
 
 const MAX_PAGE = 500;
-/** Of a larger folder only the first names are shown. */
+/** Larger folders are truncated to this many entries. */
 const MAX_CLASSIFY_ENTRIES = 5000;
-/** Read in pieces, between which the core does its other work. */
+/** Read in batches so that large folders don't block the event loop. */
 const ENTRIES_AT_ONCE = 4096;
 
 interface ListedEntry {
@@ -17,13 +17,13 @@ interface ListedEntry {
 
 interface FolderView<Entry> {
   isShown(entry: Dirent): boolean;
-  /** Undefined for what is neither a folder nor a file. */
+  /** Resolves to undefined for anything but a folder or a file. */
   kindOf(entry: Dirent): Promise<ListedEntry['kind'] | undefined>;
-  /** Undefined when the entry has gone meanwhile. */
+  /** Resolves to undefined if the entry no longer exists. */
   describe(entry: ListedEntry): Promise<Entry | undefined>;
 }
 
-/** Folders before files, each in listing order, and only the wanted page of them looked at closely. */
+/** Returns one page of a folder, sorted by name with folders first. Only that page's entries are described. */
 export async function pageOf<Entry>(
   folder: string,
   { offset, limit }: PageOptions,
@@ -54,7 +54,7 @@ function wholeNumber(value: number | undefined, fallback: number): number {
   return Number.isFinite(value) ? Math.floor(value!) : fallback;
 }
 
-/** What a listing tells about a file; undefined when it has gone meanwhile. */
+/** Resolves to undefined if the file no longer exists. */
 export async function fileFacts(path: string): Promise<{ size: number; modifiedAt?: string } | undefined> {
   try {
     return describeStats(await lstat(path));

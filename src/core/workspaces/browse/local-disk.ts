@@ -10,7 +10,7 @@ import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 const REFUSED = { ok: false, error: '路径无效' } as const;
 const INVALID_NAME_ERROR = '名称不能为空，也不能包含 < > : " / \\ | ? * 等字符';
 
-/** The disks of this computer, as a user browses them to find something. */
+/** Browses the local drives. */
 export class LocalDisk {
   readonly #platform: Pick<Platform, 'path' | 'listDrives'>;
 
@@ -26,7 +26,7 @@ export class LocalDisk {
     };
   }
 
-  /** Links are shown as what they lead to. */
+  /** Symlinks are listed with the kind of their target. */
   async listLocalDirectory(path: string, page: PageOptions = {}): Promise<LocalListing> {
     const folder = this.#normalizeLocalPath(path);
     if (!folder) return REFUSED;
@@ -67,7 +67,7 @@ export class LocalDisk {
     }
   }
 
-  /** Network shares are left out: merely to look at one sends the user's login there. */
+  /** Rejects network shares: accessing one sends the user's credentials to its host. */
   #normalizeLocalPath(path: unknown): string | undefined {
     if (typeof path !== 'string' || path.includes('\0')) return undefined;
     const trimmed = path.trim();

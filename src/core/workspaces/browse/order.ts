@@ -1,16 +1,16 @@
 const { compare } = new Intl.Collator('zh-CN', { numeric: true });
 
-/** The order in which people expect names: "report 9" before "report 10". */
+/** Natural order: "report 9" before "report 10". */
 export function compareNames(a: string, b: string): number {
   return a === b ? 0 : compare(a, b) || (a < b ? -1 : 1);
 }
 
-/** Keeps the first of many items in order, without ever holding or ordering them all. */
+/** Keeps the first `count` items in sort order without storing or sorting all of them. */
 export class FirstInOrder<T> {
   readonly #count: number;
   readonly #compare: (a: T, b: T) => number;
   #kept: T[] = [];
-  /** Whatever comes after it is out. */
+  /** Cutoff: items that sort after it are discarded. */
   #last: T | undefined;
   #seen = 0;
 
@@ -19,7 +19,7 @@ export class FirstInOrder<T> {
     this.#compare = compareItems;
   }
 
-  /** Whether some were left out. */
+  /** Whether any items were discarded. */
   get hasMore(): boolean {
     return this.#seen > this.#count;
   }

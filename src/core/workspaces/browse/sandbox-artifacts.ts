@@ -7,13 +7,13 @@ export interface SandboxArtifact {
   path: string;
 }
 
-/** How runs in the cloud's sandbox name their folders. */
+/** Folder names used by cloud sandbox runs. */
 const SANDBOX_DIR_PATTERN = /^(?:pelvodevu|openzarn)-sandbox-[\w-]+$/i;
 const DELIVERABLE = /\.(?:docx?|xlsx?|pptx?|pdf|csv|md|txt|html?|png|jpe?g|gif|webp|svg|mp[34]|wav|mov|zip)$/i;
 const MAX_DEPTH = 4;
 const MAX_ENTRIES = 200;
 
-/** The files that runs in the cloud's sandbox have left for the user in these folders. */
+/** Lists the deliverables that cloud sandbox runs left under the given folders. */
 export async function listCloudSandboxArtifacts(parents: string[]): Promise<SandboxArtifact[]> {
   const artifacts: SandboxArtifact[] = [];
   const visited = new Set<string>();

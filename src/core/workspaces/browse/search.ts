@@ -9,20 +9,20 @@ import { SKIP_DIR_NAMES } from './workspace-directory.ts';
 
 const DEFAULT_SEARCH_LIMIT = 100;
 const MAX_SEARCH_SCAN_ENTRIES = 500_000;
-/** Each recent file must be asked for its time, which costs ten times as much as its name. */
+/** Lower than the search limit because each file needs a stat, which costs ten times as much as listing it. */
 const MAX_RECENT_SCAN_ENTRIES = 10_000;
 const MAX_SEARCH_DEPTH = 24;
-/** More at once gain nothing: the system reads with a few threads. */
+/** Higher concurrency doesn't help: the I/O thread pool is small. */
 const FOLDERS_AT_ONCE = 32;
 
 interface Hit {
   name: string;
-  /** From the root, with "/" behind each segment. */
+  /** Relative to the root, with a trailing "/" after each segment. */
   folder: string;
   depth: number;
 }
 
-/** Files whose name contains the query, the likeliest first; without a query the latest files. */
+/** Returns files whose name contains the query, best match first, or the most recent files for an empty query. */
 export async function searchWorkspaceFiles(
   folders: FolderRules,
   root: string,
@@ -80,8 +80,8 @@ async function findLatest(root: string, limit: number, toFound: ToFound): Promis
 }
 
 /**
- * Visits the files breadth first; false when there were too many to see them all. Links are never followed, so
- * nothing outside the root is reached.
+ * Visits files breadth first and resolves to false if `maxEntries` was exceeded. Never follows symlinks, so it stays
+ * inside the root.
  */
 export async function scan(root: string, maxEntries: number, visit: (hit: Hit) => void): Promise<boolean> {
   let seen = 0;
@@ -90,7 +90,7 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
     const next: string[] = [];
     for (let start = 0; start < level.length; start += FOLDERS_AT_ONCE) {
       const batch = level.slice(start, start + FOLDERS_AT_ONCE);
-      // A folder that can't be read hides no other.
+      // Skip unreadable folders instead of failing the scan.
       const read = (folder: string) => readdir(root + folder, { withFileTypes: true }).catch((): Dirent[] => []);
       for (const [index, entries] of (await Promise.all(batch.map(read))).entries()) {
         const folder = batch[index]!;

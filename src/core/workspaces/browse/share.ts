@@ -5,17 +5,17 @@ import type { Bounds, Display, Platform, ShellWindow } from '#shell';
 
 export interface ShareDeps {
   platform: Pick<Platform, 'sharePanel'>;
-  /** Where the installation keeps its helper programs. */
+  /** The folder of the bundled helper programs. */
   resourcesDir: string;
   window: Pick<ShellWindow, 'getPlacement' | 'getDisplays'>;
 }
 
 const MAX_SHARE_FILES = 50;
 const MAX_TITLE = 100;
-/** The panel opens beside a box of this size in the middle of the window. */
+/** Size of the box in the centre of the window to which the panel is anchored. */
 const SHARE_ANCHOR_SIZE = 2;
 
-/** Shows the system's panel that hands files to other programs and people. */
+/** Opens the system share panel for files. */
 export class ShareService {
   readonly #deps: ShareDeps;
   #panel: ChildProcess | undefined;
@@ -63,14 +63,14 @@ export class ShareService {
   }
 }
 
-/** Files of a drive or a network share; web addresses and relative paths are none. */
+/** Keeps drive and UNC paths; drops URLs and relative paths. */
 export function pickShareablePaths(paths: unknown): string[] {
   if (!Array.isArray(paths)) return [];
   const named = paths.filter((path): path is string => typeof path === 'string').map((path) => path.trim());
   return [...new Set(named.filter((path) => /^(?:[a-z]:[\\/]|\\\\)/i.test(path)))].slice(0, MAX_SHARE_FILES);
 }
 
-/** The box beside which the panel opens, in pixels of the screen. */
+/** Returns the panel's anchor box in physical screen pixels. */
 export function anchorFor({ bounds, state }: { bounds: Bounds; state: string }, displays: Display[]): Bounds {
   const overlap = ({ bounds: screen }: Display) =>
     Math.max(0, Math.min(screen.x + screen.width, bounds.x + bounds.width) - Math.max(screen.x, bounds.x)) *

@@ -3,7 +3,7 @@ import type { DirectoryListing, PageOptions } from '#shared/files/files';
 import type { FolderRules } from '../paths.ts';
 import { fileFacts, friendlyError, pageOf } from './folder-page.ts';
 
-/** Folders of tools, which hold nothing that a user would look for. */
+/** Tool and system folders, hidden from listings and search. */
 export const SKIP_DIR_NAMES = new Set([
   'node_modules',
   '__pycache__',
@@ -20,7 +20,7 @@ export const SKIP_DIR_NAMES = new Set([
 
 const REFUSED = { ok: false, error: '路径无效' } as const;
 
-/** "" is the root; undefined is a path that leads elsewhere. */
+/** Returns "" for the root, and undefined for an invalid path or one that leaves the root. */
 function normalizeRelativePath(raw: unknown): string | undefined {
   if (typeof raw !== 'string' || raw.includes('\0')) return undefined;
   const path = raw.trim();
@@ -30,7 +30,7 @@ function normalizeRelativePath(raw: unknown): string | undefined {
   return segments.some((segment) => ['', '.', '..'].includes(segment)) ? undefined : segments.join('/');
 }
 
-/** One page of a folder of the workspace, without what is hidden and without links. */
+/** Returns one page of a workspace folder, excluding hidden entries and symlinks. */
 export async function listWorkspaceDirectory(
   folders: FolderRules,
   root: string,
@@ -41,7 +41,7 @@ export async function listWorkspaceDirectory(
   if (path === undefined) return REFUSED;
   try {
     const [realRoot, folder] = await Promise.all([realpath(root), realpath(folders.path.join(root, path))]);
-    // A link on the way may lead out of the workspace.
+    // A symlink in the path may point outside the workspace.
     if (!folders.same(folder, realRoot) && !folders.isInside(folder, realRoot)) return REFUSED;
 
     return await pageOf(folder, page, {

@@ -18,14 +18,14 @@ afterEach(async () => {
   await rm(dir, { recursive: true, force: true });
 });
 
-/** The processes whose working folder it is. */
+/** Returns the ids of the processes whose working directory is `dir`. */
 async function holders(): Promise<number[]> {
   const pids = (await readdir('/proc')).map(Number).filter(Boolean);
   const folders = await Promise.all(pids.map((pid) => readlink(`/proc/${pid}/cwd`).catch(() => '')));
   return pids.filter((_, index) => folders[index] === dir);
 }
 
-test.runIf(process.platform === 'linux')('one process holds a folder for all who use it', async () => {
+test.runIf(process.platform === 'linux')('shares one holder process between all locks on a folder', async () => {
   expect(await Promise.all([guard.lock(dir), guard.lock(` ${dir} `)])).toEqual([true, true]);
   expect(await holders()).toHaveLength(1);
   await guard.unlock(dir);
@@ -49,7 +49,7 @@ test.runIf(process.platform === 'linux')('one process holds a folder for all who
   expect(await holders()).toEqual([]);
 });
 
-test('what can not be held is said, and nothing is started', async () => {
+test('returns false when a folder cannot be locked', async () => {
   expect(await guard.lock(join(dir, 'missing'))).toBe(false);
   expect(await new FolderGuard({ platform, node: join(dir, 'no-node') }).lock(dir)).toBe(false);
   const elsewhere = { ...platform, holdsWorkingFolders: false };

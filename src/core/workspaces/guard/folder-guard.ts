@@ -7,24 +7,24 @@ import { FolderRules } from '../paths.ts';
 
 export interface FolderGuardDeps {
   platform: Pick<Platform, 'path' | 'holdsWorkingFolders' | 'killTree'>;
-  /** The Node program that the holders run. */
+  /** The Node executable for the holder processes. */
   node: string;
 }
 
 interface Holder {
   refs: number;
-  /** Undefined when it could not start. */
+  /** Resolves to undefined if the process failed to start. */
   started: Promise<ChildProcess | undefined>;
   isLive: boolean;
 }
 
 const UNLOCK_GRACE_MS = 2000;
-/** Ends with the core, whose end of the pipe closes even when it is killed. */
+/** Exits when stdin closes, so the holder ends with the core even if the core is killed. */
 const HOLDER_SCRIPT = "/* pelvodevu-folder-guard */ process.stdin.on('end', () => process.exit()).resume()";
 
 /**
- * Keeps folders in use from being deleted or renamed: Windows refuses both while a process has the folder
- * as its working folder, so a small one is started in each.
+ * Prevents folders in use from being deleted or renamed. Windows refuses both for a process's working directory, so a
+ * small process is started in each folder.
  */
 export class FolderGuard {
   readonly #deps: FolderGuardDeps;
@@ -36,7 +36,7 @@ export class FolderGuard {
     this.#folders = new FolderRules(deps.platform.path);
   }
 
-  /** Counts: each lock needs its unlock. False when the folder can't be held. */
+  /** Reference-counted: each lock needs an unlock. Resolves to false if the folder can't be locked. */
   async lock(dir: string): Promise<boolean> {
     if (!this.#deps.platform.holdsWorkingFolders || !dir.trim()) return false;
     const key = this.#key(dir);
@@ -90,7 +90,7 @@ export class FolderGuard {
   }
 
   async #spawn(cwd: string): Promise<ChildProcess> {
-    if (!(await stat(cwd)).isDirectory()) throw new Error(`${cwd} is no folder`);
+    if (!(await stat(cwd)).isDirectory()) throw new Error(`${cwd} is not a folder`);
     const child = spawn(this.#deps.node, ['-e', HOLDER_SCRIPT], {
       cwd,
       stdio: ['pipe', 'ignore', 'ignore'],

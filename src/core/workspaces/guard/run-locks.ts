@@ -2,7 +2,7 @@ import { type Log } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderGuard } from './folder-guard.ts';
 
-/** Guards the folder of each running turn, by the turn's run id. */
+/** Locks the folder of each running turn, keyed by run id. */
 export class WorkspaceRunLocks {
   readonly #guard: Pick<FolderGuard, 'lock' | 'unlock'>;
   readonly #log: Pick<Log, 'warn'>;
@@ -20,7 +20,7 @@ export class WorkspaceRunLocks {
     return isLocked;
   }
 
-  /** Does nothing for a turn that holds no folder. */
+  /** Does nothing if the run holds no lock. */
   releaseWorkspaceRunLock(runId: string): void {
     const hostPath = this.#folders.get(runId);
     if (hostPath === undefined) return;

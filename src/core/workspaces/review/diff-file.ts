@@ -3,11 +3,11 @@ import { type GitFilePatch, countLines } from './patch.ts';
 
 const REVIEW_DIFF_MAX_LINES_PER_FILE = 5000;
 
-/** What was read of a file that git doesn't track. */
+/** The content read from an untracked file. */
 export interface UntrackedContent {
   text: string;
   isBinary: boolean;
-  /** The file goes on after the text. */
+  /** `text` is only the start of the file. */
   isCut: boolean;
 }
 
@@ -29,7 +29,7 @@ export function toReviewDiffFile(patch: GitFilePatch, filePath: string): ReviewD
   };
 }
 
-/** A new file: all of it was added. Without content, only its name is known. */
+/** Builds the diff of a new file, with every line added. Without `content`, the diff has no hunks. */
 export function buildUntrackedFile(
   filePath: string,
   content: UntrackedContent | undefined,
@@ -57,7 +57,7 @@ export function buildUntrackedFile(
 
 const NOTHING = { hunks: [], isTruncated: false };
 
-/** Whole hunks as long as they fit; the first that doesn't is cut and closes the list. */
+/** Keeps hunks up to the line limit, truncating the one that exceeds it. */
 function keepLines(hunks: ReviewDiffHunk[], limit: number): { hunks: ReviewDiffHunk[]; isTruncated: boolean } {
   const kept: ReviewDiffHunk[] = [];
   let left = limit;

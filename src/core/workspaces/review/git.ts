@@ -9,13 +9,13 @@ interface GitLimits {
   maxBuffer?: number;
 }
 
-/** Runs git in a folder and answers its output; fails with what git says. */
+/** Runs git in a folder and resolves with its stdout. Rejects with git's error message. */
 export type RunGit = (folder: string, args: string[], limits?: GitLimits) => Promise<Buffer>;
 
 const GIT_TIMEOUT_MS = 60_000;
 const GIT_MAX_BUFFER_STATUS = 32 * 1024 * 1024;
 
-/** Whatever the user has set for himself, the output has one form. */
+/** Overrides the user's git config so that the output format is predictable. */
 const SETTINGS = [
   'core.quotePath=true',
   'diff.noprefix=false',
@@ -25,10 +25,10 @@ const SETTINGS = [
   'diff.relative=false',
   'diff.submodule=short',
   'diff.suppressBlankEmpty=false',
-  // Names a program that a folder from elsewhere could bring along, and git would start it for a mere look.
+  // An untrusted repository can set this to a program, which git would run even for read-only commands.
   'core.fsmonitor=false',
 ];
-/** Without optional locks the user's own git is never told to wait. */
+/** Optional locks are disabled so that the user's own git commands are never blocked. */
 const FORMAT_ARGS = ['--no-pager', '--no-optional-locks', ...SETTINGS.flatMap((setting) => ['-c', setting])];
 
 export function createGit(getProgram: () => string): RunGit {
@@ -37,7 +37,7 @@ export function createGit(getProgram: () => string): RunGit {
     return new Promise((resolve, reject) => {
       const options = {
         cwd,
-        // A question for a password would wait for ever.
+        // A password prompt would hang forever.
         env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0' }),
         timeout: timeoutMs,
         maxBuffer,

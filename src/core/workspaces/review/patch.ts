@@ -1,7 +1,7 @@
 import type { ReviewDiffHunk } from '#shared/files/review';
 
 export interface GitFilePatch {
-  /** Relative to the top of the repository. */
+  /** Relative to the repository root. */
   path: string;
   oldPath: string;
   isNewFile: boolean;
@@ -60,7 +60,7 @@ export function countLines(hunks: ReviewDiffHunk[]): { linesAdded: number; lines
 
 const ESCAPES: Record<string, string> = { t: '\t', n: '\n', r: '\r' };
 
-/** Git writes a path with special characters in quotes, and each byte beyond ASCII as an octal number. */
+/** Git quotes paths with special characters and escapes non-ASCII bytes in octal. */
 export function unquoteGitPath(text: string): string {
   const path = text.trim();
   if (path.length < 2 || !path.startsWith('"') || !path.endsWith('"')) return path;
@@ -71,7 +71,7 @@ export function unquoteGitPath(text: string): string {
   });
 }
 
-/** Both sides of the header name the same path; where they differ, later lines name each alone. */
+/** Assumes that both sides of the header have the same path. If they differ, later lines correct each one. */
 function openFile(header: string): GitFilePatch {
   const middle = header.length >> 1;
   const oldPath = sidePath(header.slice(0, middle), 'a/');
@@ -99,7 +99,7 @@ function readFileLine(file: GitFilePatch, line: string): void {
   else if (line.startsWith('+++ ')) file.path = sidePath(line.slice(4), 'b/') || file.path;
 }
 
-/** Empty for the null device, which stands for a side that has no file. */
+/** Returns an empty string for /dev/null, which marks the missing side of an added or deleted file. */
 function sidePath(header: string, prefix: string): string {
   const path = unquoteGitPath(header);
   if (path === '/dev/null') return '';

@@ -12,18 +12,18 @@ import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
 
 export interface ReviewGitDeps {
-  /** The program to run; another one may be unpacked meanwhile. */
+  /** Called for every command, because another git may have been extracted in the meantime. */
   getGit(): string;
   log(line: string): void;
 }
 
 const GIT_MAX_BUFFER_PATCH = 64 * 1024 * 1024;
-/** Git killed at work on the user's files would leave half of them behind. */
+/** Generous, because killing git during a checkout would leave the working tree half updated. */
 const SWITCH_TIMEOUT_MS = 10 * 60_000;
 const FINGERPRINT_FILES = 500;
 const PATCH_FORMAT = ['--patch', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 
-/** What changed in a working tree since its last commit, and its branches. */
+/** Provides a working tree's uncommitted changes and its branches. */
 export class ReviewGitService {
   readonly #deps: ReviewGitDeps;
   readonly #git: RunGit;
@@ -34,7 +34,7 @@ export class ReviewGitService {
     this.#git = createGit(deps.getGit);
   }
 
-  /** The top folder of the repository. */
+  /** Returns the repository root. */
   async resolveWorktree(root: string): Promise<string> {
     const isInside = await this.#ask(root, ['rev-parse', '--is-inside-work-tree']).catch((error: unknown) => {
       if (errorCode(error) === 'GIT_FAILED') return 'false';
@@ -83,25 +83,25 @@ export class ReviewGitService {
     return { current, local, remote: remote.filter(({ name }) => !/(?:^|\/)HEAD$/.test(name)) };
   }
 
-  /** A branch of a remote is switched to by the local one of its name, which is made when there is none. */
+  /** For a remote branch, checks out the local branch of the same name, creating it if needed. */
   async switchBranch(root: string, checkoutRef: string): Promise<void> {
     const ref = checkoutRef.trim();
     const remoteName = /^refs\/remotes\/[^/]+\/(.+)/.exec(ref)?.[1];
     const name = remoteName ?? ref.replace(/^refs\/heads\//, '');
-    // Git would take the name for an option or a range.
+    // Git would parse such a name as an option or a range.
     if (!name || name.startsWith('-') || /\.\.|\s/.test(ref)) throw new ZarnError('引用无效', 'INVALID_REF');
     const isNew = remoteName && !(await this.#exists(root, `refs/heads/${remoteName}`));
-    // Without the dashes a file of that name would lose its changes.
+    // Without "--", git could treat the name as a file and discard that file's changes.
     const target = isNew ? ['--track', ref] : [name, '--'];
     await this.#git(root, ['checkout', ...target], { timeoutMs: SWITCH_TIMEOUT_MS });
   }
 
-  /** Empty when there is none yet. */
+  /** Resolves to an empty string if there are no commits yet. */
   currentBranch(root: string): Promise<string> {
     return this.#ask(root, ['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => '');
   }
 
-  /** A text that is another one whenever the working tree has changed. */
+  /** Returns a string that changes whenever the working tree changes. */
   async fingerprint(root: string): Promise<string> {
     const [status, head, top] = await Promise.all([
       this.#git(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
@@ -163,7 +163,7 @@ export class ReviewGitService {
   }
 }
 
-/** Each file has its own encoding. */
+/** Decodes file by file, because each may have a different encoding. */
 function decodePatch(bytes: Buffer): string {
   const files: string[] = [];
   for (let start = 0; start < bytes.length;) {
@@ -175,7 +175,7 @@ function decodePatch(bytes: Buffer): string {
   return files.join('');
 }
 
-/** Of a renamed or copied file, the new path; the old one follows it. */
+/** For a rename or copy, returns the new path and skips the old one that follows it. */
 function changedPaths(status: string): string[] {
   const tokens = status.split('\0');
   const paths: string[] = [];

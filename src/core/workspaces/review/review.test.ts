@@ -30,7 +30,7 @@ const commit = () => {
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'review-'));
   top = join(home, 'project');
-  // The settings of whoever runs the tests stay out of them.
+  // Isolate the tests from the developer's git config.
   vi.stubEnv('HOME', home);
   await mkdir(top);
   git('init', '--quiet', '--initial-branch=main');
@@ -48,11 +48,11 @@ test.each([
   [String.raw`"\346\226\207 \"x\"\t\\101\12"`, '文 "x"\t\\101\n'],
   [String.raw`"end\"`, 'end'],
   ['"', '"'],
-])('git writes %s for %j', (quoted, path) => {
+])('unquotes %s to %j', (quoted, path) => {
   expect(unquoteGitPath(quoted)).toBe(path);
 });
 
-test('a patch names each file, whatever its name and its change', () => {
+test('parses the paths of a patch for every kind of name and change', () => {
   const patch = [
     'diff --git a/b/c b/b/c',
     'old mode 100644',
@@ -88,7 +88,7 @@ test('a patch names each file, whatever its name and its change', () => {
   expect(parseHunkHeader('@@ what @@')).toBeUndefined();
 });
 
-test('a folder that has gone says so', async () => {
+test('rejects when the folder no longer exists', async () => {
   await rm(top, { recursive: true });
   const asked = [
     service.getDiff(top),
@@ -99,7 +99,7 @@ test('a folder that has gone says so', async () => {
   await Promise.all(asked.map((answer) => expect(answer).rejects.toThrow('工作空间目录不存在')));
 });
 
-test('a long change is cut in its hunk', () => {
+test('truncates a long diff inside a hunk', () => {
   const hunk = (count: number): ReviewDiffHunk => ({
     ...parseHunkHeader('@@ -1,9 +1,9 @@')!,
     lines: Array.from({ length: count }, () => '+x'),
@@ -118,7 +118,7 @@ test('a long change is cut in its hunk', () => {
   });
 });
 
-test('a folder below the top of a repository without commits', async () => {
+test('handles a subfolder of a repository without commits', async () => {
   await put('staged.txt', 'a\n');
   git('add', '.');
   await put('docs/新.txt', 'b');
@@ -131,7 +131,7 @@ test('a folder below the top of a repository without commits', async () => {
   await expect(service.getDiff(top)).rejects.toThrow('未找到 Git');
 });
 
-test('of untracked files only the start is read, and never what lies behind a link', async () => {
+test('reads only the start of untracked files and does not follow symlinks', async () => {
   await put('big.log', 'line of text\n'.repeat(400_000));
   await put('one-line.json', 'x'.repeat(3_000_000));
   await put('gbk.csv', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a]));
@@ -154,7 +154,7 @@ test('of untracked files only the start is read, and never what lies behind a li
   ]);
 });
 
-test('no setting of the repository changes the answer or starts a program', async () => {
+test('ignores repository config that would change the output or run a program', async () => {
   await put('a.txt', 'old\n\nend\n');
   commit();
   const program = join(home, 'program');
@@ -171,7 +171,7 @@ test('no setting of the repository changes the answer or starts a program', asyn
   await expect(readFile(join(home, 'started'))).rejects.toThrow('ENOENT');
 });
 
-test('a branch of a remote becomes a local one, once', async () => {
+test('creates a local branch for a remote one only once', async () => {
   await put('a', 'x');
   commit();
   git('branch', 'team/draft');
@@ -187,13 +187,13 @@ test('a branch of a remote becomes a local one, once', async () => {
 });
 
 test.each(['', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main..x', 'a b'])(
-  '%j is no branch',
+  'rejects the invalid ref %j',
   async (ref) => {
     await expect(service.switchBranch(top, ref)).rejects.toThrow('引用无效');
   },
 );
 
-test('a watch tells of files and of commits, and nothing after its end', async () => {
+test('notifies about file changes and commits until unwatched', async () => {
   await put('a', 'x');
   commit();
   const changes: string[] = [];

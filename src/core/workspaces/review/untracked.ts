@@ -4,16 +4,16 @@ import { decodeOutput } from '#shared/lib/decode-output';
 import { type UntrackedContent, buildUntrackedFile } from './diff-file.ts';
 
 const FILE_LIMIT = 2 * 1024 * 1024;
-/** A folder of libraries that git wasn't told to ignore has more than anybody reads. */
+/** Caps the total, since a dependency folder that git doesn't ignore can be huge. */
 const TOTAL_LIMIT = 16 * 1024 * 1024;
 const CONCURRENCY = 32;
-/** Git takes a file for binary when it finds a zero here. */
+/** Git treats a file as binary if this many leading bytes contain a NUL. */
 const SAMPLE_BYTES = 8000;
 const LINE_FEED = 0x0a;
 
 const UNREAD: UntrackedContent = { text: '', isBinary: false, isCut: true };
 
-/** Files beyond the limit for all are listed without their content. */
+/** Once the total limit is reached, files are listed without their content. */
 export async function readUntrackedFiles(paths: string[]): Promise<ReviewDiffFile[]> {
   const files: ReviewDiffFile[] = [];
   let left = TOTAL_LIMIT;
@@ -31,7 +31,7 @@ export async function readUntrackedFiles(paths: string[]): Promise<ReviewDiffFil
 async function readContent(path: string): Promise<UntrackedContent | undefined> {
   try {
     const found = await lstat(path);
-    // Git keeps where a link leads, not what lies there.
+    // Git stores a symlink's target path, not the target's content.
     if (found.isSymbolicLink()) return { text: await readlink(path), isBinary: false, isCut: false };
     if (!found.isFile()) return undefined;
     const file = await open(path);
@@ -52,7 +52,7 @@ async function readStart(file: FileHandle, size: number): Promise<UntrackedConte
   const rest = await file.read(buffer, sample.bytesRead);
   const bytes = buffer.subarray(0, sample.bytesRead + rest.bytesRead);
   const isCut = size > FILE_LIMIT;
-  // Whole lines only: half a character would spoil the reading of the others.
+  // Cut at a line end: a partial character would break encoding detection.
   const text = decodeOutput(isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes);
   return { text, isBinary: false, isCut };
 }

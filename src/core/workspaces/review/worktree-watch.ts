@@ -10,12 +10,12 @@ export interface WorktreeWatchDeps {
   onChanged(): void;
 }
 
-/** Finds what the file watch doesn't tell, such as a commit. */
+/** Polling catches changes that the file watcher misses, such as commits. */
 const WATCH_POLL_MS = 5_000;
 const DEBOUNCE_MS = 500;
 const LOG_GAP_MS = 500;
 
-/** Tells each time when a working tree has changed, until it is closed. */
+/** Notifies about every change to a working tree until closed. */
 export class WorktreeWatch {
   readonly #deps: WorktreeWatchDeps;
   readonly #watcher: FSWatcher;
@@ -29,7 +29,7 @@ export class WorktreeWatch {
 
   constructor(deps: WorktreeWatchDeps) {
     this.#deps = deps;
-    // Goes through the whole tree where the system can't watch one.
+    // Walks the whole tree on platforms without native recursive watching.
     this.#watcher = measureSync('fs.watch', deps.root, () =>
       watch(deps.root, { recursive: true }, (kind, name) => this.#noteFile(kind, name)),
     );
@@ -40,7 +40,7 @@ export class WorktreeWatch {
     this.#poll = setInterval(() => void this.check('poll'), WATCH_POLL_MS);
   }
 
-  /** One at a time; who comes meanwhile causes one more. The first only learns what the tree is like. */
+  /** Calls made during a check are coalesced into one more check. The first check only records the baseline. */
   async check(trigger: string): Promise<void> {
     this.#isStale = true;
     if (this.#isChecking) return;
@@ -73,7 +73,7 @@ export class WorktreeWatch {
   }
 
   #noteFile(kind: string, name: string | null): void {
-    // Git itself changes much there that nobody sees.
+    // Ignore git's frequent internal writes.
     if (name && `/${name.replaceAll('\\', '/')}/`.includes('/.git/')) return;
     if (Date.now() - this.#loggedAt >= LOG_GAP_MS) {
       this.#loggedAt = Date.now();

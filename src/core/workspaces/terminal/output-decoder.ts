@@ -1,6 +1,6 @@
 import { decodeOutput } from '#shared/lib/decode-output';
 
-/** Reads what a program prints piece by piece; a character cut by the border of two pieces waits for its rest. */
+/** Creates a streaming decoder that buffers a character split across two chunks. */
 export function createOutputDecoder(): (chunk: Buffer) => string {
   let rest = Buffer.alloc(0);
   return (chunk) => {
@@ -11,11 +11,11 @@ export function createOutputDecoder(): (chunk: Buffer) => string {
   };
 }
 
-/** How many bytes at the end begin a UTF-8 character that isn't whole. */
+/** Returns the length of the incomplete UTF-8 sequence at the end, or 0. */
 function openCharacter(bytes: Buffer): number {
   for (let length = 1; length <= Math.min(3, bytes.length); length += 1) {
     const byte = bytes[bytes.length - length]!;
-    // Bytes in the middle of a character begin with the bits 10.
+    // Continuation bytes start with the bits 10.
     if (byte >> 6 === 0b10) continue;
     const needed = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : byte >= 0xc0 ? 2 : 1;
     return needed > length ? length : 0;

@@ -2,8 +2,8 @@ const PACE_MS = 16;
 const MAX_HELD = 64 * 1024;
 
 /**
- * Hands on what a program prints: the first piece at once, what follows quickly in one piece with the next
- * frame. A program that prints without end has to wait, or the window would fall ever further behind.
+ * Throttles program output: emits the first chunk immediately, then one batch per frame. Pauses the source when the
+ * buffer is full, so that the window doesn't fall behind.
  */
 export class PacedOutput {
   readonly #source: { pause(): void; resume(): void };

@@ -16,7 +16,7 @@ const VARIABLES = {
   npm_config_progress: 'false',
 };
 
-/** The core's own environment, with the usual tools within reach and no program that waits for a key. */
+/** Extends the core's environment with the common tools on PATH, and disables interactive pagers. */
 export async function buildTerminalEnv(
   cwd: string,
   { path, terminal }: Pick<Platform, 'path' | 'terminal'>,
@@ -30,14 +30,14 @@ export async function buildTerminalEnv(
     ...toolDirs,
     aliasDir,
   ]);
-  // Windows calls it "Path"; of two spellings a program would read either.
+  // Windows spells it "Path". With both spellings present, a program could read either.
   const inherited = Object.entries(process.env).filter(
     (entry): entry is [string, string] => entry[0].toUpperCase() !== 'PATH' && entry[1] !== undefined,
   );
   return { ...Object.fromEntries(inherited), ...terminal.variables, ...VARIABLES, PATH, ZARN_TERMINAL_CWD: cwd };
 }
 
-/** The first of several ways to write the same folder keeps its place. */
+/** Merges PATH strings, keeping the first occurrence of each folder. */
 export function mergePathEntries(folders: FolderRules, sources: string[]): string {
   const { delimiter } = folders.path;
   const entries = new Map<string, string>();
@@ -48,13 +48,13 @@ export function mergePathEntries(folders: FolderRules, sources: string[]): strin
   return [...entries.values()].join(delimiter);
 }
 
-/** Empty where the system knows the commands itself. */
+/** Resolves to an empty string if the platform needs no aliases. */
 async function ensureTerminalAliasDir(aliases: Record<string, string>): Promise<string> {
   const files = Object.entries(aliases);
   if (files.length === 0) return '';
   const folder = join(tmpdir(), ALIAS_FOLDER);
   await mkdir(folder, { recursive: true });
-  // One that another terminal is just running can't be written, and needn't be.
+  // An alias that another terminal is running can't be overwritten, and doesn't need to be.
   await Promise.all(files.map(([name, text]) => writeFile(join(folder, name), text).catch(() => undefined)));
   return folder;
 }

@@ -21,7 +21,7 @@ afterEach(() => {
   return rm(folder, { recursive: true, force: true });
 });
 
-/** Opens a terminal and listens to it. */
+/** Opens a terminal and collects its output and exit code. */
 async function open(terminals: WorkspaceTerminal) {
   let text = '';
   let exitCode: number | undefined;
@@ -33,7 +33,7 @@ async function open(terminals: WorkspaceTerminal) {
   return { ...terminal, text: () => text, exitCode: () => exitCode };
 }
 
-test('the search path names each folder once, at its first place', () => {
+test('keeps only the first occurrence of each folder in PATH', () => {
   const merge = (path: typeof win32, ...sources: string[]) => mergePathEntries(new FolderRules(path), sources);
   const stored = 'C:\\Windows;"C:\\Program Files\\Git\\cmd"; ';
   expect(merge(win32, stored, 'c:\\windows\\;D:\\x', 'C:\\PROGRAM FILES\\GIT\\CMD', '', 'D:\\aliases')).toBe(
@@ -42,7 +42,7 @@ test('the search path names each folder once, at its first place', () => {
   expect(merge(posix, '/opt/a:/opt/A', '/opt/a/')).toBe('/opt/a:/opt/A');
 });
 
-test('a shell finds the provided programs and commands, and no second search path', async () => {
+test('adds the provided tools and aliases to a single PATH variable', async () => {
   vi.stubEnv('Path', '/elsewhere');
   vi.stubEnv('TMPDIR', folder);
   await mkdir(join(folder, 'node'));
@@ -61,7 +61,7 @@ test('a shell finds the provided programs and commands, and no second search pat
   expect(await readFile(join(aliasDir, 'ls.cmd'), 'utf8')).toBe(aliases['ls.cmd']);
 });
 
-test('characters cut between two pieces are read whole, in either encoding', () => {
+test('decodes characters split across chunks, and both encodings', () => {
   const read = (bytes: Buffer, size: number) => {
     const decode = createOutputDecoder();
     let text = '';
@@ -72,7 +72,7 @@ test('characters cut between two pieces are read whole, in either encoding', () 
   expect(read(Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a]), 100)).toBe('你好\r\n');
 });
 
-test('a program that prints without end waits for the window', () => {
+test('batches output and pauses a program that prints too fast', () => {
   vi.useFakeTimers();
   const source = { pause: vi.fn(), resume: vi.fn() };
   const seen: string[] = [];
@@ -90,7 +90,7 @@ test('a program that prints without end waits for the window', () => {
   vi.useRealTimers();
 });
 
-test('terminals open in folders only, and a closed one takes no more keys', async () => {
+test('opens only in existing folders and rejects writes after closing', async () => {
   const terminals = new WorkspaceTerminal({ platform, getProvidedDirs: () => [] });
   const hooks = { onData: () => {}, onExit: () => {} };
   await writeFile(join(folder, 'file'), '');
@@ -108,16 +108,16 @@ test('terminals open in folders only, and a closed one takes no more keys', asyn
   await expect(late).rejects.toThrow('终端已关闭');
 });
 
-test('without pseudo-terminals a shell runs on pipes', async () => {
+test('falls back to pipes when pseudo-terminals are unavailable', async () => {
   vi.doMock('@lydell/node-pty', () => {
-    throw new Error('no native part');
+    throw new Error('native module missing');
   });
   const interrupted: number[] = [];
   const terminal = { ...platform.terminal, interruptProcessChildren: (pid: number) => void interrupted.push(pid) };
   const terminals = new WorkspaceTerminal({ platform: { ...platform, terminal }, getProvidedDirs: () => [] });
   const shell = await open(terminals);
   expect(shell.pty).toBe(false);
-  // The character alone ends what runs; the shell must not read it.
+  // A lone Ctrl-C interrupts the running command and must not reach the shell's stdin.
   terminals.write(shell.id, '\x03');
   terminals.write(shell.id, 'echo 在 $((1+1)); echo bad >&2; exit 3\n');
   await vi.waitFor(() => expect(shell.exitCode()).toBe(3), 10_000);

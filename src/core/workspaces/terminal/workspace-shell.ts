@@ -5,11 +5,11 @@ import { createOutputDecoder } from './output-decoder.ts';
 import { PacedOutput } from './paced-output.ts';
 
 export interface WorkspaceShell {
-  /** Absent when it could not start. */
+  /** Undefined if the shell failed to start. */
   pid: number | undefined;
-  /** Whether its programs see a terminal. */
+  /** Whether the shell runs on a pseudo-terminal. */
   pty: boolean;
-  /** Answers whether anybody still reads. */
+  /** Returns false if the shell's input is closed. */
   write(text: string): boolean;
 }
 
@@ -22,21 +22,21 @@ export interface ShellCommand {
 
 export interface ShellEvents {
   onData(text: string): void;
-  /** Comes once, after all output. */
+  /** Called once, after all output. */
   onExit(exitCode: number): void;
 }
 
 type StartShell = (command: ShellCommand, events: ShellEvents) => WorkspaceShell;
 
-/** Starts shells on a pseudo-terminal, or on plain pipes where there is none. */
+/** Returns a function that starts a shell on a pseudo-terminal, falling back to pipes. */
 export async function loadShellStarter(platform: Pick<Platform, 'childrenLeadGroups'>): Promise<StartShell> {
-  // Its native part may be missing, and then only the terminal should suffer.
+  // Imported lazily so that a missing native module affects only the terminal.
   const pty = await import('@lydell/node-pty').catch(() => undefined);
   return (command, events) => {
     try {
       if (pty) return startOnTerminal(pty, command, events);
     } catch {
-      // The system has no pseudo-terminals.
+      // Pseudo-terminals are unavailable; fall back to pipes.
     }
     return startOnPipes(command, events, platform);
   };
@@ -76,7 +76,7 @@ function startOnPipes(
     const decode = createOutputDecoder();
     stream.on('data', (chunk: Buffer) => output.push(decode(chunk)));
   }
-  // A shell that has ended tells so by itself.
+  // Ignore writes to an exited shell; `close` reports the exit.
   shell.stdin.on('error', () => undefined);
   shell.on('error', (error) => output.push(`\r\n[终端] ${error.message}\r\n`));
   shell.once('close', (code) => {

@@ -7,10 +7,10 @@ import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
 
-/** So long a card that has just come takes no answer: the click was meant for what stood there before. */
+/** A new card ignores clicks for this long, since they were aimed at whatever was there before. */
 const CLICK_GUARD_MS = 400;
 
-/** The agent tells how it works; the user wants to know when he will be asked again. */
+/** Replaces the agent's technical option descriptions with when the user will be asked again. */
 const CONSEQUENCES: Record<string, string> = {
   仅本次授权执行: '',
   本次会话内自动放行同类操作: '这个任务里，同类操作不再询问',
@@ -18,7 +18,7 @@ const CONSEQUENCES: Record<string, string> = {
   拒绝执行此工具: '',
 };
 
-/** Asks whether the agent may use a tool. The next approval takes the place of an answered one. */
+/** Asks whether the agent may use a tool. Once it is resolved, the next approval replaces it. */
 export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
   const { id, conversationId, presentation } = approval;
   const { toolName = '', commandText, options } = presentation;

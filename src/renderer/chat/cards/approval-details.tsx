@@ -4,15 +4,15 @@ import styles from './hitl-card.module.css';
 
 interface ApprovalDetailsProps {
   toolName: string;
-  /** A command line, or all arguments of another tool as JSON. */
+  /** The command line or, for other tools, all arguments as JSON. */
   commandText: string;
 }
 
-/** What exactly the agent wants to do: with which file, say, and what it would write there. */
+/** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
 export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
   const args = parseArguments(commandText);
   const target = args && getToolPresentation({ name: toolName, input: args }).primary?.value;
-  // Whatever isn't the target is shown as well: the user answers for all of it.
+  // Show all other arguments too, since the user approves the whole call.
   const others = args && Object.fromEntries(Object.entries(args).filter(([, value]) => value !== target));
   const text = others ? readableInput(others) : commandText;
   return (

@@ -10,13 +10,13 @@ const question = (name: string, multiSelect: boolean): AskUserQuestion => ({
 const one = question('一', false);
 const many = question('二', true);
 
-test('a choice replaces the one before, or joins and leaves the others', () => {
+test('replaces the selection in single-select questions and toggles it in multi-select ones', () => {
   expect(withChoice(withChoice(EMPTY_DRAFT, one, 'a'), one, '乙').selected).toEqual(['乙']);
   const chosen = ['a', '乙', 'a'].reduce((draft, value) => withChoice(draft, many, value), EMPTY_DRAFT);
   expect(chosen.selected).toEqual(['乙']);
 });
 
-test('every question gets an answer, and own words stand for the option that offers them', () => {
+test('returns an answer per question and replaces the "other" option with the custom text', () => {
   const drafts = { 0: { selected: ['其他'], custom: ' 按周 ' }, 1: { selected: ['a'], custom: '  ' } };
   expect(askUserAnswers([one, many, one], drafts)).toEqual([
     { question: '一', selected_options: [], custom_input: '按周' },

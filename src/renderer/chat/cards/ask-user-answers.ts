@@ -1,6 +1,6 @@
 import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
 
-/** What the user has chosen and typed for one question so far. */
+/** The user's current selection and custom text for one question. */
 export interface AskUserDraft {
   selected: string[];
   custom: string;
@@ -12,7 +12,7 @@ export function askUserOptionValue({ value, label }: AskUserOption): string {
   return value ?? label;
 }
 
-/** The option that stands for the user's own words. */
+/** Whether this is the "other" option, which asks for custom text. */
 export function isAskUserOtherOption({ value, label }: AskUserOption): boolean {
   return /^(?:__)?other(?:__)?$/i.test(value ?? label) || /^(?:其他|其它|自定义)(?:$|[\s（(，:：…])/.test(label);
 }
@@ -23,7 +23,7 @@ export function withChoice(draft: AskUserDraft, { multiSelect }: AskUserQuestion
   return { ...draft, selected: others.length < draft.selected.length ? others : [...others, value] };
 }
 
-/** One answer for each question, also for those that were passed over. */
+/** Returns one answer per question, including skipped ones. */
 export function askUserAnswers(questions: AskUserQuestion[], drafts: Record<number, AskUserDraft>): AskUserAnswer[] {
   return questions.map(({ question, options }, index) => {
     const { selected, custom } = drafts[index] ?? EMPTY_DRAFT;

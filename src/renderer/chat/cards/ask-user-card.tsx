@@ -16,7 +16,7 @@ import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
 
-/** Takes the user through the agent's questions, one at a time. Needs a key of its own for each prompt. */
+/** Shows the agent's questions one at a time. Render with a distinct `key` per prompt. */
 export function AskUserCard({ prompt: { id, questions, status } }: { prompt: RunAskUser }) {
   const resolveAskUser = useAppStore((state) => state.resolveAskUser);
   const [drafts, setDrafts] = useState<Record<number, AskUserDraft>>({});
@@ -45,7 +45,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   function submit(event: FormEvent): void {
     event.preventDefault();
     if (!isAnswered || isBusy) return;
-    // Its number keys choose from the next question.
+    // Focus the card so that number keys work for the next question.
     event.currentTarget.closest('section')!.focus();
     goOn(drafts);
   }

@@ -6,13 +6,13 @@ import styles from './hitl-card.module.css';
 interface HitlCardProps {
   icon?: LucideIcon;
   title: string;
-  /** Which of several this one is. */
+  /** Position indicator, when the card is one of several. */
   pager?: ReactNode;
   testId: string;
   children: ReactNode;
 }
 
-/** The frame of everything that the agent waits for the user to decide. */
+/** Shared frame of the cards in which the agent waits for the user's decision. */
 export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, children }: HitlCardProps) {
   const titleId = useId();
   const section = useRef<HTMLElement>(null);
@@ -45,11 +45,11 @@ export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, child
   );
 }
 
-/** A number chooses the option that bears it, the arrows go from one to the next. */
+/** Number keys choose an option; arrow keys move the focus between options. */
 function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.target instanceof HTMLInputElement || event.ctrlKey || event.altKey || event.metaKey) return;
   const options = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[data-hitl-option]')];
-  // Where there is text to read, they scroll it.
+  // In a text block, the arrow keys scroll instead.
   const step = event.target instanceof HTMLPreElement ? undefined : { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (step) {
     const focused = options.findIndex((option) => option === document.activeElement);

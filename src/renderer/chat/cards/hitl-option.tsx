@@ -2,11 +2,11 @@ import { Check, ChevronRight } from 'lucide-react';
 import styles from './hitl-card.module.css';
 
 interface HitlOptionProps {
-  /** Counts from 1. */
+  /** 1-based. */
   index: number;
   label: string;
   description?: string;
-  /** Of a question with several answers: whether this is one of them. */
+  /** Set only for multi-select questions. */
   isChecked?: boolean;
   isSelected?: boolean;
   disabled: boolean;
@@ -21,9 +21,9 @@ export function HitlOption({ index, label, description, isChecked, isSelected, d
       className={styles.option}
       data-hitl-option
       aria-pressed={isChecked ?? isSelected}
-      // It keeps the keyboard while its choice is on the way.
+      // Unlike `disabled`, this keeps the focus while the choice is submitted.
       aria-disabled={disabled}
-      // The keyboard stays where the user was typing.
+      // Don't take the focus from where the user is typing.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => !disabled && onChoose()}
     >

@@ -8,11 +8,11 @@ const heights = new TurnHeights();
 
 interface LazyTurnProps extends TaskTurnProps {
   visibility: OnceVisible;
-  /** Draws the turn at once, wherever it stands. */
+  /** Renders the turn immediately, even off screen. */
   forceMount: boolean;
 }
 
-/** A turn that is drawn when it comes near the visible part of the list, and stays. */
+/** Renders a turn once it nears the viewport, and keeps it mounted. */
 export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...props }: LazyTurnProps) {
   const { id } = props.turn;
   const section = useRef<HTMLElement>(null);

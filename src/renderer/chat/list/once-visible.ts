@@ -1,16 +1,16 @@
 import type { RefObject } from 'react';
 import { flushSync } from 'react-dom';
 
-/** So much of a frame may go into what has come into view; the rest waits for the next one. */
+/** Time per frame for running callbacks. The rest are deferred to the next frame. */
 const FRAME_BUDGET_MS = 6;
 
-/** Tells once when an element comes near the part of a scrolled view that is seen. */
+/** Calls back once when an element nears the viewport of a scroll container. */
 export class OnceVisible {
   readonly #view: RefObject<Element | null>;
   readonly #margin: string;
   readonly #callbacks = new Map<Element, () => void>();
   #observer?: IntersectionObserver;
-  /** What is near, the nearest first. */
+  /** Entries waiting for their callback, nearest first. */
   #near: IntersectionObserverEntry[] = [];
 
   constructor(view: RefObject<Element | null>, margin: string) {
@@ -18,7 +18,7 @@ export class OnceVisible {
     this.#margin = margin;
   }
 
-  /** Answers what takes the wish back. */
+  /** Returns a function that stops observing. */
   observe(element: Element, callback: () => void): () => void {
     this.#observer ??= new IntersectionObserver((entries) => this.#take(entries), {
       root: this.#view.current,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { TurnHeights } from './turn-heights.ts';
 
-test('an unknown turn is as high as turns usually are', () => {
+test('estimates an unmeasured turn at the median height', () => {
   const heights = new TurnHeights();
   expect(heights.estimate('x')).toBeGreaterThan(0);
   for (const [id, height] of Object.entries({ a: 100, b: 300.4, c: 200 })) heights.remember(id, height);

@@ -2,7 +2,7 @@ const MAX_MEASURED_TURNS = 2000;
 const MAX_SAMPLES = 60;
 const UNMEASURED_PX = 220;
 
-/** Remembers how high turns were, so that those which are not drawn leave the right room. */
+/** Caches measured turn heights to size the placeholders of unrendered turns. */
 export class TurnHeights {
   readonly #heights = new Map<string, number>();
   #samples: number[] = [];
@@ -17,7 +17,7 @@ export class TurnHeights {
     this.#median = this.#samples.toSorted((a, b) => a - b)[Math.floor(this.#samples.length / 2)]!;
   }
 
-  /** What the turn was, else what turns usually are. */
+  /** Returns the turn's measured height, or else the median. */
   estimate(turnId: string): number {
     return this.#heights.get(turnId) ?? this.#median;
   }

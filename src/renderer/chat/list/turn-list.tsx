@@ -12,7 +12,7 @@ import { useOlderTurns } from './use-older-turns.ts';
 import styles from './turn-list.module.css';
 
 const LAZY_TURN_MARGIN = '1200px 0px';
-/** Enough to fill any window when the list is opened at its end. */
+/** Enough to fill any window when the list opens scrolled to the bottom. */
 const TURNS_DRAWN_AT_ONCE = 6;
 
 interface TurnListProps {
@@ -30,7 +30,7 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
   useFadingScrollbar(view);
   const { paging, retry } = useOlderTurns(conversationId, view, turns);
 
-  // How a turn ended is written down as it ends.
+  // Read on every render, because outcomes are stored as each turn ends.
   const outcomes = turnOutcomes.readConversationRunOutcomes(conversationId);
   const persisted = useMemo(() => assignPersistedTurnRuns(outcomes, turns), [outcomes, turns]);
 

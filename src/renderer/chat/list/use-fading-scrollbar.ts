@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from 'react';
 
 const SHOWN_MS = 5000;
 
-/** Marks an element as "data-scrolled" while the user has use for its scroll bar. */
+/** Sets `data-scrolled` on the element while it scrolls and for a few seconds afterwards. */
 export function useFadingScrollbar(view: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = view.current!;

@@ -1,16 +1,16 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 
-/** So far from its end a list still counts as scrolled to it. */
+/** Within this distance the list counts as scrolled to the bottom. */
 const BOTTOM_THRESHOLD_PX = 48;
-/** So long after its last change the window has its new size. */
+/** Debounce for window resizes. */
 const WINDOW_SETTLE_MS = 140;
-/** So long a turn of the wheel or a key goes on moving the list. */
+/** How long scrolling may continue after a wheel or key event. */
 const GESTURE_MS = 400;
 const KEYS_UP = ['ArrowUp', 'PageUp', 'Home'];
 
 /**
- * Keeps a list at its end while it grows, until the user scrolls up or opens something in it. Going back to the end
- * follows again.
+ * Keeps a growing list scrolled to the bottom until the user scrolls up or expands something. Scrolling back to the
+ * bottom resumes following.
  */
 export function useFollowOutput(view: RefObject<HTMLElement | null>, content: RefObject<HTMLElement | null>) {
   const isFollowing = useRef(true);
@@ -44,24 +44,24 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       settling = setTimeout(settle, WINDOW_SETTLE_MS);
     };
     const onScroll = () => {
-      // Another text size moves the list, not the user.
+      // Ignore scrolling caused by a change of size, e.g. a new font size.
       if (list.clientHeight !== lastHeight) return;
       const distance = fromBottom();
-      // An answer that shrinks for a moment moves the list up as well.
+      // Content that briefly shrinks also scrolls the list up, so check that the user did it.
       const isMoved = list.scrollHeight === lastLength || performance.now() < gestureUntil;
-      // The smallest step up is meant: the next words must not pull the user back.
+      // Even a small scroll up stops following, so that new output doesn't pull the user back down.
       if (distance > 1 && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
       else if (distance <= BOTTOM_THRESHOLD_PX && performance.now() >= leavingUntil) isFollowing.current = true;
       lastTop = list.scrollTop;
       setAway(distance > BOTTOM_THRESHOLD_PX);
     };
     const onGesture = ({ type }: Event) => {
-      // The scroll bar doesn't tell when it is let go.
+      // Releasing the scroll bar fires no event.
       gestureUntil = type === 'pointerdown' ? Infinity : performance.now() + GESTURE_MS;
     };
     const onKeyDown = ({ key, target }: KeyboardEvent) => {
       if (target !== list || !KEYS_UP.includes(key) || list.scrollTop === 0) return;
-      // The list glides up so slowly at first that the next words would hold it.
+      // Stop following now: smooth scrolling starts so slowly that new output would cancel it.
       isFollowing.current = false;
       leavingUntil = performance.now() + GESTURE_MS;
     };

@@ -3,10 +3,10 @@ import type { HistoryPagingState } from '../../chat-model/history-paging.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
 
-/** So near to its beginning a list asks for what comes before. */
+/** Older turns are requested within this distance of the top. */
 const NEAR_TOP_PX = 1000;
 
-/** Reads older turns as the user comes near them, and keeps what he sees where it is when they arrive. */
+/** Loads older turns as the user scrolls near the top, and preserves the scroll position when they arrive. */
 export function useOlderTurns(conversationId: string, view: RefObject<HTMLElement | null>, turns: ChatTurn[]) {
   const paging = useAppStore((state) => state.historyPaging[conversationId]);
   const loadOlderMessages = useAppStore((state) => state.loadOlderMessages);

@@ -4,7 +4,7 @@ import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import styles from './code-block.module.css';
 
-/** Code that stands by itself in an answer. */
+/** A fenced or indented code block. */
 export function CodeBlock({ code, fenceInfo }: { code: string; fenceInfo: string }) {
   const link = linkFromText(code);
   if (link) {

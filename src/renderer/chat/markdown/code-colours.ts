@@ -18,8 +18,8 @@ let worker: Worker | undefined;
 let lastId = 0;
 
 /**
- * The lines of a code in their colours. A worker finds them: the first code of a language takes it longer than the
- * page may stand still.
+ * Highlights code and resolves with the tokens of each line. Runs in a worker, because the first use of a language
+ * would block the page for too long.
  */
 export function colourCode(code: string, language: string, signal: AbortSignal): Promise<ColouredText[][]> {
   worker ??= new Worker(new URL('./colour-worker.ts', import.meta.url), { type: 'module' });

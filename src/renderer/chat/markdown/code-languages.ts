@@ -1,4 +1,4 @@
-/** The names that code goes by in answers, for each language that gets colours. */
+/** The fence names of each highlighted language. */
 const NAMES: Record<string, string[]> = {
   bat: ['bat', 'batch', 'cmd'],
   c: ['c', 'h', 'cpp', 'c++', 'hpp', 'objc'],
@@ -21,7 +21,7 @@ const NAMES: Record<string, string[]> = {
 
 const LANGUAGES = new Map(Object.entries(NAMES).flatMap(([language, names]) => names.map((name) => [name, language])));
 
-/** Nothing for a language without colours. */
+/** Returns undefined for an unsupported language. */
 export function codeLanguage(fenceInfo: string): string | undefined {
   return LANGUAGES.get(
     fenceInfo

@@ -5,11 +5,11 @@ import styles from './code-viewer.module.css';
 
 interface CodeViewerProps {
   code: string;
-  /** What stands behind the opening fence. */
+  /** The info string after the opening fence. */
   fenceInfo: string;
 }
 
-/** Code in its colours. Drawn in stretches of lines, so that code which still grows costs only its last one. */
+/** Highlighted code. Rendered in chunks of lines, so that streaming code re-renders only the last chunk. */
 export function CodeViewer({ code, fenceInfo }: CodeViewerProps) {
   const colours = useColours(code, codeLanguage(fenceInfo));
   return (
@@ -47,14 +47,14 @@ function renderColoured({ text, color }: ColouredText, index: number) {
   );
 }
 
-/** The code may have grown since its colours were asked for. */
+/** The line may have changed since it was highlighted. */
 function isColoured(colours: ColouredText[] | undefined, line: string): colours is ColouredText[] {
   return colours?.map(({ text }) => text).join('') === line;
 }
 
 const STRETCH_LINES = 40;
 const MAX_COLOURED_LENGTH = 60_000;
-/** So long no more has come of code that grows. */
+/** Debounce for highlighting code that is still streaming. */
 const PAUSE_MS = 120;
 
 function cutIntoStretches(code: string): string[] {

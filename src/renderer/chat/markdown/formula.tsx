@@ -7,7 +7,7 @@ interface FormulaProps {
   display: boolean;
 }
 
-/** What is no formula stays visible as it was written. */
+/** Invalid TeX is shown as source. */
 const Formula = memo(function Formula({ tex, display }: FormulaProps) {
   const html = typeset(tex, display);
   return html === undefined ? <code>{tex}</code> : <span dangerouslySetInnerHTML={{ __html: html }} />;

@@ -1,11 +1,11 @@
 /**
- * The last words of a text that still grows, with the ends of their marks: bold words would stand between asterisks
- * until their end has come, and an address behind its link.
+ * Closes unfinished inline markup at the end of streaming text. Otherwise asterisks and link URLs would be visible
+ * until their closing delimiter arrives.
  */
 export function withClosedMarks(words: string): string {
   const text = words.replace(/!?\[([^[\]]*)\]\([^()\s]*$/, '$1');
   const mark = ['`', '**'].find((each) => isOpen(text, each));
-  // Half a mark may have come.
+  // A trailing "*" may be the first half of "**".
   if (!mark) return text.replace(/(?<!\*)\*$/, '');
   const begun = text.replace(/[*`\s]+$/, '');
   return isOpen(begun, mark) ? begun + mark : begun;

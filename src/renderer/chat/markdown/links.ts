@@ -3,7 +3,7 @@ export interface TextLink {
   text: string;
 }
 
-/** The link that a piece of code is, when it is nothing else. */
+/** Returns the link if the code consists of nothing but a URL or a Markdown link. */
 export function linkFromText(code: string): TextLink | undefined {
   const text = code.trim();
   if (/^https?:\/\/\S+$/i.test(text)) return { href: text, text };
@@ -11,7 +11,7 @@ export function linkFromText(code: string): TextLink | undefined {
   return label && href ? { href, text: label } : undefined;
 }
 
-/** Whether it leads to somewhere outside; an agent also writes names of files as links. */
+/** Distinguishes external links from file names, which the agent also writes as links. */
 export function isWebAddress(href: string): boolean {
   return /^(?:https?:\/\/|mailto:)/i.test(href);
 }

@@ -7,7 +7,7 @@ import { UNFINISHED } from './math-syntax.ts';
 import { MathText } from './math-text.tsx';
 import styles from './memo-markdown.module.css';
 
-/** The page has a first heading of its own. */
+/** Demotes headings, because the page has its own h1. */
 const HEADING_TAGS: Record<string, string> = { h1: 'h2', h2: 'h3', h3: 'h4' };
 const FORMULA_LANGUAGES = new Set(['math', 'latex', 'tex', 'katex']);
 
@@ -55,11 +55,11 @@ const SECTION_LENGTH = 20;
 interface MarkdownSectionsProps {
   tag: 'div' | 'ul' | 'ol';
   nodes: readonly MarkdownNode[];
-  /** The number of the first entry. */
+  /** The number of the first list item. */
   start?: number;
 }
 
-/** Blocks or entries in stretches, each in an element of its own: the browser passes over those that aren't seen. */
+/** Groups blocks or list items into sections, so that the browser can skip rendering off-screen ones. */
 export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
   const count = Math.ceil(nodes.length / SECTION_LENGTH);
   return Array.from({ length: count }, (_, index) => {

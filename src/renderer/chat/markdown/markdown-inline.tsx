@@ -5,7 +5,7 @@ import type { MarkdownNode } from './markdown-nodes.ts';
 import { MathText } from './math-text.tsx';
 import type { LinkDefinition } from './syntax.ts';
 
-/** Addresses of the links by name in the text around. */
+/** The link reference definitions of the enclosing text. */
 export const DefinitionsContext = createContext<Record<string, LinkDefinition>>({});
 
 export function renderInline(nodes: MarkdownNode[]): ReactNode {
@@ -44,7 +44,7 @@ function InlineCode({ code }: { code: string }) {
   return link ? <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor> : <code>{code}</code>;
 }
 
-/** Without its definition it is no link but words in brackets. */
+/** Without a definition, a reference renders as bracketed text. */
 function ReferenceLink({ node: { label = '', content, children } }: { node: MarkdownNode }) {
   const definition = use(DefinitionsContext)[label];
   if (definition) return <MarkdownLinkAnchor href={definition.href}>{renderInline(children)}</MarkdownLinkAnchor>;
@@ -56,7 +56,7 @@ function ReferenceLink({ node: { label = '', content, children } }: { node: Mark
   );
 }
 
-/** Hosts that check who refers to a picture would refuse the application's page. */
+/** Sends no referrer, because hosts with hotlink protection would reject the application's origin. */
 function Picture({ src, alt }: { src: string; alt: string }) {
   const [hasFailed, setFailed] = useState(false);
   return !hasFailed && (isWebAddress(src) || src.startsWith('data:')) ? (

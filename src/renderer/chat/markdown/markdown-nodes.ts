@@ -1,19 +1,19 @@
 import type { Token } from 'markdown-it';
 import { TASK_BOX } from './syntax.ts';
 
-/** An element of a text; the names of its types are the parser's. */
+/** A node of the Markdown tree. `type` uses the parser's token names. */
 export interface MarkdownNode {
   type: string;
   tag: string;
-  /** Plain text, code, a formula, or what stands in for a picture. */
+  /** Plain text, code, a formula, or an image's alt text. */
   content: string;
-  /** The language of code. */
+  /** The info string of a code block. */
   info: string;
   attrs: Record<string, string>;
   children: MarkdownNode[];
-  /** Of a link by name: what its definition goes by. */
+  /** Reference links only: the label of the definition. */
   label?: string;
-  /** Of an entry in a list of tasks. */
+  /** Task list items only. */
   isDone?: boolean;
 }
 
@@ -48,7 +48,7 @@ function buildNode({ type, tag, content, info, attrs, meta }: Token): MarkdownNo
   };
 }
 
-/** `- [x] words` is a task that is done. */
+/** Moves a leading `[ ]` or `[x]` from the item's text into `isDone`. */
 function readTaskBox(item: MarkdownNode): void {
   const text = item.children[0]?.children[0];
   const box = text?.type === 'text' && TASK_BOX.exec(text.content);

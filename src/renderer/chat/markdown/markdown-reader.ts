@@ -5,23 +5,23 @@ import { type LinkDefinition, markdown, type MarkdownEnv } from './syntax.ts';
 
 export interface MarkdownText {
   nodes: readonly MarkdownNode[];
-  /** Addresses of links by name. */
+  /** Link reference definitions by label. */
   definitions: Record<string, LinkDefinition>;
 }
 
 /**
- * Reads a text that grows. Only its last block can still change its meaning, and of a list or a table only the last
- * entry, so only that is read again. Everything before keeps its identity and needn't be drawn again.
+ * Incremental parser for streaming text. Only the last block (in a list or table, the last entry) can still change, so
+ * only that is reparsed. Earlier nodes keep their identity and don't re-render.
  */
 export class MarkdownReader {
   #source = '';
   #isGrowing = false;
   #read: MarkdownText = { nodes: [], definitions: {} };
 
-  /** What comes before the open part. */
+  /** The final nodes before the tail that is reparsed. */
   #settled: MarkdownText = { nodes: [], definitions: {} };
   #settledLength = 0;
-  /** The list or table that the open part goes on with, and what its entries need to be read by themselves. */
+  /** The list or table that the tail continues, and the table header needed to parse the tail on its own. */
   #container?: MarkdownNode;
   #containerHead = '';
 
@@ -68,12 +68,12 @@ export class MarkdownReader {
     const length = openFrom - this.#containerHead.length;
     if (length <= 0 || mayJoinItsPredecessor(text, lastBlock)) return;
 
-    // Words behind a formula begin on its lines.
+    // Text after a formula block shares the formula's line range.
     const openCount = blocks.filter(({ map }) => map![0] === lastBlock.map![0]).length;
     const env: MarkdownEnv = {};
     if (hasDefinitions) {
       const before = text.slice(0, openFrom);
-      // The title of a link's definition may stand on the next line.
+      // A link definition's title may follow on the next line.
       if (/\S[^\S\n]*\n$/.test(before)) return;
       markdown.parse(before, env);
     }
@@ -90,15 +90,15 @@ export class MarkdownReader {
 }
 
 /**
- * A line that has just begun tells little: "1" may become the next entry of a list, "***" a rule or a word of the
- * paragraph above. So does a formula without its end.
+ * A partial line is ambiguous: "1" may become the next list item, and "***" a rule or part of the paragraph above. An
+ * unclosed formula is ambiguous too.
  */
 function mayJoinItsPredecessor(text: string, lastBlock: Token): boolean {
   const lastLine = text.slice(text.lastIndexOf('\n') + 1);
   return lastBlock.info === UNFINISHED || /^(?:\P{L}{1,12}|\s*(?:```|~~~).*)$/u.test(lastLine);
 }
 
-/** The last entry of a list or table that has others before it. */
+/** Returns the last entry of a list or table, unless it is the only one. */
 function lastEntry(tokens: Token[], { type, map }: Token): Token | undefined {
   const isEntry =
     type === 'table_open'
@@ -123,7 +123,7 @@ function lineStart(text: string, line: number): number {
   return breaks.lastIndex;
 }
 
-/** The first definition of a name counts. Answers the very record it had as long as nothing changed. */
+/** The first definition of a label wins. Returns `known` itself if nothing changed, to keep its identity. */
 function withDefinitions(
   earlier: Record<string, LinkDefinition>,
   later: Record<string, LinkDefinition> = {},

@@ -3,7 +3,7 @@ import { renderInline } from './markdown-inline.tsx';
 import type { MarkdownNode } from './markdown-nodes.ts';
 import styles from './markdown-table.module.css';
 
-/** The browser lays out all rows of a table whenever one comes to it. */
+/** Limits the rendered rows, because the browser lays out the whole table whenever a row is added. */
 const FOLDED_ROWS = 300;
 
 export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {

@@ -1,6 +1,6 @@
 import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
 
-/** Formulas as models write them: `$a$`, `\(a\)`, `$$a$$`, and on lines of their own `$$` … `$$` or `\[` … `\]`. */
+/** Parses math as models write it: inline `$a$`, `\(a\)` and `$$a$$`, and blocks in `$$` … `$$` or `\[` … `\]`. */
 export function mathSyntax(markdown: MarkdownIt): void {
   markdown.block.ruler.after('fence', 'math_block', readFormulaBlock, {
     alt: ['paragraph', 'reference', 'blockquote', 'list'],
@@ -8,7 +8,7 @@ export function mathSyntax(markdown: MarkdownIt): void {
   markdown.inline.ruler.before('escape', 'math_inline', readFormula);
 }
 
-/** What a formula is marked with while its end is still to come. */
+/** The `info` of a formula block whose closing delimiter hasn't arrived yet. */
 export const UNFINISHED = 'unfinished';
 
 const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
@@ -34,10 +34,10 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
     }
     formula.push(text);
     if (line >= endLine || (!state.isEmpty(line) && state.sCount[line]! < state.blkIndent)) break;
-    // Only marks that stand alone hold a formula together over an empty line, as a fence does.
+    // A formula may contain blank lines only if its opening delimiter is on a line of its own, like a fence.
     if (state.isEmpty(line) && opening.length > 2) return false;
   }
-  // Words behind it on the same line make it a part of a paragraph.
+  // A one-line formula followed by text is inline math in a paragraph.
   if (rest && line === firstLine + 1) return false;
   if (silent) return true;
 
@@ -52,7 +52,7 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
   return true;
 }
 
-/** Prices are no formulas: behind `$` stands no blank, before the closing one neither, and no digit follows. */
+/** To exclude prices: no space after the opening `$` or before the closing one, and no digit after the closing one. */
 const FORMULA = /\$\$([^$]+)\$\$|\\\((.+?)\\\)|\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?!\d)/sy;
 
 function readFormula(state: StateInline, silent: boolean): boolean {

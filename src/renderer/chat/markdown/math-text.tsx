@@ -2,7 +2,7 @@ import { lazy, Suspense } from 'react';
 
 const Formula = lazy(() => import('./formula.tsx'));
 
-/** A formula; its source until the typesetter is there. */
+/** Renders a formula, showing its source until the math library has loaded. */
 export function MathText({ tex, display = false }: { tex: string; display?: boolean }) {
   return (
     <Suspense fallback={<code>{tex}</code>}>

@@ -6,11 +6,11 @@ import styles from './memo-markdown.module.css';
 
 interface MemoMarkdownProps {
   text: string;
-  /** More of it may come at any moment. */
+  /** Whether the text is still streaming. */
   isGrowing: boolean;
 }
 
-/** A text of the agent. While it grows, only its end is read, drawn and laid out again. */
+/** Renders the agent's Markdown. While it streams, only the tail is reparsed and re-rendered. */
 export const MemoMarkdown = memo(function MemoMarkdown({ text, isGrowing }: MemoMarkdownProps) {
   const [reader] = useState(() => new MarkdownReader());
   const { nodes, definitions } = reader.read(text, isGrowing);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { markdown } from './syntax.ts';
 
-/** Each element as its type and text; plain text alone. */
+/** Serializes nodes as `<type:content>`, and text nodes as plain text. */
 function outline(nodes: MarkdownNode[]): string {
   return nodes
     .map(({ type, content, children }) => (type === 'text' ? content : `<${type}:${content}${outline(children)}>`))

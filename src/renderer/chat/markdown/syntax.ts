@@ -8,24 +8,24 @@ export interface LinkDefinition {
   title?: string;
 }
 
-/** What reading a text leaves behind besides its tokens. */
+/** The parser's environment: its options and its output other than tokens. */
 export interface MarkdownEnv {
-  /** Addresses of links by name. */
+  /** Link reference definitions by label. */
   definitions?: Record<string, LinkDefinition>;
   references?: Record<string, LinkDefinition>;
-  /** More of the last words is still to come. */
+  /** Whether the text is still streaming. */
   isGrowing?: boolean;
 }
 
 export const markdown = new MarkdownIt({ breaks: true, linkify: true }).use(cjkFriendly).use(mathSyntax);
 
-// A bare address ends where Chinese goes on without a blank.
+// Chinese text may follow a bare URL without a space, so the URL ends at the first non-ASCII character.
 const ADDRESS = /^\/\/(?:[!#-&*-;=?-Z_a-z~]|\([!#-&*-;=?-Z_a-z~]*\))+(?<![.,;:!?*_~])/;
 markdown.linkify.add('http:', { validate: ADDRESS }).add('//', null).add('ftp:', null);
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
 
-// An answer names its sources at its end, long after the parts that refer to them were read and drawn. So links by
-// name are left open here, and find their address when they are drawn.
+// Definitions usually arrive at the end of an answer, long after the references to them were parsed. So reference links
+// stay unresolved here and look up their URL at render time.
 markdown.core.ruler.after('block', 'definitions', ({ env }: { env: MarkdownEnv }) => {
   env.definitions = env.references ?? {};
   delete env.references;
@@ -62,7 +62,7 @@ function readReferenceLink(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** `[^1]: words` would be read as a link to these words, and vanish. */
+/** Without this rule, `[^1]: words` would be parsed as a link definition and disappear. */
 function readFootnote(state: StateBlock, line: number, _endLine: number, silent: boolean): boolean {
   const text = state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
   const note = /^(\[\^[^\]\s]+\]):\s*(.+)/.exec(text);

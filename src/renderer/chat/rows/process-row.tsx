@@ -5,19 +5,19 @@ import styles from './process-row.module.css';
 interface ProcessRowProps {
   icon: ReactNode;
   label: string;
-  /** What a screen reader says of it, when that is more than the label. */
+  /** Accessible name. Defaults to the label. */
   name?: string;
   title?: string;
-  /** Stands behind the label, as long as the row is closed or open. */
+  /** Shown after the label, whether the row is expanded or not. */
   note?: ReactNode;
   canOpen: boolean;
   isLive: boolean;
   testId: string;
-  /** Drawn when the row is open. */
+  /** Rendered only when the row is expanded. */
   children(): ReactNode;
 }
 
-/** One line about something the agent did; a click opens the rest. */
+/** A one-line summary of an agent step that expands on click. */
 export function ProcessRow({ icon, label, name, title, note, canOpen, isLive, testId, children }: ProcessRowProps) {
   const [isOpen, setOpen] = useState(false);
   return (

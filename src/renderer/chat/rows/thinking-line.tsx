@@ -5,7 +5,7 @@ import styles from './thinking-row.module.css';
 /** Long enough to read a line. */
 const LINE_MS = 1600;
 
-/** What the agent is thinking, a full line at a time. */
+/** Shows the agent's reasoning one full line at a time. */
 export function ThinkingLine({ text }: { text: string }) {
   const box = useRef<HTMLSpanElement>(null);
   const latestText = useRef(text);

@@ -21,7 +21,7 @@ export const ThinkingRow = memo(function ThinkingRow({ text, active }: { text: s
   );
 });
 
-/** How far from its end the text still follows what is added. */
+/** Within this distance of the bottom, the text auto-scrolls as it grows. */
 const STICK_PX = 24;
 
 function ThinkingText({ text, isGrowing }: ComponentProps<typeof MemoMarkdown>) {

@@ -3,7 +3,7 @@ import { nextThinkingWindow } from './thinking-window.ts';
 
 const next = (text: string, shownLength = 0) => nextThinkingWindow(text, shownLength, 10, (part) => part.length);
 
-test('a thought is shown one full line after the other', () => {
+test('advances through the reasoning one full line at a time', () => {
   expect(next('12345678')).toBeUndefined();
   expect(next('123456789')).toEqual({ line: '123456789', shownLength: 9 });
   expect(next('1234567890123')).toEqual({ line: '1234567890', shownLength: 10 });

@@ -1,14 +1,14 @@
-/** The line that is shown of a thought, and how much of the thought has been shown with it. */
+/** The displayed line of reasoning, and the offset in the text at which it ends. */
 export interface ThinkingWindow {
   line: string;
   shownLength: number;
 }
 
-/** More never fits into one line. */
+/** Upper bound on the characters that fit in one line. */
 const LONGEST_LINE = 300;
 const NEARLY_FULL = 0.9;
 
-/** The next line of a growing thought; nothing while there is too little to fill one. */
+/** Returns the next line of streaming reasoning, or undefined until there is enough text to fill one. */
 export function nextThinkingWindow(
   text: string,
   shownLength: number,

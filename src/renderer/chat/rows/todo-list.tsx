@@ -8,7 +8,7 @@ const MARKS: Record<TodoItem['status'], { Icon: LucideIcon; label: string }> = {
   pending: { Icon: Circle, label: '未开始' },
 };
 
-/** What the agent has set out to do, and how far it is. */
+/** The agent's todo list and its progress. */
 export function TodoList({ todos }: { todos: readonly TodoItem[] }) {
   const doneCount = todos.filter(({ status }) => status === 'completed').length;
   return (

@@ -4,7 +4,7 @@ import type { ChatTurn } from '../../chat-model/turns.ts';
 import { FileCard } from './file-card.tsx';
 import styles from './attachment-blocks.module.css';
 
-/** The pictures and files that a turn hands over. */
+/** The images and files that a turn delivered. */
 export function AttachmentBlocks({ turn, run }: { turn: ChatTurn; run?: ChatRun }) {
   const blocks = turn.responses.flatMap((response) => response.blocks);
   const images = blocks.filter((block) => block.type === 'image');

@@ -2,7 +2,7 @@ import { Gem } from 'lucide-react';
 import { formatPoints } from '../../membership/membership.ts';
 import styles from './round-cost-chip.module.css';
 
-/** The points that a turn took. */
+/** The cost of a turn in points. */
 export function RoundCostChip({ cost }: { cost?: number }) {
   if (cost === undefined) return null;
   return (

@@ -27,18 +27,18 @@ export interface TaskTurnProps {
   turn: ChatTurn;
   conversationId: string;
   isLastTurn: boolean;
-  /** How the turn ended, where history doesn't tell. */
+  /** The locally stored outcome, for turns whose history doesn't record one. */
   persisted?: ChatRunOutcome;
 }
 
-/** A question of the user, what the agent did about it, and its answer. */
+/** One turn: the user's message, the agent's steps and its answer. */
 export const TaskTurn = memo(function TaskTurn({ turn, conversationId, isLastTurn, persisted }: TaskTurnProps) {
   const latestRun = useAppStore((state) => (isLastTurn ? state.runs[conversationId] : undefined));
   const run = liveRunForTurn(turn, latestRun, isLastTurn);
   const isActive = isRunActive(run);
   const [wasWatched, setWatched] = useState(isActive);
   const [choice, setChoice] = useState<boolean>();
-  // What the user has seen coming must not vanish when the turn ends.
+  // Steps that were shown while the turn ran stay expanded when it ends.
   if (isActive && !wasWatched) setWatched(true);
   const isProcessOpen = choice ?? wasWatched;
 
@@ -97,7 +97,7 @@ function TurnFoot({ timeline, isProcessOpen, question, conversationId }: TurnFoo
   const roundKey = roundCostKey(conversationId, runId);
   const cost = useAppStore(({ roundCosts }) => roundCosts[roundKey]);
   const texts = timeline.flatMap((entry) => (entry.kind === 'text' && entry.text.trim()) || []);
-  // As much as is shown.
+  // Use only the visible text.
   const answer = texts.slice(isProcessOpen ? 0 : -1).join('\n\n');
   if (!answer && cost === undefined) return null;
   return (

@@ -14,12 +14,12 @@ interface TurnHeadlineProps {
   persisted?: ChatRunOutcome;
   tools: readonly ChatRunTool[];
   stepCount: number;
-  /** Missing when there is nothing to open. */
+  /** Undefined if there is nothing to expand. */
   isProcessOpen?: boolean;
   onToggle(): void;
 }
 
-/** How far the turn is and how long it took; a click shows or hides what the agent did. */
+/** Shows a turn's status and duration. A click toggles the agent's steps. */
 export function TurnHeadline({ turn, run, persisted, tools, stepCount, isProcessOpen, onToggle }: TurnHeadlineProps) {
   const isActive = isRunActive(run);
   const now = useClock(isActive);

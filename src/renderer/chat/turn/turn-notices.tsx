@@ -17,7 +17,7 @@ interface TurnNoticeProps {
   persisted?: ChatRunOutcome;
 }
 
-/** Why the turn failed. */
+/** The error of a failed turn. */
 export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   const failure = aggregateTurnErrorTrace(turn) ?? runFailure(turn, run, persisted);
   if (!failure) return null;
@@ -55,7 +55,7 @@ function runFailure(
   return { count: 1, friendly: riskRejected ? rawDetails : friendlyModelError(rawDetails), rawDetails, riskRejected };
 }
 
-/** Failures after which the agent went on. */
+/** Errors from which the agent recovered. */
 export function TurnWarnings({ turn }: Pick<TurnNoticeProps, 'turn'>) {
   const warnings = aggregateTurnWarnings(turn);
   if (!warnings) return null;

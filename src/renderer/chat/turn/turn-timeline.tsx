@@ -9,16 +9,16 @@ import styles from './task-turn.module.css';
 interface TurnTimelineProps {
   work: TurnWork;
   isProcessOpen: boolean;
-  /** More of the last entry may come at any moment. */
+  /** Whether the last entry is still streaming. */
   isGrowing: boolean;
 }
 
-/** What happened in a turn, in its order. Closed, only the last of what the agent said. */
+/** A turn's entries in order. When collapsed, shows only the agent's last text. */
 export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, isGrowing }: TurnTimelineProps) {
   const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
   return timeline.map((entry, index) => {
     const isLast = isGrowing && index === timeline.length - 1;
-    // A turn that is read back from history has the same entries under other keys.
+    // Keyed by position, because the entries' own keys change when the turn is reloaded from history.
     const key = `${entry.kind}-${index}`;
     switch (entry.kind) {
       case 'thinking':
