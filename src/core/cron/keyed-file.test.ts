@@ -2,14 +2,10 @@ import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import * as app from '#core/base';
+import { readJsonFile, writeFileAtomic } from '#core/base';
 import { openCronJobMeta } from './job-meta.ts';
+import { KeyedFile, type KeyedFileIo } from './keyed-file.ts';
 import { CronRunEnrichmentStore, CronSessionTranscriptStore } from './run-records.ts';
-
-vi.mock('#core/base', async (importOriginal) => {
-  const real = await importOriginal<typeof app>();
-  return { ...real, readJsonFile: vi.fn(real.readJsonFile), writeFileAtomic: vi.fn(real.writeFileAtomic) };
-});
 
 let folder: string;
 beforeEach(async () => {
@@ -19,19 +15,21 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const META = { scope: 'my-pc', source: 'manual' } as const;
 const metaFile = () => join(folder, 'cron-job-meta.json');
+const openWith = (io: Partial<KeyedFileIo>) =>
+  new KeyedFile(metaFile(), { parse: (stored) => stored }, { readJsonFile, writeFileAtomic, ...io });
 
 test('a temporarily locked file is not treated as empty', async () => {
   await openCronJobMeta(folder).change((metas) => void metas.set('a', META));
-  const store = openCronJobMeta(folder);
-  vi.mocked(app.readJsonFile).mockRejectedValueOnce(Object.assign(new Error('locked'), { code: 'EBUSY' }));
+  const read = vi.fn(readJsonFile);
+  const store = openWith({ readJsonFile: read as typeof readJsonFile });
+  read.mockRejectedValueOnce(Object.assign(new Error('locked'), { code: 'EBUSY' }));
   await expect(store.change((metas) => void metas.set('b', META))).rejects.toThrow('locked');
   await store.change((metas) => void metas.set('b', META));
   expect([...(await openCronJobMeta(folder).all()).keys()]).toEqual(['a', 'b']);
 });
 
 test('a failed write discards the change', async () => {
-  const store = openCronJobMeta(folder);
-  vi.mocked(app.writeFileAtomic).mockRejectedValueOnce(new Error('disk full'));
+  const store = openWith({ writeFileAtomic: () => Promise.reject(new Error('disk full')) });
   await expect(store.change((metas) => void metas.set('a', META))).rejects.toThrow('disk full');
   expect(await store.get('a')).toBeUndefined();
 });

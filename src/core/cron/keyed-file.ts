@@ -11,16 +11,23 @@ export interface KeyedFileFormat<T> {
   prune?(records: [string, T][]): [string, T][];
 }
 
+export interface KeyedFileIo {
+  readJsonFile: typeof readJsonFile;
+  writeFileAtomic: typeof writeFileAtomic;
+}
+
 /** A JSON file of records by id, written only by this process. A change is discarded if its write fails. */
 export class KeyedFile<T> {
   readonly #path: string;
   readonly #format: KeyedFileFormat<T>;
+  readonly #io: KeyedFileIo;
   readonly #changes = new SerialQueue();
   #records: ReadonlyMap<string, T> | undefined;
 
-  constructor(path: string, format: KeyedFileFormat<T>) {
+  constructor(path: string, format: KeyedFileFormat<T>, io: KeyedFileIo = { readJsonFile, writeFileAtomic }) {
     this.#path = path;
     this.#format = format;
+    this.#io = io;
   }
 
   all(): Promise<ReadonlyMap<string, T>> {
@@ -42,14 +49,14 @@ export class KeyedFile<T> {
       const after = new Map(prune ? prune([...edited]) : edited);
       const records = Object.fromEntries(after);
       const content = member ? { version: 1, [member]: records } : records;
-      await writeFileAtomic(this.#path, JSON.stringify(content, null, 2));
+      await this.#io.writeFileAtomic(this.#path, JSON.stringify(content, null, 2));
       this.#records = after;
     });
   }
 
   /** Rejects if the file can't be read: treating it as empty would overwrite it on the next change. */
   async #load(): Promise<ReadonlyMap<string, T>> {
-    this.#records ??= (await readJsonFile(this.#path, (value) => this.#parse(value))) ?? new Map<string, T>();
+    this.#records ??= (await this.#io.readJsonFile(this.#path, (value) => this.#parse(value))) ?? new Map<string, T>();
     return this.#records;
   }
 

@@ -113,7 +113,7 @@ export class FrameworkService implements UserArea {
   /** Returns the scheduled tasks API for a scope. */
   cron(scope: CronScope = 'my-pc'): CronFacet {
     if (scope === 'cloud-pc') throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
-    return this.local().cron;
+    return this.getDovrinFramework().cron;
   }
 
   scheduledTurns(): OpenTurn[] {
@@ -140,7 +140,7 @@ export class FrameworkService implements UserArea {
 
   /** Newest first. */
   async listSidebarConversations(): Promise<Conversation[]> {
-    const rows = await this.local().chat.listConversations();
+    const rows = await this.getDovrinFramework().chat.listConversations();
     return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
@@ -158,7 +158,7 @@ export class FrameworkService implements UserArea {
   }
 
   /** Returns the local agent's framework, the only one with skills, experts and memory. */
-  local(): AgentFramework {
+  getDovrinFramework(): AgentFramework {
     if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
     return this.#local;
   }

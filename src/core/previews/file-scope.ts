@@ -37,8 +37,8 @@ export async function readInScope<R extends { ok: true }>(
   };
 
   const resolved = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
-  const answer = resolved && (await attempt(resolved));
-  if (answer && (answer.ok || answer.error !== READ_FAILED)) return answer;
+  const result = resolved && (await attempt(resolved));
+  if (result && (result.ok || result.error !== READ_FAILED)) return result;
   const found = await findWorkspaceFileByBasename(folders, filePath, [hostPath, ...searchRoots]);
   if (found && found !== resolved) return attempt(found);
   return { ok: false, error: resolved ? READ_FAILED : '无法打开该文件' };

@@ -3,7 +3,7 @@ import type { FrameworkService } from '#core/frameworks';
 import type { BridgeHandlers } from '#shared/bridge/contract';
 
 export interface AgentHandlersDeps {
-  frameworks: Pick<FrameworkService, 'active' | 'cron' | 'local'>;
+  frameworks: Pick<FrameworkService, 'active' | 'cron' | 'getDovrinFramework'>;
   log: Log;
 }
 
@@ -32,27 +32,33 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
       listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
     },
     skills: {
-      list: async () => frameworks.local().skills.list(),
-      getDetail: async (id) => frameworks.local().skills.getDetail(id),
-      install: (slug) => audited('skill', 'install', slug, async () => frameworks.local().skills.install(slug)),
-      uninstall: (id) => audited('skill', 'uninstall', id, async () => frameworks.local().skills.uninstall(id)),
-      setEnabled: async (id, enabled) => frameworks.local().skills.setEnabled(id, enabled),
+      list: async () => frameworks.getDovrinFramework().skills.list(),
+      getDetail: async (id) => frameworks.getDovrinFramework().skills.getDetail(id),
+      install: (slug) =>
+        audited('skill', 'install', slug, async () => frameworks.getDovrinFramework().skills.install(slug)),
+      uninstall: (id) =>
+        audited('skill', 'uninstall', id, async () => frameworks.getDovrinFramework().skills.uninstall(id)),
+      setEnabled: async (id, enabled) => frameworks.getDovrinFramework().skills.setEnabled(id, enabled),
     },
     experts: {
-      list: async (source) => frameworks.local().experts.list(source),
-      install: (id) => audited('expert', 'install', id, async () => frameworks.local().experts.install(id)),
-      load: async (...choice) => frameworks.local().experts.load(...choice),
-      unload: async (conversationId) => frameworks.local().experts.unload(conversationId),
-      getTeamSnapshot: async (conversationId) => frameworks.local().experts.getTeamSnapshot(conversationId),
-      getTeamHistory: async (conversationId) => frameworks.local().experts.getTeamHistory(conversationId),
+      list: async (source) => frameworks.getDovrinFramework().experts.list(source),
+      install: (id) =>
+        audited('expert', 'install', id, async () => frameworks.getDovrinFramework().experts.install(id)),
+      load: async (...choice) => frameworks.getDovrinFramework().experts.load(...choice),
+      unload: async (conversationId) => frameworks.getDovrinFramework().experts.unload(conversationId),
+      getTeamSnapshot: async (conversationId) =>
+        frameworks.getDovrinFramework().experts.getTeamSnapshot(conversationId),
+      getTeamHistory: async (conversationId) => frameworks.getDovrinFramework().experts.getTeamHistory(conversationId),
     },
     memory: {
-      getSettings: async () => frameworks.local().memory.getSettings(),
-      setSettings: async (enabled) => frameworks.local().memory.setSettings(enabled),
-      getProfile: async () => frameworks.local().memory.getProfile(),
+      getSettings: async () => frameworks.getDovrinFramework().memory.getSettings(),
+      setSettings: async (enabled) => frameworks.getDovrinFramework().memory.setSettings(enabled),
+      getProfile: async () => frameworks.getDovrinFramework().memory.getProfile(),
       resetProfile: () =>
-        audited('memory', 'reset-profile', undefined, async () => frameworks.local().memory.resetProfile()),
-      modifyProfile: async (change) => frameworks.local().memory.modifyProfile(change),
+        audited('memory', 'reset-profile', undefined, async () =>
+          frameworks.getDovrinFramework().memory.resetProfile(),
+        ),
+      modifyProfile: async (change) => frameworks.getDovrinFramework().memory.modifyProfile(change),
     },
   };
 }

@@ -7,8 +7,8 @@ import { AgentMemory } from './memory.ts';
 import { AgentSkills, mapSkillRow } from './skills.ts';
 
 /** A fake agent with one response per method. Other methods reject. */
-const agent = (answers: Record<string, Fields>): AgentRequest => {
-  return async (method) => answers[method] ?? Promise.reject(new Error('down'));
+const agent = (responses: Record<string, Fields>): AgentRequest => {
+  return async (method) => responses[method] ?? Promise.reject(new Error('down'));
 };
 const silent = () => undefined;
 const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
@@ -64,18 +64,18 @@ test('uses an avatar URL directly, and an avatar path only for an installed expe
 });
 
 test('stops reading team history when the cursor does not advance', async () => {
-  let asked = 0;
+  let requestCount = 0;
   const experts = new AgentExperts(async (_, params) => {
-    asked += 1;
+    requestCount += 1;
     const records = [{ event_type: 'team.completed', timestamp: 1_700_000_000 + Number(params?.cursor) }, 7];
     return { records, next_cursor: 1, has_more: true };
   });
-  const news = { kind: 'round-complete', action: 'completed', summary: '本轮已完成', conversationId: 'c' };
+  const event = { kind: 'round-complete', action: 'completed', summary: '本轮已完成', conversationId: 'c' };
   expect(await experts.getTeamHistory('c')).toEqual([
-    { ...news, timestamp: 1_700_000_000_000 },
-    { ...news, timestamp: 1_700_000_001_000 },
+    { ...event, timestamp: 1_700_000_000_000 },
+    { ...event, timestamp: 1_700_000_001_000 },
   ]);
-  expect(asked).toBe(2);
+  expect(requestCount).toBe(2);
 });
 
 test.each<[string, Fields, object | undefined]>([

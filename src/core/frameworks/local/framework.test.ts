@@ -13,7 +13,7 @@ let health: FrameworkHealth['phase'][];
 let begun: string[];
 let ended: string[];
 let isAgentDown: boolean;
-let putInForce: (profile: PermissionProfile) => Promise<boolean>;
+let applyProfile: (profile: PermissionProfile) => Promise<boolean>;
 
 const silent = () => undefined;
 const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
@@ -22,7 +22,7 @@ beforeEach(() => {
   agent = new ScriptedAgent();
   [events, health, begun, ended] = [[], [], [], []];
   isAgentDown = false;
-  putInForce = async () => false;
+  applyProfile = async () => false;
   framework = new RezuveVovizFramework({
     sink: { onEvent: (event) => events.push(event), onHealthChange: ({ phase }) => health.push(phase) },
     log,
@@ -31,7 +31,7 @@ beforeEach(() => {
     permissions: {
       begin: (runId, profile) => {
         begun.push(runId);
-        return putInForce(profile);
+        return applyProfile(profile);
       },
       end: async (runId) => (ended.push(runId), false),
     },
@@ -226,14 +226,14 @@ describe('sending', () => {
   });
 
   test('does not send to a deleted conversation', async () => {
-    agent.answers['session.delete'] = { success: true };
+    agent.responses['session.delete'] = { success: true };
     await framework.chat.deleteConversation('c1');
     await expect(send('c1', 'r1')).rejects.toThrow('任务已取消');
     expect(framework.hasActiveRun()).toBe(false);
   });
 
   test('does not send if the permission profile cannot be applied', async () => {
-    putInForce = async () => {
+    applyProfile = async () => {
       throw new Error('权限模式未能生效');
     };
     await expect(send('c1', 'r1')).rejects.toThrow('权限模式未能生效');
@@ -242,7 +242,7 @@ describe('sending', () => {
 
   test('reloads agent permissions when they change', async () => {
     await start('c1', 'r1');
-    putInForce = async (profile) => profile === 'default';
+    applyProfile = async (profile) => profile === 'default';
     await start('c2', 'r2');
     const scopes = agent.requests
       .filter((request) => request.method === 'agent.reload_config')
@@ -275,7 +275,7 @@ describe('stopping', () => {
   });
 
   test('rejects if the agent refuses to stop, and keeps the turn and its approval open', async () => {
-    agent.answers['chat.interrupt'] = { success: false, error: '不能停' };
+    agent.responses['chat.interrupt'] = { success: false, error: '不能停' };
     const request = await start();
     ask(request, 'q1');
     await expect(framework.chat.abort('c1')).rejects.toThrow('不能停');
@@ -312,7 +312,7 @@ describe('stopping', () => {
       'aborted',
     ],
   ])('all turns end once when %s', async (_case, happen, type) => {
-    agent.answers['session.delete'] = { success: true };
+    agent.responses['session.delete'] = { success: true };
     const first = await start('c1', 'r1');
     ask(first, 'q1');
     agent.finish(first);

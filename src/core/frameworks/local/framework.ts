@@ -15,7 +15,7 @@ import type {
 } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import { withMissingRuns } from './cron/runs.ts';
-import { Scheduling, type SchedulingSurroundings } from './cron/scheduling.ts';
+import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
@@ -24,8 +24,8 @@ import { AgentMemory } from './memory.ts';
 import { LocalSessions } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 import { AgentSkills } from './skills.ts';
-import { type FileChecks, HandedFiles } from './turns/handed-files.ts';
-import type { OfferedModels } from './turns/model-params.ts';
+import { type FileChecks, FileModerator } from './turns/file-moderator.ts';
+import type { AvailableModels } from './turns/model-params.ts';
 import { AgentPermissions, type TurnPermissions } from './turns/permissions.ts';
 import { ChatTurns } from './turns/turns.ts';
 
@@ -39,10 +39,10 @@ export interface RezuveVovizFrameworkDeps {
   /** Resolves once the agent is running or has failed to start. */
   startAgent(): Promise<unknown>;
   permissions: TurnPermissions;
-  getModelCatalog(): OfferedModels;
+  getModelCatalog(): AvailableModels;
   /** The folder where this user's agent stores its sessions. */
   sessionsDir: string;
-  scheduling: SchedulingSurroundings;
+  scheduling: SchedulingEnvironment;
   fileChecks: FileChecks;
   onFrame?: FrameObserver;
 }
@@ -73,7 +73,7 @@ export class RezuveVovizFramework implements AgentFramework {
         scheduling.start();
       },
       onDisconnect: () => {
-        turns.loseAll();
+        turns.handleDisconnect();
         sink.onHealthChange(this.#health('stopped'));
       },
     });
@@ -86,7 +86,7 @@ export class RezuveVovizFramework implements AgentFramework {
       return client.request(...call);
     };
     const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
-    const files = new HandedFiles({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
+    const files = new FileModerator({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
     const hasTeam = (conversationId: string) => sessions.hasTeam(conversationId);
     const turns = new ChatTurns({ ...deps, client, permissions, files, hasTeam, awaitAgent });
     const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
@@ -97,12 +97,12 @@ export class RezuveVovizFramework implements AgentFramework {
       workspaces: deps.scheduling.workspaces,
       endTurns(conversationId) {
         files.forget(conversationId);
-        return turns.cut(conversationId);
+        return turns.endAll(conversationId);
       },
     });
     const diffs = new WorkspaceDiffs({
       client,
-      gateway: () => scheduling.gateway(),
+      gateway: () => scheduling.cronApi(),
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
     const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, files, diffs, sink, log });
@@ -128,7 +128,7 @@ export class RezuveVovizFramework implements AgentFramework {
       listConversations: (signal) => sessions.list(signal),
       async getMessages(id, limit = INTERACTIVE_MESSAGES) {
         const runs = await scheduling.transcripts(id);
-        return files.withoutUnjudged(withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0));
+        return files.withoutPending(withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0));
       },
       async getHistoryPage(id, page) {
         if (page.cursor !== null) return readHistoryPage(client, id, page);
@@ -139,7 +139,7 @@ export class RezuveVovizFramework implements AgentFramework {
             release = client.holdStreams();
           });
           const messages = withMissingRuns(id, read.messages, runs, !read.hasMore);
-          return { ...read, messages: files.withoutUnjudged(messages) };
+          return { ...read, messages: files.withoutPending(messages) };
         } finally {
           // Release after the caller has the page, because it appends later stream events to that page.
           setImmediate(release);
@@ -167,10 +167,10 @@ export class RezuveVovizFramework implements AgentFramework {
 
   /** Ends running turns as aborted. */
   async disconnect(): Promise<void> {
-    const isSchedulingStopped = this.#scheduling.stop();
-    await this.#turns.cut();
+    const schedulingStopped = this.#scheduling.stop();
+    await this.#turns.endAll();
     this.#client.disconnect();
-    await isSchedulingStopped;
+    await schedulingStopped;
   }
 
   async health(): Promise<FrameworkHealth> {

@@ -11,10 +11,10 @@ const NO_PROJECT_FILTER = { status: 'invalid_result', projectId: '', sceneCount:
 
 /** The agent's memory of the user. */
 export class AgentMemory implements MemoryFacet {
-  readonly #ask: AgentRequest;
+  readonly #request: AgentRequest;
 
   constructor(request: AgentRequest, log: Log) {
-    this.#ask = async (method, ...call) => {
+    this.#request = async (method, ...call) => {
       try {
         return await request(method, ...call);
       } catch (error) {
@@ -25,19 +25,19 @@ export class AgentMemory implements MemoryFacet {
   }
 
   async getSettings(): Promise<MemorySettings> {
-    return settingsOf(await this.#ask('memory.profile.settings.get'));
+    return settingsOf(await this.#request('memory.profile.settings.get'));
   }
 
   async setSettings(enabled: boolean): Promise<MemorySettings> {
-    return settingsOf(await this.#ask('memory.profile.settings.set', { enabled }));
+    return settingsOf(await this.#request('memory.profile.settings.set', { enabled }));
   }
 
   async getProfile(): Promise<MemoryProfile> {
-    const reply = await this.#ask('memory.profile.get');
+    const reply = await this.#request('memory.profile.get');
     const { userMd, memoryMd } = fieldsOf(reply.payload);
     const { project_id, projectFilter } = fieldsOf(reply.meta);
     return {
-      payload: { userMd: wholeText(userMd), memoryMd: wholeText(memoryMd) },
+      payload: { userMd: stringOrEmpty(userMd), memoryMd: stringOrEmpty(memoryMd) },
       meta: {
         project_id: fieldsOf(project_id),
         projectFilter: isFields(projectFilter) ? projectFilter : NO_PROJECT_FILTER,
@@ -46,13 +46,13 @@ export class AgentMemory implements MemoryFacet {
   }
 
   async resetProfile(): Promise<MemoryResetResult> {
-    const result = await this.#ask('memory.profile.reset', {}, UNLIMITED_MS);
+    const result = await this.#request('memory.profile.reset', {}, UNLIMITED_MS);
     if (isMemoryResetResult(result)) return result;
     throw new FrameworkError('记忆重置结果无效或未完成', 'MEMORY_OPERATION_FAILED');
   }
 
   async modifyProfile({ instruction }: { instruction: string }): Promise<MemoryModifyResult> {
-    const reply = await this.#ask('memory.profile.modify', { instruction }, UNLIMITED_MS);
+    const reply = await this.#request('memory.profile.modify', { instruction }, UNLIMITED_MS);
     return {
       atomIds: textsOf(reply.atomIds),
       storeCompleted: reply.storeCompleted === true,
@@ -76,6 +76,6 @@ function settingsOf({ enabled }: Fields): MemorySettings {
   return { enabled: enabled === true };
 }
 
-function wholeText(value: unknown): string {
+function stringOrEmpty(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }

@@ -1,16 +1,16 @@
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayWebEvents } from '../gateway/web-client.ts';
 
-export type ConnectGateway = (events: GatewayWebEvents, signal: AbortSignal) => Promise<GatewayCronJobRpc>;
+export type CreateCronRpc = (events: GatewayWebEvents, signal: AbortSignal) => Promise<GatewayCronJobRpc>;
 
 /** The shared gateway connection, opened on first use. */
 export class GatewayLink {
-  readonly #connect: ConnectGateway;
+  readonly #connect: CreateCronRpc;
   readonly #events: GatewayWebEvents;
-  #use = new AbortController();
+  #lifetime = new AbortController();
   #rpc: Promise<GatewayCronJobRpc> | undefined;
 
-  constructor(connect: ConnectGateway, events: GatewayWebEvents) {
+  constructor(connect: CreateCronRpc, events: GatewayWebEvents) {
     this.#connect = connect;
     this.#events = events;
   }
@@ -18,7 +18,7 @@ export class GatewayLink {
   /** A failed connection isn't cached, so the next call retries. */
   rpc = (): Promise<GatewayCronJobRpc> => {
     if (!this.#rpc) {
-      const connecting = this.#connect(this.#events, this.#use.signal);
+      const connecting = this.#connect(this.#events, this.#lifetime.signal);
       this.#rpc = connecting;
       connecting.catch(() => {
         if (this.#rpc === connecting) this.#rpc = undefined;
@@ -30,8 +30,8 @@ export class GatewayLink {
   close(): void {
     const rpc = this.#rpc;
     this.#rpc = undefined;
-    this.#use.abort();
-    this.#use = new AbortController();
+    this.#lifetime.abort();
+    this.#lifetime = new AbortController();
     void rpc?.then((each) => each.close()).catch(() => undefined);
   }
 }

@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname } from 'node:path';
 
-const QUIET_MS = 300;
+const DEBOUNCE_MS = 300;
 
 /**
  * Calls `onChange` when the gateway's jobs file changes, for example when the agent creates a task. Watches the folder,
@@ -18,7 +18,7 @@ export function watchCronJobs(file: string, onChange: () => void): () => void {
   watcher = watch(dirname(file), (_event, changed) => {
     if (changed !== null && changed !== name) return;
     clearTimeout(timer);
-    timer = setTimeout(onChange, QUIET_MS);
+    timer = setTimeout(onChange, DEBOUNCE_MS);
   });
   watcher.on('error', stop);
   return stop;

@@ -19,7 +19,7 @@ import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } fr
 import type { GatewayEvent } from '../gateway/web-client.ts';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
-import type { HandedFiles } from '../turns/handed-files.ts';
+import type { FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 
 const SHOWN_RUNS = 20;
@@ -34,7 +34,7 @@ export interface ScheduledRunsDeps {
   enrichment: CronRunEnrichmentStore;
   sessions: Pick<LocalSessions, 'isDeleted' | 'nameUntitled'>;
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
-  files: Pick<HandedFiles, 'judge'>;
+  files: Pick<FileModerator, 'moderate'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
@@ -53,7 +53,7 @@ export class ScheduledRuns {
   readonly #deps: ScheduledRunsDeps;
   readonly #live = new Map<string, LiveRun>();
   /** Processes pushes in arrival order. */
-  readonly #news = new SerialQueue();
+  readonly #pushQueue = new SerialQueue();
 
   constructor(deps: ScheduledRunsDeps) {
     this.#deps = deps;
@@ -78,12 +78,12 @@ export class ScheduledRuns {
     const push = parseGatewayCronPush(event);
     if (!push) return;
     const isEnd = event.event === 'chat.final' && !push.isPlaceholder;
-    void this.#news.run(() => this.#take(push, isEnd));
+    void this.#pushQueue.run(() => this.#handlePush(push, isEnd));
   }
 
   /** Fails all live runs after the gateway disconnects. */
-  loseAll(): Promise<void> {
-    return this.#news.run(async () => {
+  handleDisconnect(): Promise<void> {
+    return this.#pushQueue.run(async () => {
       const lost = [...this.#live.values()];
       this.#live.clear();
       for (const { runId, conversationId } of lost) {
@@ -94,7 +94,7 @@ export class ScheduledRuns {
     });
   }
 
-  async #take(push: GatewayCronPush, isEnd: boolean): Promise<void> {
+  async #handlePush(push: GatewayCronPush, isEnd: boolean): Promise<void> {
     const { sessionId, content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
     if (signal.aborted) return;
@@ -114,7 +114,7 @@ export class ScheduledRuns {
     if (sessions.isDeleted(sessionId)) return onChange();
     // Emit this before recording, so a conversation that is already listed doesn't appear finished.
     if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
-    if (push.files.length > 0) void this.#handOver(push.files, turn);
+    if (push.files.length > 0) void this.#deliverFiles(push.files, turn);
 
     try {
       run.text = await this.#record(push, run, isEnd);
@@ -127,8 +127,8 @@ export class ScheduledRuns {
   }
 
   /** Emits the files after moderation, which may finish after the run has ended. */
-  async #handOver(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
-    const blocks = await this.#deps.files.judge(files, turn);
+  async #deliverFiles(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
+    const blocks = await this.#deps.files.moderate(files, turn);
     for (const block of blocks) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
   }
 
@@ -180,12 +180,14 @@ export function withMissingRuns(
   isWhole: boolean,
 ): ChatMessage[] {
   const from = isWhole ? 0 : (messages[0]?.createdAt ?? 0);
-  const told = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
+  const storedRunIds = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
   const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
-    finishedAt !== undefined && startedAt >= from && !told.has(runId);
+    finishedAt !== undefined && startedAt >= from && !storedRunIds.has(runId);
   // The agent may have stored the turn under a different id.
-  const named = new Set(runs.map(({ runId }) => runId));
-  const others = messages.filter(({ role, id }) => role === 'user' && !named.has(runKeyFromMessageId(id) ?? ''));
+  const recordedRunIds = new Set(runs.map(({ runId }) => runId));
+  const others = messages.filter(
+    ({ role, id }) => role === 'user' && !recordedRunIds.has(runKeyFromMessageId(id) ?? ''),
+  );
   const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));
   if (missing.length === 0) return messages;
   return sortMessagesKeepingRunPairs([
@@ -200,8 +202,8 @@ function hasFailed({ status }: GatewayCronPush): boolean {
 
 function isQuestionOf({ userPrompt, startedAt, finishedAt = 0 }: CronRunTranscript, question: ChatMessage): boolean {
   const { blocks, createdAt } = question;
-  const isThen = createdAt >= startedAt - CLOCK_TOLERANCE_MS && createdAt <= finishedAt;
-  return isThen && blocks.some((block) => block.type === 'text' && block.text.trim() === userPrompt);
+  const isDuringRun = createdAt >= startedAt - CLOCK_TOLERANCE_MS && createdAt <= finishedAt;
+  return isDuringRun && blocks.some((block) => block.type === 'text' && block.text.trim() === userPrompt);
 }
 
 function buildCronTranscriptMessages(conversationId: string, run: CronRunTranscript): ChatMessage[] {

@@ -49,7 +49,7 @@ beforeEach(async () => {
   scheduling = new Scheduling({
     recordsDir: folder,
     cronJobsPath: join(folder, 'cron_jobs.json'),
-    connectGateway: async (received) => {
+    createCronRpc: async (received) => {
       gateway = received;
       return rpc as unknown as GatewayCronJobRpc;
     },
@@ -64,7 +64,7 @@ beforeEach(async () => {
       resolveProjectDir: async (id) => `/${id}`,
     },
     signal: new AbortController().signal,
-    diffs: { receive: () => false, loseAll: silent },
+    diffs: { receive: () => false, handleDisconnect: silent },
     bindings: openCronSessionBindings(folder),
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
@@ -78,7 +78,7 @@ beforeEach(async () => {
       begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
       end: async (runId: string) => void permissions.push(`${runId} ended`),
     } as unknown as AgentPermissions,
-    files: { judge: async (files) => [...files] },
+    files: { moderate: async (files) => [...files] },
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   });

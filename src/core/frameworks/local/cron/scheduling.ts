@@ -10,9 +10,9 @@ import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
-import type { HandedFiles } from '../turns/handed-files.ts';
+import type { FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
-import { type ConnectGateway, GatewayLink } from './gateway-link.ts';
+import { type CreateCronRpc, GatewayLink } from './gateway-link.ts';
 import { watchCronJobs } from './jobs-watch.ts';
 import {
   type CronRemovalDeps,
@@ -24,24 +24,24 @@ import { ScheduledRuns } from './runs.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
 
 /** What scheduled tasks need from the rest of the core. */
-export interface SchedulingSurroundings {
+export interface SchedulingEnvironment {
   /** The per-user folder for the desktop's task records. */
   recordsDir: string;
   /** The gateway's jobs file. */
   cronJobsPath: string;
-  connectGateway: ConnectGateway;
+  createCronRpc: CreateCronRpc;
   workspaces: CronWorkspaces;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
 }
 
-export interface SchedulingDeps extends SchedulingSurroundings {
+export interface SchedulingDeps extends SchedulingEnvironment {
   bindings: CronSessionBindingStore;
   sessions: LocalSessions;
   permissions: AgentPermissions;
-  files: Pick<HandedFiles, 'judge'>;
+  files: Pick<FileModerator, 'moderate'>;
   /** Shares the gateway connection and receives its diff events. */
-  diffs: Pick<WorkspaceDiffs, 'receive' | 'loseAll'>;
+  diffs: Pick<WorkspaceDiffs, 'receive' | 'handleDisconnect'>;
   sink: FrameworkEventSink;
   log: Log;
 }
@@ -57,12 +57,12 @@ export class Scheduling {
   #stopWatching: (() => void) | undefined;
 
   constructor(deps: SchedulingDeps) {
-    const { recordsDir, connectGateway, diffs, sink } = deps;
-    const link = new GatewayLink(connectGateway, {
+    const { recordsDir, createCronRpc, diffs, sink } = deps;
+    const link = new GatewayLink(createCronRpc, {
       onEvent: (event) => void (diffs.receive(event) || runs.receive(event)),
       onDisconnect() {
-        diffs.loseAll();
-        void runs.loseAll();
+        diffs.handleDisconnect();
+        void runs.handleDisconnect();
       },
     });
     const records = {
@@ -74,7 +74,7 @@ export class Scheduling {
       onChange: () => sink.onEvent({ type: 'task-changed' }),
     };
     const tasks = new ScheduledTasks(records);
-    const runs = new ScheduledRuns({ ...records, onRelinked: () => void tasks.settle() });
+    const runs = new ScheduledRuns({ ...records, onRelinked: () => void tasks.reconcile() });
     this.#deps = deps;
     this.#link = link;
     this.#tasks = tasks;
@@ -93,7 +93,7 @@ export class Scheduling {
   }
 
   /** Returns the gateway client, connecting if necessary. */
-  gateway(): Promise<GatewayCronJobRpc> {
+  cronApi(): Promise<GatewayCronJobRpc> {
     return this.#link.rpc();
   }
 
@@ -101,11 +101,11 @@ export class Scheduling {
   start(): void {
     if (this.#stopWatching || this.#deps.signal.aborted) return;
     try {
-      this.#stopWatching = watchCronJobs(this.#deps.cronJobsPath, () => void this.#tasks.settle());
+      this.#stopWatching = watchCronJobs(this.#deps.cronJobsPath, () => void this.#tasks.reconcile());
     } catch (error) {
       this.#deps.log.warn(`[cron] 任务表无法监听: ${formatError(error)}`);
     }
-    void this.#tasks.settle();
+    void this.#tasks.reconcile();
   }
 
   /** Resolves once pending writes have finished. */
@@ -113,7 +113,7 @@ export class Scheduling {
     this.#stopWatching?.();
     this.#stopWatching = undefined;
     this.#link.close();
-    await Promise.all([this.#runs.loseAll(), this.#tasks.settled()]);
+    await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle()]);
   }
 
   /** Returns the locally recorded runs of a conversation. */
@@ -126,13 +126,13 @@ export class Scheduling {
     await this.#deps.sessions.delete(conversationId);
     await forgetDeletedCronConversation(this.#records, conversationId, jobIds);
     // Not awaited: the deletion must succeed even if the gateway is down.
-    if (jobIds.size > 0) void this.#tasks.settle();
+    if (jobIds.size > 0) void this.#tasks.reconcile();
   }
 
   /** Detaches a removed workspace and deletes its conversations in the background. */
   async forgetWorkspace(workspaceId: string): Promise<void> {
     const sessionIds = await detachWorkspaceForRemoval(this.#records, workspaceId);
     this.#deps.log.info(`[workspace-remove] detached workspace=${workspaceId} sessions=${sessionIds.length}`);
-    void this.#deps.sessions.discard(sessionIds).then(() => this.#tasks.settle());
+    void this.#deps.sessions.discard(sessionIds).then(() => this.#tasks.reconcile());
   }
 }

@@ -44,7 +44,7 @@ export interface ScheduledTasksDeps {
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
 export class ScheduledTasks {
   readonly #deps: ScheduledTasksDeps;
-  readonly #settling = new SerialQueue();
+  readonly #reconcileQueue = new SerialQueue();
   #fingerprint: string | undefined;
 
   constructor(deps: ScheduledTasksDeps) {
@@ -91,7 +91,7 @@ export class ScheduledTasks {
     if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
     await rpc.delete(id);
     this.#deps.onChange();
-    await this.settle();
+    await this.reconcile();
   }
 
   async annotate(id: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask> {
@@ -105,15 +105,15 @@ export class ScheduledTasks {
   }
 
   /** Reconciles the gateway's jobs with the local meta after either has changed. Never rejects. */
-  settle(): Promise<void> {
-    return this.#settling.run(async () => {
+  reconcile(): Promise<void> {
+    return this.#reconcileQueue.run(async () => {
       try {
         // Read the meta before the jobs, so a job created in between isn't mistaken for a deleted one.
         const known = await this.#deps.meta.all();
         const rpc = await this.#deps.rpc();
         const rows = await this.#readRows(rpc);
         for (const row of rows) await this.#correct(rpc, row);
-        await this.#forgetGone(known, rows);
+        await this.#pruneDeleted(known, rows);
       } catch (error) {
         this.#deps.log.warn(`[cron] 定时任务未能同步: ${formatError(error)}`);
       }
@@ -121,8 +121,8 @@ export class ScheduledTasks {
   }
 
   /** Resolves once all queued reconciliations have finished. */
-  settled(): Promise<void> {
-    return this.#settling.run(async () => undefined);
+  whenIdle(): Promise<void> {
+    return this.#reconcileQueue.run(async () => undefined);
   }
 
   get #workspaces(): CronWorkspaces {
@@ -136,9 +136,9 @@ export class ScheduledTasks {
       for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
     });
     const fingerprint = cronJobListFingerprint(rows);
-    const isNews = this.#fingerprint !== undefined && this.#fingerprint !== fingerprint;
+    const hasChanged = this.#fingerprint !== undefined && this.#fingerprint !== fingerprint;
     this.#fingerprint = fingerprint;
-    if (isNews) this.#deps.onChange();
+    if (hasChanged) this.#deps.onChange();
     return rows;
   }
 
@@ -174,7 +174,7 @@ export class ScheduledTasks {
   }
 
   /** Drops the meta of deleted jobs, unless a conversation still shows their runs. */
-  async #forgetGone(known: ReadonlyMap<string, CronJobMeta>, rows: readonly GatewayCronJobRow[]): Promise<void> {
+  async #pruneDeleted(known: ReadonlyMap<string, CronJobMeta>, rows: readonly GatewayCronJobRow[]): Promise<void> {
     const ids = new Set(rows.map(({ id }) => id));
     const gone = [...known].filter(([id, meta]) => !ids.has(id) && !meta.sidebarSessionId);
     if (gone.length === 0) return;

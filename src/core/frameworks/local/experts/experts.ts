@@ -59,8 +59,8 @@ export class AgentExperts implements ExpertsFacet {
       const page = await this.#request('team.history.get', { session_id: conversationId, cursor });
       for (const { event_type, event, timestamp } of itemsOf(page.records)) {
         const at = typeof timestamp === 'number' ? toMillis(timestamp) : undefined;
-        const told = mapTeamPayloadToEvent(textOf(event_type), fieldsOf(event), conversationId, at);
-        if (told) events.push(told);
+        const mapped = mapTeamPayloadToEvent(textOf(event_type), fieldsOf(event), conversationId, at);
+        if (mapped) events.push(mapped);
       }
       const next = Number(page.next_cursor);
       // Stop if the cursor doesn't advance, to avoid an infinite loop.

@@ -29,33 +29,33 @@ export function mapTeamPayloadToEvent(
   conversationId: string,
   timestamp = Date.now(),
 ): TeamEvent | undefined {
-  const news = { conversationId, timestamp };
+  const base = { conversationId, timestamp };
   const type = idOf(data.type) ?? '';
   const action = eventType && type.startsWith(`${eventType}.`) ? type.slice(eventType.length + 1) : type;
   switch (eventType) {
     case 'team.completed':
-      return { ...news, kind: 'round-complete', action: 'completed', summary: '本轮已完成' };
+      return { ...base, kind: 'round-complete', action: 'completed', summary: '本轮已完成' };
     case 'team.member': {
       if (action === 'execution_changed') return undefined;
       const status = normalizeTeamMemberStatus({ status: data.new_status ?? data.status });
-      return { ...news, kind: 'member-status', action, ...ofMember(data.member_id ?? data.member_name), status };
+      return { ...base, kind: 'member-status', action, ...ofMember(data.member_id ?? data.member_name), status };
     }
     case 'team.task': {
       const title = extractText(data.title) || extractText(data.content);
       const assignee = ofMember(data.assignee ?? data.member_id);
       const task = teamTask(data, idOf(data.task_id) ?? '', title, assignee.memberId);
-      return { ...news, kind: 'task', action, summary: title || type, ...assignee, task };
+      return { ...base, kind: 'task', action, summary: title || type, ...assignee, task };
     }
     case 'team.message': {
       const from = idOf(data.from_member ?? data.member_name ?? data.sender);
       const to = idOf(data.to_member ?? data.target);
       const text = extractText(data.content) || extractText(data.message) || extractText(data.text);
       const members = { ...(from && { fromMemberId: from }), ...(to && { toMemberId: to }) };
-      return { ...news, kind: 'message', action, ...members, summary: text || type, ...(text && { detail: text }) };
+      return { ...base, kind: 'message', action, ...members, summary: text || type, ...(text && { detail: text }) };
     }
     case 'team.human_prompt': {
       const member = ofMember(data.member_name ?? data.member_id);
-      return { ...news, kind: 'human-prompt', action: 'human_prompt', ...member, prompt: extractText(data.prompt) };
+      return { ...base, kind: 'human-prompt', action: 'human_prompt', ...member, prompt: extractText(data.prompt) };
     }
     default:
       return undefined;

@@ -10,7 +10,7 @@ import { mapChatFileEntry } from '../records/records.ts';
 import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './web-client.ts';
 
 const ATTEMPTS = 3;
-const ATTEMPT_PAUSE_MS = 2_000;
+const RETRY_DELAY_MS = 2_000;
 
 /** RPC client for the gateway's scheduled jobs. The gateway runs them itself. */
 export class GatewayCronJobRpc {
@@ -21,13 +21,13 @@ export class GatewayCronJobRpc {
   }
 
   async list(): Promise<GatewayCronJobRow[]> {
-    const { jobs } = await this.#ask('cron.job.list');
+    const { jobs } = await this.#requestWithRetry('cron.job.list');
     return Array.isArray(jobs) ? jobs.filter(isGatewayCronJobRow) : [];
   }
 
   async get(id: string): Promise<GatewayCronJobRow | undefined> {
     try {
-      const { job } = await this.#ask('cron.job.get', { id });
+      const { job } = await this.#requestWithRetry('cron.job.get', { id });
       return isGatewayCronJobRow(job) ? job : undefined;
     } catch (error) {
       if (errorCode(error)?.includes('NOT_FOUND')) return undefined;
@@ -40,14 +40,14 @@ export class GatewayCronJobRpc {
   }
 
   async update(id: string, patch: CronJobPatch): Promise<GatewayCronJobRow> {
-    return jobOf('cron.job.update', await this.#ask('cron.job.update', { id, patch }));
+    return jobOf('cron.job.update', await this.#requestWithRetry('cron.job.update', { id, patch }));
   }
 
   async delete(id: string): Promise<void> {
     try {
       await this.#client.request('cron.job.delete', { id });
     } catch (error) {
-      if (!isLost(error)) throw error;
+      if (!isDisconnectError(error)) throw error;
       // The gateway may have deleted the job just before it disconnected.
       if (await this.get(id)) await this.#client.request('cron.job.delete', { id });
     }
@@ -59,7 +59,7 @@ export class GatewayCronJobRpc {
 
   /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
-    const { runs } = await this.#ask('cron.run.list');
+    const { runs } = await this.#requestWithRetry('cron.run.list');
     return Array.isArray(runs) ? (runs as CronRun[]) : [];
   }
 
@@ -73,17 +73,17 @@ export class GatewayCronJobRpc {
   }
 
   /** Retries once after a disconnect. Use it only for idempotent methods. */
-  async #ask(method: string, params?: Fields): Promise<Fields> {
+  async #requestWithRetry(method: string, params?: Fields): Promise<Fields> {
     try {
       return await this.#client.request(method, params);
     } catch (error) {
-      if (!isLost(error)) throw error;
+      if (!isDisconnectError(error)) throw error;
       return this.#client.request(method, params);
     }
   }
 }
 
-function isLost(error: unknown): boolean {
+function isDisconnectError(error: unknown): boolean {
   return errorCode(error) === 'FRAMEWORK_DISCONNECTED';
 }
 
@@ -102,8 +102,8 @@ export async function connectGatewayCronJobRpc(
   for (const endpoint of endpoints) {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       const client = new GatewayWebClient(endpoint, events);
-      const giveUp = () => client.disconnect();
-      signal.addEventListener('abort', giveUp, { once: true });
+      const onAbort = () => client.disconnect();
+      signal.addEventListener('abort', onAbort, { once: true });
       try {
         signal.throwIfAborted();
         await client.connect();
@@ -113,9 +113,9 @@ export async function connectGatewayCronJobRpc(
         failure = error;
         client.disconnect();
       } finally {
-        signal.removeEventListener('abort', giveUp);
+        signal.removeEventListener('abort', onAbort);
       }
-      if (attempt < ATTEMPTS) await delay(ATTEMPT_PAUSE_MS, signal);
+      if (attempt < ATTEMPTS) await delay(RETRY_DELAY_MS, signal);
     }
   }
   throw failure ?? new FrameworkError('Gateway cron RPC 连接失败', 'CONNECT_FAILED');

@@ -1,7 +1,8 @@
 import { createConnection } from 'node:net';
 import { WebSocket } from 'ws';
-import { delay } from '#shared/lib/async';
+import { delay, withTimeout } from '#shared/lib/async';
 import { encodeFrame, type FrameCodecError, FrameDecoder, FrameLengthError } from '#shared/lib/frame-codec';
+import { parseJson } from '#shared/lib/json';
 import { TransportError } from '../link/transport.ts';
 
 const OPEN_TIMEOUT_MS = 8_000;
@@ -31,7 +32,7 @@ export abstract class GatewayTransport {
   readonly #events: GatewayTransportEvents;
   #stream: Stream | undefined;
   #opening: Promise<void> | undefined;
-  #use = new AbortController();
+  #lifetime = new AbortController();
   #lastError: Error | undefined;
 
   constructor(events: GatewayTransportEvents) {
@@ -43,23 +44,16 @@ export abstract class GatewayTransport {
   /** Resolves when the stream is open. Retries until the timeout, because the gateway may still be starting. */
   async connect(): Promise<void> {
     if (this.#stream) return;
-    const limit = new AbortController();
-    const isTooLate = delay(OPEN_TIMEOUT_MS, limit.signal).then(() => {
+    await withTimeout(this.#open(), OPEN_TIMEOUT_MS, () => {
       throw new TransportError(this.#lastError?.message ?? '连接超时', 'CONNECT_FAILED');
     });
-    isTooLate.catch(() => undefined);
-    try {
-      await Promise.race([this.#open(), isTooLate]);
-    } finally {
-      limit.abort();
-    }
   }
 
   disconnect(): void {
-    this.#use.abort(new TransportError('连接已关闭', 'DISCONNECTED'));
-    this.#use = new AbortController();
+    this.#lifetime.abort(new TransportError('连接已关闭', 'DISCONNECTED'));
+    this.#lifetime = new AbortController();
     this.#opening = undefined;
-    this.#lose();
+    this.#dropConnection();
   }
 
   send(frame: object): void {
@@ -69,7 +63,7 @@ export abstract class GatewayTransport {
 
   #open(): Promise<void> {
     if (!this.#opening) {
-      const opening = this.#tryUntilOpen(this.#use.signal).finally(() => {
+      const opening = this.#tryUntilOpen(this.#lifetime.signal).finally(() => {
         if (this.#opening === opening) this.#opening = undefined;
       });
       opening.catch(() => undefined);
@@ -105,7 +99,7 @@ export abstract class GatewayTransport {
           signal.removeEventListener('abort', close);
           reject(error ?? new TransportError('连接断开', 'DISCONNECTED'));
           if (this.#stream !== stream) return;
-          this.#lose();
+          this.#dropConnection();
           void this.#open();
         },
       });
@@ -114,7 +108,7 @@ export abstract class GatewayTransport {
     });
   }
 
-  #lose(): void {
+  #dropConnection(): void {
     if (!this.#stream) return;
     this.#stream = undefined;
     this.#events.onDisconnect();
@@ -135,7 +129,7 @@ export class PipeTransport extends GatewayTransport {
   protected openStream({ onOpen, onMessage, onClose }: StreamEvents): Stream {
     const socket = createConnection(this.#path);
     const decoder = new FrameDecoder();
-    const handleDamage = (error: FrameCodecError) => {
+    const handleDecodeError = (error: FrameCodecError) => {
       // Frame boundaries are lost, and only a new stream can recover.
       if (error instanceof FrameLengthError) socket.destroy(error);
     };
@@ -144,7 +138,7 @@ export class PipeTransport extends GatewayTransport {
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       onOpen();
     });
-    socket.on('data', (chunk) => decoder.read(chunk, onMessage, handleDamage));
+    socket.on('data', (chunk) => decoder.read(chunk, onMessage, handleDecodeError));
     socket.once('error', (error) => (failure = error));
     socket.once('close', () => onClose(failure));
     return { send: (frame) => void socket.write(encodeFrame(frame)), close: () => socket.destroy() };
@@ -167,11 +161,8 @@ export class WebSocketTransport extends GatewayTransport {
     let failure: Error | undefined;
     socket.once('open', onOpen);
     socket.on('message', (data) => {
-      try {
-        onMessage(JSON.parse(String(data)));
-      } catch (error) {
-        if (!(error instanceof SyntaxError)) throw error;
-      }
+      const message = parseJson(String(data));
+      if (message !== undefined) onMessage(message);
     });
     socket.on('error', (error) => (failure = error));
     socket.once('close', () => onClose(failure));

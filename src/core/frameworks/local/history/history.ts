@@ -55,9 +55,9 @@ export async function readHistoryPage(
     const from = page.nextCursor;
     page = await readRecordPage(client, conversationId, from, REMAINDER_RECORDS);
     const question = page.records.findIndex((record) => record.role === 'user');
-    const isPastIt = question >= 0 && question < page.records.length - 1;
+    const hasOvershot = question >= 0 && question < page.records.length - 1;
     // Read again, only up to the question, so the next cursor points at a turn boundary.
-    if (isPastIt) page = await readRecordPage(client, conversationId, from, question + 1);
+    if (hasOvershot) page = await readRecordPage(client, conversationId, from, question + 1);
     records.push(...page.records);
   }
   return {

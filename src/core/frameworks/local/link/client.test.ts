@@ -52,7 +52,7 @@ describe('connecting', () => {
   });
 
   test('connects to an agent that does not support "initialize"', async () => {
-    delete agent!.answers.initialize;
+    delete agent!.responses.initialize;
     const connecting = client.connect();
     agent!.fail(await agent!.next('initialize'), 'unknown method');
     await connecting;
@@ -80,7 +80,7 @@ describe('connecting', () => {
 
 describe('requests', () => {
   test('rejects with the error details from the agent', async () => {
-    const answer = client.request('history.get', { session_id: ' s1 ' });
+    const response = client.request('history.get', { session_id: ' s1 ' });
     const request = await agent!.next('history.get');
     expect(request).toMatchObject({ protocol_version: '1.0', channel: 'desktop', session_id: 's1', is_stream: false });
     agent!.send(request, {
@@ -88,7 +88,7 @@ describe('requests', () => {
       status: 'failed',
       body: { message: 'x', details: { code: 'MEMORY_NOT_READY', status: -2 } },
     });
-    await expect(answer).rejects.toMatchObject({
+    await expect(response).rejects.toMatchObject({
       message: 'x',
       code: 'FRAMEWORK_MEMORY_NOT_READY',
       nativeStatus: -2,
@@ -101,9 +101,9 @@ describe('requests', () => {
     [{ code: 'BUSY' }, 'BUSY', 'FRAMEWORK_RPC_FAILED'],
     [{ code: null }, 'RPC 失败', 'FRAMEWORK_RPC_FAILED'],
   ])('the failure %j has the message "%s"', async (body, message, code) => {
-    const answer = client.request('skills.list');
+    const response = client.request('skills.list');
     agent!.send(await agent!.next('skills.list'), { status: 'failed', is_final: true, body });
-    await expect(answer).rejects.toMatchObject({ message, code });
+    await expect(response).rejects.toMatchObject({ message, code });
   });
 
   test('ignores a late response without affecting the next request', async () => {
@@ -149,18 +149,18 @@ describe('frames', () => {
     await agent!.next('session.list');
     agent!.write(Buffer.from('Traceback (most recent call last)'));
     await lost;
-    const answer = client.request('session.list');
+    const response = client.request('session.list');
     agent!.finish(await agent!.next('session.list'), { total: 3 });
-    expect(await answer).toEqual({ total: 3 });
+    expect(await response).toEqual({ total: 3 });
   });
 
   test('reads frames that are still buffered after the agent exits', async () => {
-    const answer = client.request('session.list');
+    const response = client.request('session.list');
     const request = await agent!.next('session.list');
     agent!.child.exitCode = 0;
     agent!.child.emit('exit');
     agent!.finish(request, { total: 0 });
-    expect(await answer).toEqual({ total: 0 });
+    expect(await response).toEqual({ total: 0 });
   });
 
   test('keeps frame boundaries while disconnected', async () => {
@@ -172,9 +172,9 @@ describe('frames', () => {
     agent!.write(header, frame.subarray(0, 9));
     await client.connect();
     agent!.write(frame.subarray(9));
-    const answer = client.request('session.list');
+    const response = client.request('session.list');
     agent!.finish(await agent!.next('session.list'), { total: 2 });
-    expect(await answer).toEqual({ total: 2 });
+    expect(await response).toEqual({ total: 2 });
     expect(warnings).toEqual([]);
   });
 });

@@ -94,7 +94,7 @@ export class RezuveVovizClient {
   async requestAcceptedStream(method: string, params: Fields, options: AcceptedStreamOptions): Promise<void> {
     const { requestId, signal } = options;
     await unlessCancelled(this.connect(), signal);
-    const answer = this.#replies.wait(
+    const admission = this.#replies.wait(
       requestId,
       ADMISSION_TIMEOUT_MS,
       () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
@@ -105,7 +105,7 @@ export class RezuveVovizClient {
     } catch (error) {
       this.#replies.reject(requestId, error);
     }
-    const frame = await unlessCancelled(answer, signal);
+    const frame = await unlessCancelled(admission, signal);
     if (frame.failure || frame.isFinal) throw refusal(frame);
   }
 
@@ -180,7 +180,7 @@ export class RezuveVovizClient {
     if (!frame) return;
     if (this.#streams.has(frame.requestId)) {
       if (this.#holds > 0) this.#held.push(frame);
-      else this.#takeStreamFrame(frame);
+      else this.#dispatchStreamFrame(frame);
       return;
     }
     if (isLast(frame)) this.#replies.resolve(frame.requestId, frame);
@@ -188,7 +188,7 @@ export class RezuveVovizClient {
     setImmediate(this.holdStreams());
   }
 
-  #takeStreamFrame(frame: E2aResponseFrame): void {
+  #dispatchStreamFrame(frame: E2aResponseFrame): void {
     const { requestId } = frame;
     const onFrame = this.#streams.get(requestId);
     if (isLast(frame)) this.#streams.delete(requestId);
@@ -197,7 +197,7 @@ export class RezuveVovizClient {
   }
 
   #release(): void {
-    for (const frame of this.#held.splice(0)) this.#takeStreamFrame(frame);
+    for (const frame of this.#held.splice(0)) this.#dispatchStreamFrame(frame);
   }
 
   #drop(message: string, handshakeMessage = message): void {

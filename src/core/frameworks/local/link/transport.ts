@@ -53,7 +53,7 @@ interface Link {
 }
 
 /** Time to read remaining output after the agent exits. A tool it started may keep the pipe from closing. */
-const LAST_WORDS_MS = 500;
+const EXIT_DRAIN_MS = 500;
 
 /** Exchanges frames over the agent server's stdin and stdout. */
 export class StdioTransport implements E2aTransport {
@@ -113,16 +113,16 @@ export class StdioTransport implements E2aTransport {
     const link: Link = { child, acknowledged: false };
     this.#link = link;
     const decoder = new FrameDecoder();
-    const lose = () => this.#lose(link);
-    const loseSoon = () => void setTimeout(lose, LAST_WORDS_MS).unref();
+    const drop = () => this.#dropConnection(link);
+    const dropAfterDrain = () => void setTimeout(drop, EXIT_DRAIN_MS).unref();
     child.stdout!.on('data', (chunk: Buffer) => this.#read(link, decoder, chunk));
-    child.stdout!.once('close', lose);
-    child.once('exit', loseSoon);
-    child.stdin!.once('error', loseSoon);
+    child.stdout!.once('close', drop);
+    child.once('exit', dropAfterDrain);
+    child.stdin!.once('error', dropAfterDrain);
     child.stdin!.write(encodeFrame({ type: 'auth', token }));
   }
 
-  #lose(link: Link): void {
+  #dropConnection(link: Link): void {
     if (this.#link !== link) return;
     this.#link = undefined;
     this.disconnect();
@@ -136,7 +136,7 @@ export class StdioTransport implements E2aTransport {
           `（chunk=${chunk.length}B，未成帧残留=${decoder.pendingBytes()}B）`,
       );
       // Probably stray output from the agent. This decoder would wait forever, but a new link can recover.
-      if (error instanceof FrameLengthError) this.#lose(link);
+      if (error instanceof FrameLengthError) this.#dropConnection(link);
     });
   }
 

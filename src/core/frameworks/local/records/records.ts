@@ -1,5 +1,6 @@
 import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 /** Converts agent records to message blocks. Unknown content is skipped instead of throwing. */
 
@@ -96,11 +97,7 @@ export function outputText(output: unknown, jsonLength: number): string {
 /** Parses tool arguments given as a JSON object or array string. Returns anything else unchanged. */
 export function parseHistoryToolInput(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return value;
-  }
+  return parseJson(value) ?? value;
 }
 
 /** Maps a file delivered by the agent, preferring its local path to its download URL. */

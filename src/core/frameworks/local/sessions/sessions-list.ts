@@ -4,6 +4,7 @@ import { measureAsync, readTextFile } from '#core/base';
 import { SESSION_METADATA_FILE } from '#shared/agent/agent-files';
 import { errorCode } from '#shared/lib/errors';
 import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
@@ -60,12 +61,7 @@ export async function readSessionRowFromDisk(sessionsDir: string, id: string): P
   const file = join(sessionsDir, id, SESSION_METADATA_FILE);
   const text = await measureAsync('fs.read', MEASURED, () => readTextFile(file));
   if (text === undefined) return undefined;
-  let metadata: unknown;
-  try {
-    metadata = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const metadata = parseJson(text);
   return isFields(metadata) ? rowFromMetadata(id.trim(), metadata) : undefined;
 }
 

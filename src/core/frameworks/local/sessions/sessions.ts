@@ -18,7 +18,7 @@ import {
 const CREATE_TIMEOUT_MS = 60_000;
 const DISCARD_TIMEOUT_MS = 3_000;
 /** Limits the load on the agent, which may be running other turns. */
-const DISCARDED_AT_ONCE = 3;
+const DISCARD_CONCURRENCY = 3;
 const DEFAULT_TITLE = '新对话';
 
 export interface LocalSessionsDeps {
@@ -37,7 +37,7 @@ export class LocalSessions {
   /** Titles set by this process. The agent may list a session before it has saved the title. */
   readonly #titles = new Map<string, string>();
   /** Conversations that are deleted or being deleted. */
-  readonly #deleted = new Set<string>();
+  readonly #deletedConversationIds = new Set<string>();
 
   constructor(deps: LocalSessionsDeps) {
     this.#deps = deps;
@@ -59,11 +59,11 @@ export class LocalSessions {
     const rows = client.isConnected()
       ? await listAllSessionRows(client, signal)
       : await readSessionRowsFromDisk(sessionsDir);
-    return rows.filter((row) => !this.#deleted.has(row.session_id));
+    return rows.filter((row) => !this.#deletedConversationIds.has(row.session_id));
   }
 
   isDeleted(conversationId: string): boolean {
-    return this.#deleted.has(conversationId);
+    return this.#deletedConversationIds.has(conversationId);
   }
 
   async create({ title = DEFAULT_TITLE, workspaceId, devuMode }: NewConversation): Promise<Conversation> {
@@ -95,12 +95,12 @@ export class LocalSessions {
 
   /** Marks the conversation as deleted first, so a concurrent list doesn't include it. */
   async delete(conversationId: string): Promise<void> {
-    this.#deleted.add(conversationId);
+    this.#deletedConversationIds.add(conversationId);
     await this.#deps.endTurns(conversationId);
     try {
       requireSuccess(await this.#deps.client.request('session.delete', { session_id: conversationId }));
     } catch (error) {
-      this.#deleted.delete(conversationId);
+      this.#deletedConversationIds.delete(conversationId);
       throw error;
     }
     this.#titles.delete(conversationId);
@@ -109,12 +109,12 @@ export class LocalSessions {
   /** Deletes the conversations of a removed workspace or task. They are hidden at once, even if the agent fails. */
   async discard(conversationIds: readonly string[]): Promise<void> {
     for (const id of conversationIds) {
-      this.#deleted.add(id);
+      this.#deletedConversationIds.add(id);
       this.#titles.delete(id);
     }
     const { client, endTurns } = this.#deps;
-    for (let start = 0; start < conversationIds.length; start += DISCARDED_AT_ONCE) {
-      const batch = conversationIds.slice(start, start + DISCARDED_AT_ONCE).map(async (id) => {
+    for (let start = 0; start < conversationIds.length; start += DISCARD_CONCURRENCY) {
+      const batch = conversationIds.slice(start, start + DISCARD_CONCURRENCY).map(async (id) => {
         await endTurns(id);
         await client.request('session.delete', { session_id: id }, DISCARD_TIMEOUT_MS);
       });
@@ -126,7 +126,7 @@ export class LocalSessions {
   async resolveProjectDir(conversationId: string): Promise<string | undefined> {
     const { bindings, workspaces } = this.#deps;
     const id = conversationId.trim();
-    if (this.#deleted.has(id)) return undefined;
+    if (this.#deletedConversationIds.has(id)) return undefined;
     const workspaceId = (await bindings.all()).get(id);
     const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
     return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
@@ -145,7 +145,8 @@ export class LocalSessions {
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
     const id = conversationId.trim();
     // The id is used in a path, so reject separators.
-    if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id) || this.#deleted.has(id)) return undefined;
+    if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id) || this.#deletedConversationIds.has(id))
+      return undefined;
     return readSessionRowFromDisk(this.#deps.sessionsDir, id);
   }
 

@@ -3,17 +3,17 @@ import type { WorkspaceDiffEvent } from '#shared/chat/events';
 import type { Fields } from '#shared/lib/fields';
 import { WorkspaceDiffs } from './workspace-diffs.ts';
 
-let asked: [string, Fields][];
+let requests: [string, Fields][];
 let events: WorkspaceDiffEvent[];
-let answer: (method: string) => Promise<Fields>;
+let respond: (method: string) => Promise<Fields>;
 let diffs: WorkspaceDiffs;
 
 beforeEach(() => {
-  [asked, events] = [[], []];
-  answer = async () => ({ watch_id: `w${asked.length}`, snapshot: { repo: { branch: ' main ' } } });
+  [requests, events] = [[], []];
+  respond = async () => ({ watch_id: `w${requests.length}`, snapshot: { repo: { branch: ' main ' } } });
   const rawRequest = (method: string, params: Fields = {}) => {
-    asked.push([method, params]);
-    return answer(method);
+    requests.push([method, params]);
+    return respond(method);
   };
   diffs = new WorkspaceDiffs({
     client: { request: async (method, params) => ({ method, params }) },
@@ -28,14 +28,14 @@ test('shares one watch per folder, ignoring case, until it is unwatched', async 
     diffs.watch({ projectDir: 'c:\\work' }),
   ]);
   expect([first, second]).toEqual([{ watchId: 'w1', branch: 'main' }, { watchId: 'w1' }]);
-  expect(asked).toEqual([['project.git.diff_watch', { project_dir: 'C:\\Work', session_id: 's1' }]]);
+  expect(requests).toEqual([['project.git.diff_watch', { project_dir: 'C:\\Work', session_id: 's1' }]]);
 
-  answer = () => Promise.reject(new Error('unknown watch'));
+  respond = () => Promise.reject(new Error('unknown watch'));
   await diffs.unwatch('w1');
   await diffs.unwatch(' ');
-  expect(asked.slice(1)).toEqual([['project.git.diff_unwatch', { watch_id: 'w1' }]]);
+  expect(requests.slice(1)).toEqual([['project.git.diff_unwatch', { watch_id: 'w1' }]]);
   await expect(diffs.watch({ projectDir: 'C:\\Work' })).rejects.toThrow('unknown watch');
-  answer = async () => ({});
+  respond = async () => ({});
   await expect(diffs.watch({ projectDir: 'C:\\Work' })).rejects.toThrow('订阅变更失败:未返回 watchId');
   await expect(diffs.watch({ projectDir: ' ' })).rejects.toThrow('缺少工作空间目录');
 });
@@ -45,7 +45,7 @@ test('reports watches as lost when the gateway disconnects', async () => {
   const payload = { watch_id: 'w1', cron: { job_id: 'j' } };
   expect(diffs.receive({ event: 'project.git.diff_changed', payload })).toBe(true);
   expect(diffs.receive({ event: 'chat.final', payload })).toBe(false);
-  diffs.loseAll();
+  diffs.handleDisconnect();
   expect(events).toEqual([
     { watchId: 'w1', kind: 'project.git.diff_changed', payload },
     { watchId: 'w1', kind: 'lost', payload: {} },

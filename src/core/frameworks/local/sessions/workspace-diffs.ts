@@ -17,7 +17,7 @@ export interface WorkspaceDiffsDeps {
 }
 
 interface Watch {
-  asked: Promise<WorkspaceDiffWatch>;
+  subscription: Promise<WorkspaceDiffWatch>;
   /** Set once the gateway has responded. */
   watchId?: string;
 }
@@ -40,13 +40,13 @@ export class WorkspaceDiffs {
     const params = paramsOf(request);
     const folder = params.project_dir.toLowerCase();
     const known = this.#watches.get(folder);
-    if (known) return { watchId: (await known.asked).watchId };
-    const watch: Watch = { asked: this.#ask(params) };
+    if (known) return { watchId: (await known.subscription).watchId };
+    const watch: Watch = { subscription: this.#subscribe(params) };
     this.#watches.set(folder, watch);
     try {
-      const answer = await watch.asked;
-      watch.watchId = answer.watchId;
-      return answer;
+      const response = await watch.subscription;
+      watch.watchId = response.watchId;
+      return response;
     } catch (error) {
       if (this.#watches.get(folder) === watch) this.#watches.delete(folder);
       throw error;
@@ -69,18 +69,18 @@ export class WorkspaceDiffs {
   }
 
   /** Reports all watches as lost after the gateway disconnects. Callers have to subscribe again. */
-  loseAll(): void {
+  handleDisconnect(): void {
     const lost = [...this.#watches.values()];
     this.#watches.clear();
     for (const { watchId } of lost) if (watchId) this.#deps.onEvent({ watchId, kind: 'lost', payload: {} });
   }
 
-  async #ask(params: Fields): Promise<WorkspaceDiffWatch> {
+  async #subscribe(params: Fields): Promise<WorkspaceDiffWatch> {
     const gateway = await this.#deps.gateway();
-    const answer = await gateway.rawRequest('project.git.diff_watch', params, WATCH_TIMEOUT_MS);
-    const watchId = textOf(answer.watch_id);
+    const response = await gateway.rawRequest('project.git.diff_watch', params, WATCH_TIMEOUT_MS);
+    const watchId = textOf(response.watch_id);
     if (!watchId) throw new FrameworkError('订阅变更失败:未返回 watchId', 'RPC_FAILED');
-    const branch = textOf(fieldsOf(fieldsOf(answer.snapshot).repo).branch);
+    const branch = textOf(fieldsOf(fieldsOf(response.snapshot).repo).branch);
     return { watchId, ...(branch && { branch }) };
   }
 }

@@ -2,10 +2,10 @@ import { EventEmitter, once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import type { Fields } from '#shared/lib/fields';
 import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';
-import type { SchedulingSurroundings } from '../cron/scheduling.ts';
+import type { SchedulingEnvironment } from '../cron/scheduling.ts';
 import type { E2aRequestEnvelope } from '../link/frames.ts';
 import type { AgentAttachment } from '../link/transport.ts';
-import type { FileChecks } from '../turns/handed-files.ts';
+import type { FileChecks } from '../turns/file-moderator.ts';
 
 type Request = E2aRequestEnvelope & { params: Fields };
 
@@ -22,7 +22,7 @@ export class ScriptedAgent {
   authFrames = 0;
   acknowledges = true;
   /** Automatic responses by method. */
-  readonly answers: Record<string, Fields> = {
+  readonly responses: Record<string, Fields> = {
     initialize: {},
     'agent.reload_config': {},
     'chat.interrupt': { success: true },
@@ -92,8 +92,8 @@ export class ScriptedAgent {
       return;
     }
     this.requests.push(frame);
-    const answer = this.answers[frame.method];
-    if (answer) this.finish(frame, answer);
+    const response = this.responses[frame.method];
+    if (response) this.finish(frame, response);
     this.#arrivals.emit('request');
   }
 }
@@ -105,10 +105,10 @@ export const WITHOUT_FILE_CHECKS: FileChecks = {
 };
 
 /** For tests that don't use scheduled tasks. */
-export const WITHOUT_GATEWAY: SchedulingSurroundings = {
+export const WITHOUT_GATEWAY: SchedulingEnvironment = {
   recordsDir: '/nowhere',
   cronJobsPath: '/nowhere/cron_jobs.json',
-  connectGateway: () => Promise.reject(new Error('no gateway')),
+  createCronRpc: () => Promise.reject(new Error('no gateway')),
   signal: new AbortController().signal,
   workspaces: {
     ensureCronWorkspace: () => Promise.reject(new Error('no workspaces')),

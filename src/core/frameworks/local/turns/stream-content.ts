@@ -58,10 +58,10 @@ function extractDeltaText(data: Fields): string {
   return (text as string | undefined) ?? extractText(data.content);
 }
 
-/** The outcome reported by a stream's last frame. `statedEnd` returns undefined if the stream only paused. */
-export type StatedEnd = TurnError | { type: 'answer'; blocks: ChatBlock[]; text: string };
+/** The outcome reported by a stream's last frame. `parseStreamOutcome` returns undefined if the stream only paused. */
+export type StreamOutcome = TurnError | { type: 'answer'; blocks: ChatBlock[]; text: string };
 
-export function statedEnd(result: Fields): StatedEnd | undefined {
+export function parseStreamOutcome(result: Fields): StreamOutcome | undefined {
   switch (result.event_type) {
     case 'chat.final': {
       const content = result.content ?? result.message;

@@ -15,7 +15,7 @@ export interface Turn {
   /** Ids of the requests whose streams are still open. */
   readonly openStreams: Set<string>;
   /** The last request that streamed answer text. Its final frame only repeats that text. */
-  spokenStream?: string;
+  lastTextStream?: string;
   /** A mid-stream error. It is reported only if the turn ends without an answer. */
   reportedError?: TurnError;
 }

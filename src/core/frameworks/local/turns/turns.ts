@@ -9,16 +9,16 @@ import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess, type E2aResponseFrame } from '../link/frames.ts';
 import { PendingQuestions } from '../questions/pending-questions.ts';
 import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
-import type { HandedFiles } from './handed-files.ts';
-import { resolveModelParams, type OfferedModels } from './model-params.ts';
+import type { FileModerator } from './file-moderator.ts';
+import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
-import { failureEnd, reportedError, statedEnd, streamContent } from './stream-content.ts';
+import { failureEnd, reportedError, parseStreamOutcome, streamContent } from './stream-content.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
 /** The agent responds only after the turn has stopped, and a tool may be slow to exit. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
 /** Interrupt timeout on quit or sign-out. Anything still running ends with the agent's process. */
-const FAREWELL_MS = 1_000;
+const SHUTDOWN_TIMEOUT_MS = 1_000;
 const TEAM_MODE = 'team';
 
 export interface ChatTurnsDeps {
@@ -26,12 +26,12 @@ export interface ChatTurnsDeps {
   sink: FrameworkEventSink;
   log: Log;
   permissions: AgentPermissions;
-  files: Pick<HandedFiles, 'judge'>;
+  files: Pick<FileModerator, 'moderate'>;
   /** Whether the conversation uses an expert team. */
   hasTeam(conversationId: string): Promise<boolean>;
   /** Resolves once the agent is running or has failed to start. */
   awaitAgent(): Promise<void>;
-  getModelCatalog(): OfferedModels;
+  getModelCatalog(): AvailableModels;
 }
 
 /** Tracks active turns. Every turn that the agent accepts ends with exactly one terminal event. */
@@ -77,7 +77,7 @@ export class ChatTurns {
       );
     } catch (error) {
       // The agent may have started anyway, and would then change the user's files unnoticed.
-      void this.#bidStop(turn, [...turn.openStreams]);
+      void this.#tryInterrupt(turn, [...turn.openStreams]);
       this.#end(turn, { type: 'aborted' });
       throw error;
     }
@@ -105,20 +105,20 @@ export class ChatTurns {
   }
 
   /** Ends the turns of one conversation, or all turns. Resolves when the agent confirms or the interrupts time out. */
-  async cut(conversationId?: string): Promise<void> {
+  async endAll(conversationId?: string): Promise<void> {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
-    const timeoutMs = conversationId === undefined ? FAREWELL_MS : INTERRUPT_TIMEOUT_MS;
-    const farewells = turns.map((turn) => this.#bidStop(turn, requestsToStop(turn), timeoutMs));
+    const timeoutMs = conversationId === undefined ? SHUTDOWN_TIMEOUT_MS : INTERRUPT_TIMEOUT_MS;
+    const interrupts = turns.map((turn) => this.#tryInterrupt(turn, requestsToStop(turn), timeoutMs));
     for (const turn of turns) {
       turn.openStreams.clear();
       turn.cancellation.abort();
       this.#end(turn, { type: 'aborted' });
     }
-    await Promise.all(farewells);
+    await Promise.all(interrupts);
   }
 
   /** Fails the running turns after the agent disconnects. */
-  loseAll(): void {
+  handleDisconnect(): void {
     for (const turn of this.#turns) {
       turn.openStreams.clear();
       if (turn.state === 'running') this.#end(turn, { type: 'error', error: '连接断开' });
@@ -176,7 +176,7 @@ export class ChatTurns {
   #admit(turn: Turn): void {
     if (turn.state === 'running') return;
     // Accepted after the turn had already ended, so stop it.
-    if (turn.state === 'ended') return void this.#bidStop(turn, [turn.runId]);
+    if (turn.state === 'ended') return void this.#tryInterrupt(turn, [turn.runId]);
     // The agent drops an open question when the user sends another message.
     for (const earlier of this.#of(turn.conversationId)) {
       if (earlier.state === 'running') this.#end(earlier, { type: 'aborted' });
@@ -190,7 +190,7 @@ export class ChatTurns {
       this.#deps.log.info(describeQuestion(frame), { conversationId, requestId });
       return this.questions.ingestAskUserQuestion(turn, frame);
     }
-    if (frame.eventType === 'chat.file') return void this.#handOver(turn, frame);
+    if (frame.eventType === 'chat.file') return void this.#deliverFiles(turn, frame);
     if (frame.eventType?.startsWith('team.')) {
       const event = mapTeamPayloadToEvent(frame.eventType, frame.data, turn.conversationId);
       if (event) this.#deps.sink.onEvent({ type: 'team', event });
@@ -202,7 +202,7 @@ export class ChatTurns {
       return;
     }
     for (const content of streamContent(frame)) {
-      if (content.type === 'delta') turn.spokenStream = frame.requestId;
+      if (content.type === 'delta') turn.lastTextStream = frame.requestId;
       if (content.type === 'tool' && content.phase === 'start') {
         this.questions.noteToolCall(turn, content.toolCallId, toolCallPurpose(content.input));
       }
@@ -211,8 +211,8 @@ export class ChatTurns {
   }
 
   /** Emits the files after moderation, which may finish after the turn has ended. */
-  async #handOver(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
-    const blocks = await this.#deps.files.judge(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
+  async #deliverFiles(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
+    const blocks = await this.#deps.files.moderate(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
     for (const block of blocks) this.#report(turn, { type: 'file', block }, sequence);
     if (blocks.length === 0 || !member || !isTeamTurn(turn) || RUNTIME_LEADER_MEMBER_IDS.has(member)) return;
     const { conversationId } = turn;
@@ -222,28 +222,28 @@ export class ChatTurns {
   }
 
   #finishStream(turn: Turn, { requestId, result }: E2aResponseFrame): void {
-    const stated = statedEnd(result);
-    if (stated?.type === 'error') return this.#fail(turn, stated);
-    const goesOn =
-      turn.openStreams.size > 0 || this.questions.shouldHoldTurnForHitl(turn, requestId, stated !== undefined);
-    if (goesOn) {
-      if (stated?.text && turn.spokenStream !== requestId) this.#emit(turn, { type: 'delta', text: stated.text });
+    const outcome = parseStreamOutcome(result);
+    if (outcome?.type === 'error') return this.#fail(turn, outcome);
+    const continues =
+      turn.openStreams.size > 0 || this.questions.shouldHoldTurnForHitl(turn, requestId, outcome !== undefined);
+    if (continues) {
+      if (outcome?.text && turn.lastTextStream !== requestId) this.#emit(turn, { type: 'delta', text: outcome.text });
       return;
     }
-    if (!stated) return this.#end(turn, turn.reportedError ?? { type: 'done' });
+    if (!outcome) return this.#end(turn, turn.reportedError ?? { type: 'done' });
     const { conversationId, runId } = turn;
     const message: ChatMessage = {
       id: `${runId}:assistant`,
       conversationId,
       role: 'assistant',
-      blocks: stated.blocks,
+      blocks: outcome.blocks,
       createdAt: Date.now(),
     };
     this.#end(turn, { type: 'done', message });
   }
 
   #fail(turn: Turn, end: TurnEnd): void {
-    void this.#bidStop(turn, [...turn.openStreams]);
+    void this.#tryInterrupt(turn, [...turn.openStreams]);
     this.#end(turn, end);
   }
 
@@ -276,7 +276,7 @@ export class ChatTurns {
   }
 
   /** Best effort: never rejects. */
-  async #bidStop(
+  async #tryInterrupt(
     { conversationId }: Turn,
     requestIds: (string | undefined)[],
     timeoutMs = INTERRUPT_TIMEOUT_MS,

@@ -13,7 +13,7 @@ export interface FileChecks {
   upload(path: string): Promise<CloudUploadResult>;
 }
 
-export interface HandedFilesDeps extends FileChecks {
+export interface FileModeratorDeps extends FileChecks {
   log: Log;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
@@ -27,27 +27,27 @@ interface TurnRef {
 type Verdict = 'accept' | 'reject';
 
 /** Moderates the files that the agent delivers before the user sees them. */
-export class HandedFiles {
-  readonly #deps: HandedFilesDeps;
+export class FileModerator {
+  readonly #deps: FileModeratorDeps;
   /** Cached by conversation, then by file version. */
   readonly #verdicts = new Map<string, Map<string, Promise<Verdict | undefined>>>();
   /** Files still waiting for a verdict. */
-  readonly #unjudged = new Set<FileBlock>();
+  readonly #pending = new Set<FileBlock>();
 
-  constructor(deps: HandedFilesDeps) {
+  constructor(deps: FileModeratorDeps) {
     this.#deps = deps;
   }
 
   /** Returns the files with rejected ones marked, or none if the conversation or user session ended meanwhile. */
-  async judge(files: readonly FileBlock[], turn: TurnRef): Promise<FileBlock[]> {
+  async moderate(files: readonly FileBlock[], turn: TurnRef): Promise<FileBlock[]> {
     const { conversationId } = turn;
     const known = this.#verdicts.get(conversationId) ?? new Map<string, Promise<Verdict | undefined>>();
     this.#verdicts.set(conversationId, known);
     const isWanted = () => this.#verdicts.get(conversationId) === known && !this.#deps.signal.aborted;
 
-    for (const file of files) this.#unjudged.add(file);
+    for (const file of files) this.#pending.add(file);
     const verdicts = await Promise.all(files.map((file) => this.#verdictOf(file, turn, known)));
-    for (const file of files) this.#unjudged.delete(file);
+    for (const file of files) this.#pending.delete(file);
     if (!isWanted()) return [];
     return files.map((file, index) => {
       if (verdicts[index] !== 'reject') return file;
@@ -58,9 +58,9 @@ export class HandedFiles {
   }
 
   /** Hides files that are waiting for a verdict. The agent stores them in the history as soon as it delivers them. */
-  withoutUnjudged(messages: ChatMessage[]): ChatMessage[] {
-    if (this.#unjudged.size === 0) return messages;
-    const urls = new Set([...this.#unjudged].map(({ url }) => url));
+  withoutPending(messages: ChatMessage[]): ChatMessage[] {
+    if (this.#pending.size === 0) return messages;
+    const urls = new Set([...this.#pending].map(({ url }) => url));
     return messages.map((message) => ({
       ...message,
       blocks: message.blocks.filter((block) => block.type !== 'file' || !urls.has(block.url)),
@@ -82,13 +82,13 @@ export class HandedFiles {
     if (file.url && this.#deps.safety.isRejectedFilePath(file.url)) return 'reject';
     const key = address ?? (path && (await versionOf(path)));
     if (!key) return undefined;
-    const verdict = known.get(key) ?? this.#moderate(file, turn, address, path);
+    const verdict = known.get(key) ?? this.#check(file, turn, address, path);
     known.set(key, verdict);
     if ((await verdict) === undefined) known.delete(key);
     return verdict;
   }
 
-  async #moderate(
+  async #check(
     { name, mimeType }: FileBlock,
     { conversationId, runId }: TurnRef,
     address: string | undefined,

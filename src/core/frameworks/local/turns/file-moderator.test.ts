@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FileDescription } from '#core/account';
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
-import { HandedFiles } from './handed-files.ts';
+import { FileModerator } from './file-moderator.ts';
 
 const TURN = { conversationId: 'c1', runId: 'r1' };
 const silent = () => undefined;
@@ -17,15 +17,15 @@ let rejected: string[];
 let canUpload: boolean;
 let decide: () => 'accept' | 'reject' | Promise<'accept' | 'reject'>;
 let session: AbortController;
-let files: HandedFiles;
+let files: FileModerator;
 
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'handed-'));
+  folder = await mkdtemp(join(tmpdir(), 'file-moderator-'));
   path = join(folder, '报告.md');
   await writeFile(path, '一');
   [checked, uploaded, rejected, canUpload, session] = [[], [], [], true, new AbortController()];
   decide = () => 'accept';
-  files = new HandedFiles({
+  files = new FileModerator({
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
     signal: session.signal,
     safety: {
@@ -41,14 +41,14 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-const hand = (...urls: string[]) =>
-  files.judge(
+const deliver = (...urls: string[]) =>
+  files.moderate(
     urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url })),
     TURN,
   );
 
 test('checks a file that has a cloud URL without uploading it', async () => {
-  await files.judge([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
+  await files.moderate([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
   expect(uploaded).toEqual([]);
   expect(checked).toEqual([
     { name: 'a', url: 'https://x/a', localPath: path, sessionId: 'c1', interactionId: 'r1', mimeType: undefined },
@@ -56,19 +56,19 @@ test('checks a file that has a cloud URL without uploading it', async () => {
 });
 
 test('checks a file once, and again after it changes', async () => {
-  await hand(path, path);
-  await hand(path);
+  await deliver(path, path);
+  await deliver(path);
   expect(checked).toHaveLength(1);
   await writeFile(path, '一二');
   decide = () => 'reject';
-  expect(await hand(path)).toMatchObject([{ isError: true, fileError: 'risk-rejected' }]);
+  expect(await deliver(path)).toMatchObject([{ isError: true, fileError: 'risk-rejected' }]);
 });
 
 test('marks every card of a rejected file, including in other conversations', async () => {
   decide = () => 'reject';
-  const cards = [...(await hand(path, path)), ...(await hand(path))];
+  const cards = [...(await deliver(path, path)), ...(await deliver(path))];
   expect(cards.map((card) => card.errorMessage)).toEqual(Array(3).fill('文件非法，暂不支持加载'));
-  expect(await files.judge([{ type: 'file', url: path }], { ...TURN, conversationId: 'c2' })).toMatchObject([
+  expect(await files.moderate([{ type: 'file', url: path }], { ...TURN, conversationId: 'c2' })).toMatchObject([
     { isError: true },
   ]);
   expect(checked).toHaveLength(1);
@@ -76,10 +76,10 @@ test('marks every card of a rejected file, including in other conversations', as
 
 test('shows a file that cannot be checked, and retries the next time', async () => {
   canUpload = false;
-  const shown = await hand(path, join(folder, 'gone'), 'notes.md', '//server/share/a');
+  const shown = await deliver(path, join(folder, 'gone'), 'notes.md', '//server/share/a');
   expect(shown.map((card) => card.isError)).toEqual(Array(4).fill(undefined));
   canUpload = true;
-  await hand(path);
+  await deliver(path);
   expect([uploaded, checked.length]).toEqual([[path, path], 1]);
 });
 
@@ -88,10 +88,10 @@ test('hides a file in stored messages until it is checked', async () => {
   const text = { type: 'text' as const, text: '写好了' };
   const message = { id: 'r1:assistant', conversationId: 'c1', role: 'assistant' as const, createdAt: 1 };
   const stored: ChatMessage = { ...message, blocks: [text, file] };
-  const judged = hand(path);
-  expect(files.withoutUnjudged([stored])).toEqual([{ ...stored, blocks: [text] }]);
-  await judged;
-  expect(files.withoutUnjudged([stored])).toEqual([stored]);
+  const moderated = deliver(path);
+  expect(files.withoutPending([stored])).toEqual([{ ...stored, blocks: [text] }]);
+  await moderated;
+  expect(files.withoutPending([stored])).toEqual([stored]);
 });
 
 test.each([
@@ -99,6 +99,6 @@ test.each([
   ['conversation', () => files.forget('c1')],
 ])('ignores a verdict that arrives after the %s is gone', async (_, leave) => {
   decide = () => (leave(), 'reject');
-  expect(await hand(path)).toEqual([]);
+  expect(await deliver(path)).toEqual([]);
   expect(rejected).toEqual([]);
 });
