@@ -20,7 +20,7 @@ let log: Logger;
 let server: Server;
 let origin: string;
 let service: FeedbackService;
-/** By path; the last answer is given again and again. */
+/** Queued replies by path; the last one repeats. */
 let answers: Record<string, Answer[]>;
 let received: { path: string; body: Buffer }[];
 
@@ -64,7 +64,7 @@ const bodyOf = (path: string) => JSON.parse(String(received.find((entry) => entr
 const mainLog = () =>
   readFile(join(log.logDir, new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 10), 'main.log'), 'utf8');
 
-test('the text goes with its tags and the version, and is counted as people count', () => {
+test('adds tags and version to the content and measures its length in code points', () => {
   const compose = (content: string, ...tags: string[]) => composeFeedbackContent(content, tags, '1.0.0');
   expect(compose(' 打不开 ', '卡顿', '闪退')).toBe('【卡顿】【闪退】打不开\n（客户端版本：1.0.0）');
   expect(compose(' ', '卡顿')).toBe('【卡顿】\n（客户端版本：1.0.0）');
@@ -74,7 +74,7 @@ test('the text goes with its tags and the version, and is counted as people coun
   expect([...compose('𠮷'.repeat(512), '长'.repeat(900))]).toHaveLength(1000);
 });
 
-test('each picture goes to its own address, and one that fails stops none after it', async () => {
+test('uploads each image to its own URL and continues after a failed upload', async () => {
   const target = (name: string) => ({ uploadUrl: `${origin}/put/${name}?signature=sign-${name}` });
   answers['/submit'] = [
     [200, { data: { feedbackId: 'F1', attachmentUploadList: [target('a'), target('b'), target('c')] } }],
@@ -100,7 +100,7 @@ test('each picture goes to its own address, and one that fails stops none after 
   }
 });
 
-test('feedback goes without logs when they can not be packed', async () => {
+test('submits feedback without logs when packing them fails', async () => {
   await writeFile(join(dir, 'packs'), 'in the way');
   expect(await service.submit({ ...submission, logScope: 'ONE_DAY' })).toEqual({});
   expect(bodyOf('/submit').feedback).not.toHaveProperty('logsLength');
@@ -108,12 +108,12 @@ test('feedback goes without logs when they can not be packed', async () => {
 });
 
 test.each<[string, Answer[], string | undefined, number]>([
-  ['a service that is busy for a moment', [[503], [200, { code: 'success' }]], undefined, 2],
-  ['an empty answer', [[200]], undefined, 1],
-  ['a refusal', [[400]], '反馈服务暂时无法处理请求（HTTP 400），请稍后重试', 1],
-  ['a failure in a good status', [[200, { code: 1001, desc: '内容重复' }]], '内容重复（code=1001）', 1],
-  ['a nested failure without words', [[200, { data: { code: 7 } }]], '反馈接口调用失败（code=7）', 1],
-  ['a page of another service', [[200, '<html>']], '反馈接口返回了非法 JSON', 1],
+  ['a temporarily unavailable service', [[503], [200, { code: 'success' }]], undefined, 2],
+  ['an empty response', [[200]], undefined, 1],
+  ['an HTTP error', [[400]], '反馈服务暂时无法处理请求（HTTP 400），请稍后重试', 1],
+  ['an error code with HTTP 200', [[200, { code: 1001, desc: '内容重复' }]], '内容重复（code=1001）', 1],
+  ['a nested error code without a message', [[200, { data: { code: 7 } }]], '反馈接口调用失败（code=7）', 1],
+  ['an HTML response', [[200, '<html>']], '反馈接口返回了非法 JSON', 1],
 ])('%s', async (_name, given, failure, requests) => {
   answers['/submit'] = given;
   const submitted = service.submit(submission);
@@ -122,7 +122,7 @@ test.each<[string, Answer[], string | undefined, number]>([
   expect(received).toHaveLength(requests);
 });
 
-test('a vote names its answer, and one that names none is not sent', async () => {
+test('sends a vote with the message ids and rejects one without them', async () => {
   const vote: FeedbackVote = {
     sessionId: ' s1 ',
     messageId: 'm1',
@@ -137,7 +137,7 @@ test('a vote names its answer, and one that names none is not sent', async () =>
   expect(bodyOf('/like')).toMatchObject({ intent: 'ANSWER', sessionId: 's1', query: '问', answer: '答'.repeat(8000) });
 });
 
-test('earlier feedback is listed, read and deleted', async () => {
+test('lists, reads and deletes earlier feedback', async () => {
   answers['/query-list'] = [[200, { code: 0, data: { feedbackList: [{ feedbackId: 'F1' }] } }]];
   answers['/query-by-id'] = [[200, { code: 0, data: { feedbackList: { feedbackId: 'F1', content: '好' } } }]];
   expect(await service.list()).toEqual({ total: 1, feedbackList: [{ feedbackId: 'F1' }] });
@@ -154,7 +154,7 @@ test('earlier feedback is listed, read and deleted', async () => {
   expect(received.at(-1)!.path).toBe('/delete');
 });
 
-test('a pack holds the latest days by the calendar of the logs, without secrets and links', async () => {
+test('a log pack contains the most recent log days and excludes secrets and symlinks', async () => {
   const now = new Date('2026-03-09T17:00:00Z');
   const files = {
     '2026-03-10/agent/run.log': 'key=s3cret-key',

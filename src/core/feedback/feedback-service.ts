@@ -26,20 +26,20 @@ import {
 
 export interface FeedbackDeps {
   log: Logger;
-  /** Keeps the log packs. */
+  /** Directory for log packs. */
   packDir: string;
   account: MarketAccount;
   routes: NetworkRoutes;
   appVersion: string;
   platformAgentId: string;
-  /** What all addresses of the service begin with. */
+  /** Base URL of the feedback service. */
   baseUrl(): string;
 }
 
 const VOTE_QUERY_MAX_CHARS = 2000;
 const VOTE_ANSWER_MAX_CHARS = 8000;
 
-/** Brings what the user thinks of the application and its answers to its maker. */
+/** Submits user feedback and votes on answers. */
 export class FeedbackService implements AreaHandlers<'feedback'> {
   readonly #deps: FeedbackDeps;
   readonly #route: FeedbackRoute;
@@ -241,7 +241,7 @@ function parseSubmitResult(answer: Fields): FeedbackSubmitResult {
     ...(typeof feedbackId === 'string' && { feedbackId }),
     ...parseUploadTarget(answer),
     ...(Array.isArray(attachmentUploadList) && {
-      // A target that is none keeps its place: each belongs to one attachment.
+      // Invalid targets keep their position, because targets are matched to attachments by index.
       attachmentUploadList: attachmentUploadList.map((target) => (isFields(target) ? parseUploadTarget(target) : {})),
     }),
     ...(typeof toast === 'string' && { toast }),

@@ -8,16 +8,16 @@ import { type Logger, formatLogTime, writeFileAtomic, logDayKey } from '#core/ba
 
 export interface FeedbackLogPack {
   zipPath: string;
-  /** Of the ZIP, in lower case. */
+  /** Lowercase hex digest of the ZIP. */
   fileSha256: string;
   logsLength: number;
 }
 
 export interface LogPackOptions {
   log: Pick<Logger, 'logDir' | 'mask'>;
-  /** Lies outside the logs: a pack must not hold earlier ones. */
+  /** Must be outside the log directory, so that packs don't include earlier packs. */
   packDir: string;
-  /** How many days back, today included. */
+  /** Number of days to include, counting today. */
   days: number;
   now?: Date;
 }
@@ -26,7 +26,7 @@ const PACK_RETENTION_MS = 24 * 3600_000;
 const DAY_MS = 24 * 3600_000;
 const DEFLATED = 8;
 
-/** Puts the log files of the latest days into one ZIP. */
+/** Packs the log files of the most recent days into a ZIP. */
 export async function packFeedbackLogs(options: LogPackOptions): Promise<FeedbackLogPack> {
   const { packDir, now = new Date() } = options;
   const zip = await zipLogs(options, now);
@@ -36,7 +36,7 @@ export async function packFeedbackLogs(options: LogPackOptions): Promise<Feedbac
   return { zipPath, fileSha256: createHash('sha256').update(zip).digest('hex'), logsLength: zip.length };
 }
 
-/** One file after the other and off the event loop: there may be hundreds of megabytes. */
+/** Compresses one file at a time, off the event loop, because logs can reach hundreds of megabytes. */
 async function zipLogs({ log, days }: LogPackOptions, now: Date): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   const zip = new Zip((error, chunk) => {
@@ -61,14 +61,14 @@ async function zipLogs({ log, days }: LogPackOptions, now: Date): Promise<Buffer
   return Buffer.concat(chunks);
 }
 
-/** The log has masked its own lines, but the agent writes files of its own beside them. */
+/** The logger masks its own output, but the agent's log files in the same directory are unmasked. */
 function maskSecrets(bytes: Buffer, log: Pick<Logger, 'mask'>): Buffer {
   const text = bytes.toString('utf8');
   const masked = log.mask(text);
   return masked === text ? bytes : Buffer.from(masked);
 }
 
-/** Paths below the root, with "/" whatever the system. */
+/** Yields paths relative to `root`, with "/" separators on every platform. */
 async function* collectFiles(root: string, days: number, now: Date, folder = ''): AsyncGenerator<string> {
   const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
@@ -80,7 +80,7 @@ async function* collectFiles(root: string, days: number, now: Date, folder = '')
   }
 }
 
-/** Only the folders of days have an age. */
+/** Only directories named after a date can be too old. */
 function isDatedDirTooOld(name: string, days: number, now: Date): boolean {
   if (!/^\d{4}-\d\d-\d\d$/.test(name)) return false;
   return Date.parse(logDayKey(now)) - Date.parse(name) > (days - 1) * DAY_MS;
@@ -93,12 +93,12 @@ async function removeOldPacks(packDir: string, now: Date): Promise<void> {
     try {
       if (now.getTime() - (await stat(path)).mtimeMs > PACK_RETENTION_MS) await rm(path);
     } catch {
-      // The next pack tries again.
+      // Retried when the next pack is created.
     }
   }
 }
 
-/** Down to the millisecond: two packs never share a file. */
+/** Includes milliseconds to keep file names unique. */
 function packStamp(now: Date): string {
   return formatLogTime(now).replaceAll(/\D/g, '');
 }

@@ -13,11 +13,11 @@ import { type Fields, firstText, isFields } from '#shared/lib/fields';
 
 export interface FeedbackRoute {
   routes: NetworkRoutes;
-  /** Told how each request went. */
+  /** Logs request and response details. */
   trace(line: string): void;
 }
 
-/** A reply whose status says that the service did not do what it was asked. */
+/** A non-2xx response from the feedback service. */
 export class FeedbackHttpError extends Error {
   readonly status: number;
 
@@ -33,7 +33,7 @@ const UPLOAD_TIMEOUT_MS = 5 * 60_000;
 const RETRY_MAX = 2;
 const RETRYABLE_STATUSES = new Set([408, 429, 500, 502, 503, 504]);
 
-/** POSTs JSON and answers what the service says in a good answer. */
+/** POSTs JSON and returns the payload of a successful response. */
 export async function postFeedback(
   url: string,
   headers: Record<string, string>,
@@ -61,7 +61,7 @@ export async function postFeedback(
   return assertBusinessSuccess(reply);
 }
 
-/** Puts the bytes where the service wants them. */
+/** Uploads the bytes to the target provided by the service. */
 export async function putObject(
   { uploadUrl = '', uploadHeaders = [] }: FeedbackUploadTarget,
   bytes: Buffer,
@@ -113,14 +113,14 @@ function retryDelayMs(attempt: number): number {
   return 500 * 3 ** attempt;
 }
 
-/** The system's own words for a missing connection say nothing to the user. */
+/** Replaces low-level connection errors with a user-facing message. */
 function forUser(error: unknown): unknown {
   if (!isConnectError(error)) return error;
   const reason = errorCode(error) ?? errorMessage(error);
   return new Error(`无法连接反馈服务，请检查网络后重试（${reason}）`, { cause: error });
 }
 
-/** Answers what the reply carries. */
+/** Returns the reply's payload, or throws if its code reports a failure. */
 function assertBusinessSuccess(reply: Fields): Fields {
   const [data, result] = [reply.data, reply.result].map((part) => (isFields(part) ? part : undefined));
   const code = String(reply.code ?? data?.code ?? result?.code ?? 0);
@@ -150,7 +150,7 @@ const PLAIN_FIELDS = new Set([
 ]);
 const IDENTIFIERS = new Set(['deviceId', 'dialogId', 'interactionId', 'messageId', 'sessionId']);
 
-/** Logs travel in packs: of whatever the user wrote, and of every field not known here, only the length is told. */
+/** Logs can be uploaded, so user-written text and unknown fields are reduced to their length. */
 function describeJson(value: unknown): string {
   return JSON.stringify(value, (key, entry: unknown) => {
     if (typeof entry !== 'string' || PLAIN_FIELDS.has(key)) return entry;
@@ -159,12 +159,12 @@ function describeJson(value: unknown): string {
   });
 }
 
-/** A refused upload may be answered with the signature that was expected. */
+/** The response to a rejected upload may contain the expected signature, so it is masked too. */
 function describeReply(text: string, answer: unknown): string {
   return answer === undefined ? maskSecret(text) : describeJson(answer);
 }
 
-/** An empty text is an empty record. */
+/** Treats an empty body as an empty object. */
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text.trim() || '{}');
@@ -173,7 +173,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** The query of an upload address holds its signature. */
+/** The query string of an upload URL contains its signature. */
 function withoutQuery(url: string): string {
   return url.split('?', 1)[0]!;
 }

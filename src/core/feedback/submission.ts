@@ -15,17 +15,17 @@ export interface AcceptedAttachment {
   fileSha256: string;
 }
 
-/** What the service takes: the user's text with everything around it. */
+/** The service's length limit, which includes the tags and the version suffix. */
 const FEEDBACK_CONTENT_MAX = 1000;
 
 const LOG_SCOPE_DAYS: Record<FeedbackLogScope, number> = { NONE: 0, ONE_DAY: 1, THREE_DAYS: 3, SEVEN_DAYS: 7 };
 
-/** No days means no logs. */
+/** Returns 0 when no logs should be attached. */
 export function logScopeDays(scope: FeedbackLogScope): number {
   return LOG_SCOPE_DAYS[scope] ?? 0;
 }
 
-/** The text as the service shows it to those who read it. */
+/** Combines tags, text and app version into the submitted content. */
 export function composeFeedbackContent(content: string, tags: string[], appVersion: string): string {
   const text = [...content.trim()];
   if (text.length === 0 && tags.length === 0) throw new Error('反馈内容不能为空');
@@ -38,7 +38,7 @@ export function composeFeedbackContent(content: string, tags: string[], appVersi
   return prefix + text.slice(0, room).join('') + suffix;
 }
 
-/** The record that the service keeps; logs and pictures are announced in it later. */
+/** Builds the feedback record. The caller adds log and attachment metadata. */
 export function buildFeedback(submission: FeedbackSubmission, content: string, platformAgentId: string): object {
   const { attachments: _attachments, tags: _tags, ...kept } = submission;
   const { srcChannel, datetime, timestamp, contactInfo, problemOneLevel, problemSecondLevel, agentInfo } = submission;
@@ -48,7 +48,7 @@ export function buildFeedback(submission: FeedbackSubmission, content: string, p
     srcChannel: srcChannel?.trim() === 'qvxbr' ? 'qvxbr' : 'web',
     datetime: datetime ?? new Date().toISOString(),
     timestamp: normalizeFeedbackTimestamp(timestamp),
-    // What isn't there is no part of the JSON.
+    // Undefined fields are omitted from the JSON.
     contactInfo: trimmed(contactInfo),
     problemOneLevel: trimmed(problemOneLevel),
     problemSecondLevel: trimmed(problemSecondLevel),
@@ -83,12 +83,12 @@ function rejectReason(mime: string, bytes: Buffer): string | undefined {
   return bytes.length > FEEDBACK_ATTACHMENT_MAX_BYTES ? '超出大小上限' : undefined;
 }
 
-/** Nothing when there is no text. */
+/** Returns undefined for blank text. */
 export function trimmed(text: string | undefined): string | undefined {
   return text?.trim() || undefined;
 }
 
-/** As people count them. */
+/** Counts code points rather than UTF-16 units. */
 export function countChars(text: string): number {
   return [...text].length;
 }

@@ -18,7 +18,7 @@ async function open(flavor: 'prod' | 'debug'): Promise<AccessZoneSetting> {
   return setting;
 }
 
-test('the zone is kept, and a production build knows only its own', async () => {
+test('persists the zone, and locks a production build to prod', async () => {
   const setting = await open('debug');
   expect(setting.getAccessZone()).toBe('prod');
   await expect(setting.setAccessZone('mars')).rejects.toThrow('非法接入区域: mars');
@@ -30,7 +30,7 @@ test('the zone is kept, and a production build knows only its own', async () => 
   await expect(locked.setAccessZone('green')).rejects.toThrow('现网包接入区域已锁定为现网，不可切换');
 });
 
-test('a damaged file reads as the default', async () => {
+test('falls back to the default when the file is corrupt', async () => {
   await writeFile(join(dataDir, 'access-zone.json'), '{"zone": "gre');
   expect((await open('debug')).getAccessZone()).toBe('prod');
 });

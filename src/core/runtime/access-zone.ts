@@ -7,12 +7,12 @@ const DEFAULT_ZONE: AccessZone = 'prod';
 
 export interface AccessZoneDeps {
   dataDir: string;
-  /** A production build knows one zone only. */
+  /** Production builds are locked to the prod zone. */
   flavor: BuildFlavor;
   log: Log;
 }
 
-/** Which of the cloud's environments this computer uses. */
+/** Selects the cloud environment that this computer uses. */
 export class AccessZoneSetting {
   readonly #deps: AccessZoneDeps;
   readonly #file: string;
@@ -37,7 +37,7 @@ export class AccessZoneSetting {
     return this.#zone;
   }
 
-  /** Fails with a message for the user. */
+  /** Throws an error with a user-facing message. */
   async setAccessZone(requested: string): Promise<void> {
     const { flavor, log } = this.#deps;
     const zone = normalizeAccessZone(requested);

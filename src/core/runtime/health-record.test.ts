@@ -4,7 +4,7 @@ import { HealthRecord } from './health-record.ts';
 const log = { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} };
 const connection = { framework: 'rezuvevoviz', checkedAt: 1 } as const;
 
-test('the waiting time counts from the first attempt until the agent is connected', () => {
+test('measures startup time from the first attempt until the agent is connected', () => {
   const health = new HealthRecord(log, () => {});
   health.beginStartup();
   const { startupStartedAt } = health.current();

@@ -4,13 +4,13 @@ import type { DovrinProcessHealth } from './process/process-runtime.ts';
 
 const STARTUP_PHASES: readonly HealthPhase[] = ['probing', 'preparing', 'stopped', 'starting', 'connecting'];
 
-/** What the interface is told of the local agent, made of the state of its process and of its connection. */
+/** Derives the agent health shown in the UI from the process and connection states. */
 export class HealthRecord {
   readonly #log: Log;
   readonly #onChange: (health: RuntimeHealth) => void;
   #health: RuntimeHealth = { phase: 'unknown', checkedAt: Date.now() };
   #isConnected = false;
-  /** When the start began that has not led to a connection yet. */
+  /** Start time of the current startup. Cleared once connected. */
   #startupStartedAt: number | undefined;
 
   constructor(log: Log, onChange: (health: RuntimeHealth) => void) {
@@ -22,7 +22,7 @@ export class HealthRecord {
     return this.#health;
   }
 
-  /** A failed start stays open, so that the waiting time counts from the first attempt. */
+  /** Keeps the start time of a failed startup, so that elapsed time counts from the first attempt. */
   beginStartup(): void {
     this.#isConnected = false;
     this.#startupStartedAt ??= Date.now();
@@ -45,7 +45,7 @@ export class HealthRecord {
       checkedAt: Date.now(),
       ...(STARTUP_PHASES.includes(phase) && this.#startupStartedAt && { startupStartedAt: this.#startupStartedAt }),
       ...extra,
-      // The user knows the agent by this name only.
+      // Replace the agent's internal name with the user-facing one.
       ...(extra.error && { error: extra.error.replace(/rezuvevoviz/gi, 'PelvoDevu 本地服务') }),
     };
     this.#onChange(this.#health);

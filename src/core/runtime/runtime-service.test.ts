@@ -10,7 +10,7 @@ import { RuntimeService } from './runtime-service.ts';
 import { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 import { type TestRun, layOutTestAgent, readTestRuns } from './testing/agent.ts';
 
-/** Names that a child may find in its environment. */
+/** Variable names allowed in a child's environment. */
 const KNOWN_NAMES =
   /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|GIT_BASH|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
 
@@ -28,7 +28,7 @@ function runs(role: TestRun['role']): TestRun[] {
   return readTestRuns(join(root, 'user/rezuvevoviz')).filter((run) => run.role === role);
 }
 
-/** The running process of each role, once it has told of itself. */
+/** Waits for the running process of each role to record its start. */
 async function started(role: TestRun['role'], count = 1): Promise<TestRun> {
   await vi.waitFor(() => expect(runs(role)).toHaveLength(count), 5000);
   return runs(role).at(-1)!;
@@ -86,7 +86,7 @@ afterEach(async () => {
   expect(left).toEqual([]);
 });
 
-test('a start brings up agent and gateway, and tells secrets on standard input only', async () => {
+test('starts the agent and gateway, and passes secrets only on stdin', async () => {
   vi.stubEnv('CORE_TOKEN', 'of the core');
   vi.stubEnv('REZUVEVOVIZ_INHERITED', 'of another run');
   expect(await runtime.ensureRunning()).toMatchObject({ phase: 'connecting', framework: 'rezuvevoviz' });
@@ -104,7 +104,7 @@ test('a start brings up agent and gateway, and tells secrets on standard input o
   expect(lines.join('\n')).not.toContain('never-shown');
 });
 
-test('a start finds what runs already and keeps its connection', async () => {
+test('starting again reuses the running processes and keeps the connection', async () => {
   await runtime.ensureRunning();
   runtime.acceptFrameworkHealth({ phase: 'running', framework: 'rezuvevoviz', checkedAt: 1 });
   const { pid } = runtime.getAgentChild()!;
@@ -113,7 +113,7 @@ test('a start finds what runs already and keeps its connection', async () => {
   expect(lines.filter((line) => line.includes('spawn'))).toHaveLength(2);
 });
 
-test('agent and gateway come back at once when they die, and the connection is asked for', async () => {
+test('restarts the agent and gateway immediately when they die, and requests a connection', async () => {
   await runtime.ensureRunning();
   runtime.acceptFrameworkHealth({ phase: 'running', framework: 'rezuvevoviz', checkedAt: 1 });
   const gateway = await started('gateway');
@@ -128,7 +128,7 @@ test('agent and gateway come back at once when they die, and the connection is a
   expect(runs('agent')).toHaveLength(2);
 });
 
-test('two quick restarts run one after the other', async () => {
+test('two quick restarts run sequentially', async () => {
   await runtime.restart();
   expect(runtime.isRunning()).toBe(false);
 
@@ -140,7 +140,7 @@ test('two quick restarts run one after the other', async () => {
   expect(onConnectionNeeded).toHaveBeenCalledTimes(2);
 });
 
-test('a user who leaves during a start or a restart ends it', async () => {
+test('sign-out cancels a start or restart in progress', async () => {
   const settling = vi.fn();
   settle = (signal) => {
     settling();
@@ -157,7 +157,7 @@ test('a user who leaves during a start or a restart ends it', async () => {
   expect(lines.filter((line) => line.includes('spawn'))).toHaveLength(1);
 });
 
-test('a program that was tampered with is never started, and a repair says why', async () => {
+test('never starts a tampered executable, and repair reports why', async () => {
   await writeFile(program, '#!/bin/sh\n');
   const health = await runtime.ensureRunning();
   expect(health).toMatchObject({ phase: 'error', error: expect.stringMatching(/已损坏或被改动.*请重新安装/) });
@@ -177,7 +177,7 @@ test('a program that was tampered with is never started, and a repair says why',
   expect(runtime.current().phase).toBe('framework-missing');
 });
 
-test('the first start tells that it unpacks, and a runtime that is broken stops it until a repair', async () => {
+test('the first start reports unpacking, and a broken runtime blocks startup until repaired', async () => {
   const { archive } = platform.runtimes.git;
   await mkdir(join(root, 'resources/git'));
   await writeFile(join(root, 'resources', archive), 'broken');
@@ -190,7 +190,7 @@ test('the first start tells that it unpacks, and a runtime that is broken stops 
   expect(runtime.isRunning()).toBe(true);
 });
 
-test('an agent whose settings could not be written does not go on without them', async () => {
+test('stops the agent when its settings cannot be written', async () => {
   settle = async () => {
     throw new Error('busy');
   };

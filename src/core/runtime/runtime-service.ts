@@ -13,25 +13,25 @@ import type { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 const CHECK_INTERVAL_MS = 30_000;
 
 export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
-  /** The memory program of a user. */
+  /** Creates the user's memory sidecar client. */
   createMemory(user: UserScope): OstrumRuntime;
   onHealthChange(health: RuntimeHealth): void;
-  /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
+  /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
 }
 
-/** The agent of the signed-in user. */
+/** The signed-in user's agent state. */
 interface Session {
   user: UserScope;
   processes: DovrinProcessRuntime;
   workspaceDir: string;
   memory: OstrumRuntime;
-  /** Aborted when the user leaves: from then on nothing is started for him. */
+  /** Aborts on sign-out, after which nothing is started for this user. */
   signal: AbortSignal;
   end(): void;
 }
 
-/** Keeps the local agent running for as long as a user is signed in. */
+/** Keeps the local agent running while a user is signed in. */
 export class RuntimeService implements AgentControl, UserArea {
   readonly #deps: RuntimeServiceDeps;
   readonly #health: HealthRecord;
@@ -54,7 +54,7 @@ export class RuntimeService implements AgentControl, UserArea {
     this.#session = { user, processes, workspaceDir, memory, signal, end: () => abort.abort() };
   }
 
-  /** Afterwards no process of the agent is left. */
+  /** Resolves once all agent processes have exited. */
   async leave(options?: StopOptions): Promise<void> {
     const session = this.#session;
     if (!session) return;
@@ -62,7 +62,7 @@ export class RuntimeService implements AgentControl, UserArea {
     session.end();
     clearTimeout(this.#nextCheck);
     await session.processes.stop(options);
-    // A start that was under way may still be writing into the user's folder.
+    // Wait for any start in progress, which may still be writing to the user's folder.
     await this.#operations.run(async () => {});
     this.#health.reset();
   }
@@ -79,12 +79,12 @@ export class RuntimeService implements AgentControl, UserArea {
     return this.#session?.processes.getAgentChild();
   }
 
-  /** Nothing once the user has left: the agent then works for another. */
+  /** Returns undefined once this user has signed out, even if another user's agent is running. */
   getAgentOf(user: UserScope): ChildProcess | undefined {
     return this.#session?.user === user ? this.getAgentChild() : undefined;
   }
 
-  /** The memory of the signed-in user. */
+  /** The signed-in user's memory sidecar. */
   getMemory(): OstrumRuntime | undefined {
     return this.#session?.memory;
   }
@@ -111,7 +111,7 @@ export class RuntimeService implements AgentControl, UserArea {
     return found && session === this.#session ? this.#health.acceptProcessHealth(found) : this.current();
   }
 
-  /** Never fails: the health tells how it ended. */
+  /** Never rejects: failures are reported in the returned health. */
   ensureRunning(): Promise<RuntimeHealth> {
     return this.#run((session) => this.#start(session));
   }
@@ -124,7 +124,7 @@ export class RuntimeService implements AgentControl, UserArea {
     });
   }
 
-  /** Fails with the reason when the agent does not run afterwards. */
+  /** Rejects with the cause if the agent isn't running afterwards. */
   repair(report: (progress: SetupProgress) => void): Promise<void> {
     return this.#run(async () => {
       const session = this.#requireSession();
@@ -137,7 +137,7 @@ export class RuntimeService implements AgentControl, UserArea {
     });
   }
 
-  /** One operation at a time, each for the user who was there when it was asked for. */
+  /** Runs operations one at a time, each with the session that was active when it was queued. */
   #run<T>(operation: (session: Session | undefined) => Promise<T>): Promise<T> {
     const session = this.#session;
     return this.#operations.run(async () => {
@@ -156,7 +156,7 @@ export class RuntimeService implements AgentControl, UserArea {
     this.#nextCheck = setTimeout(() => this.#checkNow(), Math.min(CHECK_INTERVAL_MS, ...waits));
   }
 
-  /** Brings back what has ended. */
+  /** Restarts any process that has exited. */
   #checkNow(): void {
     void this.#run(async (session) => {
       if (!session || session.signal.aborted) return;

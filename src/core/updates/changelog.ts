@@ -2,13 +2,13 @@ import type { ChangelogItem, ChangelogRelease } from '#shared/desktop/updates';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 import { compareVersion, isVersion } from './versions.ts';
 
-/** What the feed says when it has nothing to say about a release. */
+/** Placeholder title for a release without notes. */
 export const UNNAMED_CHANGE = '本次更新';
 const NOTES_TITLE = '更新说明';
-/** Longer notes are no title. */
+/** Longer notes become a description instead of a title. */
 const MAX_TITLE = 24;
 
-/** The releases of the feed's own log, newest first; rows of one version make one release. */
+/** Parses the feed's `updateLog` into releases, newest first. Rows with the same version are merged. */
 export function parseUpdateLog(rows: unknown, feedVersion: string): ChangelogRelease[] {
   const releases = new Map<string, ChangelogRelease>();
   for (const row of itemsOf(rows)) {
@@ -24,7 +24,7 @@ export function parseUpdateLog(rows: unknown, feedVersion: string): ChangelogRel
   return sortChangelogDesc([...releases.values()]);
 }
 
-/** The releases of a feed without such a log: from an older kind of list, or made of its notes. */
+/** Fallback for feeds without `updateLog`: uses a legacy release list, or else the feed's notes. */
 export function parseOlderChangelog(feed: Fields, version: string, publishedAt?: string): ChangelogRelease[] {
   const rows = [feed.changelog, feed.releases, feed.logs].find(Array.isArray);
   const releases = itemsOf(rows).flatMap(parseRelease);
@@ -94,7 +94,7 @@ function sortChangelogDesc(releases: ChangelogRelease[]): ChangelogRelease[] {
   return releases.sort((a, b) => compareVersion(b.version, a.version) ?? 0);
 }
 
-/** The day, as this computer's calendar has it; a text that names no time stays as it is. */
+/** Formats as a local YYYY-MM-DD date. Unparsable text is returned as is. */
 function formatFeedDate(text: string): string {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(text.trim());
   const time = new Date(text);

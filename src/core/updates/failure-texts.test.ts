@@ -11,8 +11,8 @@ test.each([
   ['INSTALL_LAUNCH_ERROR:{"code":87}', texts.launch],
   ['Error: spawn powershell.exe ENOENT', texts.missing],
   [clixml('The operation was canceled_x0020_by the user.'), texts.cancelled],
-  ['something of the system', texts.launch],
-])('a launch that failed with %j', (raw, text) => expect(formatInstallerLaunchError(raw)).toBe(text));
+  ['an unknown system error', texts.launch],
+])('formats the launch error %j', (raw, text) => expect(formatInstallerLaunchError(raw)).toBe(text));
 
 test.each([
   ['Error: ENOSPC: no space left on device', texts.diskFull],
@@ -22,4 +22,4 @@ test.each([
   ['Error: getaddrinfo ENOTFOUND download.example', texts.network],
   [`Error: ${texts.checksum}`, texts.checksum],
   ['Error: 更新清单缺少有效 version', texts.check],
-])('a check that failed with %j', (raw, text) => expect(formatUpdateOperationError(raw, 'check')).toBe(text));
+])('formats the check error %j', (raw, text) => expect(formatUpdateOperationError(raw, 'check')).toBe(text));

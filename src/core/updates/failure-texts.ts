@@ -14,7 +14,7 @@ const LAUNCH_REASONS: Record<number, Reason> = {
   193: 'invalid',
 };
 
-/** For launches that failed without a code. The first match counts. */
+/** For launch errors without a code. The first match wins. */
 const LAUNCH_TEXTS: [RegExp, Reason][] = [
   [/\b1223\b|canceled by the user|被用户取消|操作已取消/i, 'cancelled'],
   [/sharing violation|being used by another process|正在使用此文件/i, 'busy'],
@@ -30,14 +30,14 @@ const OPERATION_TEXTS: [RegExp, Reason][] = [
   [/ECONNRESET|ECONNREFUSED|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|超时/i, 'network'],
 ];
 
-/** What the user reads when an installer didn't start. */
+/** Returns the user-facing message for a failed installer launch. */
 export function formatInstallerLaunchError(raw: string): string {
   const diagnostic = parseInstallerLaunchDiagnostic(raw);
   if (diagnostic) return UPDATE_ERROR_MESSAGES[LAUNCH_REASONS[diagnostic.code] ?? 'launch'];
   return findMessage(LAUNCH_TEXTS, extractClixmlErrorText(raw) || raw, 'launch');
 }
 
-/** What the user reads when a check or a download failed. */
+/** Returns the user-facing message for a failed check or download. */
 export function formatUpdateOperationError(raw: string, phase: 'check' | 'download'): string {
   return findMessage(OPERATION_TEXTS, raw, phase);
 }
@@ -49,7 +49,7 @@ function findMessage(texts: [RegExp, Reason][], raw: string, phase: Reason): str
 
 const XML_ENTITIES: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' };
 
-/** The errors in what PowerShell writes when nobody reads its objects; empty for any other text. */
+/** Extracts the error messages from PowerShell's CLIXML output. Returns an empty string for other text. */
 function extractClixmlErrorText(text: string): string {
   return [...text.matchAll(/<S S="Error">([\s\S]*?)<\/S>/gi)]
     .map(([, content = '']) =>

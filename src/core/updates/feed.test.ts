@@ -12,15 +12,15 @@ test.each([
   ['1.10.0', '1.9.9', 1],
   ['1.1.9', '1.2', -1],
   ['1.2-beta', '1.2', undefined],
-])('%s against %s', (a, b, expected) => expect(compareVersion(a, b)).toBe(expected));
+])('compares %s with %s', (a, b, expected) => expect(compareVersion(a, b)).toBe(expected));
 
 test.each([
   [[], '更新清单不是 JSON 对象'],
   [{}, '更新清单缺少有效 version'],
   [{ version: '1.2.0', downloadUrl: 'https://x', sha256: 'abc' }, '更新清单缺少有效 sha256'],
-])('refuses the feed %j', (feed, message) => expect(() => parseUpdateFeed(feed)).toThrow(message));
+])('rejects the feed %j', (feed, message) => expect(() => parseUpdateFeed(feed)).toThrow(message));
 
-test('only versions below the minimum must update', () => {
+test('forces an update only below the minimum version', () => {
   expect(['1.2', '1.1.9'].map((running) => isUpdateForced(running, read({ minVersion: '1.2.0' })))).toEqual([
     false,
     true,
@@ -28,20 +28,30 @@ test('only versions below the minimum must update', () => {
 });
 
 test.each([
-  ['its own delta', { win: full, url: 'https://y', delta: [delta] }, '1.0', { kind: 'delta', from: '1.0', sha256 }],
-  ['the whole for another version', { win: full, delta: [delta] }, '1.0.0', { kind: 'full', ...full }],
-  ['the whole when the delta saves nothing', { ...full, delta: [{ ...delta, size: 100 }] }, '1.0', { kind: 'full' }],
+  [
+    'the matching delta',
+    { win: full, url: 'https://y', delta: [delta] },
+    '1.0',
+    { kind: 'delta', from: '1.0', sha256 },
+  ],
+  ['the full installer for another version', { win: full, delta: [delta] }, '1.0.0', { kind: 'full', ...full }],
+  [
+    'the full installer when the delta is no smaller',
+    { ...full, delta: [{ ...delta, size: 100 }] },
+    '1.0',
+    { kind: 'full' },
+  ],
   ['a delta when there is nothing else', { delta: [delta] }, '1.0', { kind: 'delta' }],
 ])('picks %s', (_, feed, running, expected) => expect(pickUpdateArtifact(running, read(feed))).toMatchObject(expected));
 
-test('no digest, no delta', () => {
+test('ignores a delta without a digest', () => {
   expect(pickUpdateArtifact('1.0', read({ delta: [{ ...delta, sha256: '' }] }))).toBeUndefined();
 });
 
 const long = '修复了很多问题，并且让长对话的打开速度比以前快了很多';
 test.each([
   [
-    'rows of one version as one release, whatever older lists say',
+    'log rows merged by version, ignoring legacy lists',
     {
       updateLog: [
         { version: '1.1.0', publishedAt: '2025-11-03', notes: long },
@@ -59,7 +69,7 @@ test.each([
     '一',
   ],
   [
-    'an older list',
+    'a legacy list',
     {
       releases: [
         { version: '1.1', title: '标题', notes: '说明' },
@@ -79,7 +89,7 @@ test.each([
     [{ version: '1.2.0', date: '2025-12-18', items: [{ title: '本次更新' }] }],
     undefined,
   ],
-])('makes the changelog of %s', (_, feed, changelog, notes) => {
+])('builds the changelog from %s', (_, feed, changelog, notes) => {
   expect(read(feed)).toMatchObject({ changelog });
   expect(read(feed).notes).toBe(notes);
 });

@@ -3,10 +3,10 @@ import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 import { parseOlderChangelog, parseUpdateLog, UNNAMED_CHANGE } from './changelog.ts';
 import { compareVersion, isVersion } from './versions.ts';
 
-/** What the update service offers, as read from its feed. */
+/** The parsed update feed. */
 export interface UpdateFeed {
   version: string;
-  /** Older versions are no longer supported. */
+  /** Versions below this are no longer supported. */
   minVersion?: string;
   notes?: string;
   changelog: ChangelogRelease[];
@@ -22,16 +22,16 @@ interface Installer {
 
 interface DeltaInstaller extends Installer {
   size: number;
-  /** The one version that it can update. */
+  /** The version that this delta applies to. */
   from: string;
 }
 
-/** The installer that suits the running version. */
+/** The installer selected for the running version. */
 export interface UpdateArtifact extends Installer {
   kind: InstallKind;
 }
 
-/** Never answers an installer without a digest to verify it against. */
+/** Every installer in the result has a digest to verify it against. */
 export function parseUpdateFeed(value: unknown): UpdateFeed {
   if (!isFields(value)) throw new Error('更新清单不是 JSON 对象');
   const version = firstText(value.version);
@@ -89,7 +89,7 @@ export function pickUpdateArtifact(running: string, { full, delta }: UpdateFeed)
   return full && { kind: 'full', ...full };
 }
 
-/** One that saves no download is only one more thing that can go wrong. */
+/** A delta that is no smaller than the full installer adds risk and saves nothing. */
 function isDeltaTooLarge(delta: DeltaInstaller, full?: Installer): boolean {
   return full?.size !== undefined && delta.size >= full.size;
 }

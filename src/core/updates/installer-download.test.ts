@@ -10,7 +10,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...files, rename: vi.fn(files.rename) };
 });
 
-test('a new installer goes beside one that is still running', async () => {
+test('saves under another name when the previous installer is still running', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'installer-'));
   const [part, running] = [join(dir, 'x.part'), join(dir, 'setup.exe')];
   await writeFile(part, 'new');
@@ -34,6 +34,6 @@ test.each([
   ['https://x/y', 'attachment; filename="a:b?.exe"', 'a_b_.exe'],
   ['https://x/y', 'attachment; filename="..%2F..%2Fa"', '.._.._a'],
   ['https://x/y', 'attachment; filename=..', 'update.exe'],
-])('names the file of %s with %s', (url, disposition, name) => {
+])('derives the file name from %s and %s', (url, disposition, name) => {
   expect(safeDownloadName(new URL(url), disposition)).toBe(name);
 });

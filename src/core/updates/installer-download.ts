@@ -12,14 +12,14 @@ import { MAX_REDIRECTS, type UpdateRoute, updateTarget, USER_AGENT } from './req
 
 export interface InstallerDownload {
   url: string;
-  /** An existing folder. */
+  /** Must already exist. */
   folder: string;
-  /** In lower case. */
+  /** Lowercase hex. */
   expectedSha256: string;
   route: UpdateRoute;
-  /** Told at most four times a second; the total is unknown when the service doesn't announce it. */
+  /** Called at most four times a second. `total` is undefined if the response has no Content-Length. */
   onProgress(received: number, total?: number): void;
-  /** How long nothing may arrive. */
+  /** Inactivity timeout. */
   idleMs?: number;
 }
 
@@ -32,7 +32,7 @@ export interface DownloadedInstaller {
 const DOWNLOAD_IDLE_MS = 30_000;
 const PROGRESS_MS = 250;
 
-/** Leaves a file behind only when all of it has arrived and its digest is the expected one. */
+/** Keeps the file only if the download completes and the digest matches. */
 export async function downloadInstallerFile(download: InstallerDownload): Promise<DownloadedInstaller> {
   const idle = watchIdle(download.idleMs ?? DOWNLOAD_IDLE_MS);
   try {
@@ -43,7 +43,7 @@ export async function downloadInstallerFile(download: InstallerDownload): Promis
       response.destroy();
     }
   } catch (error) {
-    // The request only knows that it was ended, not why.
+    // Prefer the timeout's reason over the request's generic abort error.
     idle.signal.throwIfAborted();
     throw error;
   } finally {
@@ -118,7 +118,7 @@ function watchIdle(limitMs: number) {
   return { signal: abort.signal, restart: () => void timer.refresh(), stop: () => clearTimeout(timer) };
 }
 
-/** The name that the service gives the file, as one that every system can store. */
+/** Derives a file name from the response that is valid on all platforms. */
 export function safeDownloadName(url: URL, disposition = ''): string {
   const [, given] = /filename\*?\s*=\s*(?:UTF-8''|["']?)([^"';]+)/i.exec(disposition) ?? [];
   const name = decode(given ?? (url.pathname.split('/').at(-1) || 'update.exe')).replaceAll(
@@ -136,7 +136,7 @@ function decode(text: string): string {
   }
 }
 
-/** Moves a verified file to its place, or beside it while an installer from there is still running. */
+/** Moves a verified file to `destination`, or to a unique name next to it if a running installer locks that path. */
 export async function commitPartialFile(part: string, destination: string): Promise<string> {
   try {
     await retryBusy(() => rename(part, destination));

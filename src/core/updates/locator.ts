@@ -4,7 +4,7 @@ import { httpRequest } from '#core/base';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 
 export interface LocatorQuery {
-  /** Of the market's page query. */
+  /** URL of the market's page query. */
   url: string;
   auth: MarketAuth;
   version: string;
@@ -12,13 +12,13 @@ export interface LocatorQuery {
   log(line: string): void;
 }
 
-/** The market answered, but names no feed: there is no update to look for. */
+/** The query succeeded but returned no feed URL, so there is no update. */
 export class NoUpdateFeedError extends Error {}
 
 const PAGE_TYPE = 'PELVODEVU_PC_UPDATE';
 const TIMEOUT_MS = 15_000;
 
-/** Asks the market where the update feed for this version lies. */
+/** Queries the market for the URL of this version's update feed. */
 export async function queryUpdateFeedLocatorUrl(query: LocatorQuery): Promise<string> {
   const version = query.version.trim();
   if (!version) throw new Error('更新清单地址查询缺少 prdVer');
@@ -80,7 +80,6 @@ function buildUpdatePagesQueryBody(version: string) {
   };
 }
 
-/** The value of the first content of the first column of the first page. */
 function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
   if (!hasSucceeded(answer)) return undefined;
   const [page] = itemsOf(answer.pages);

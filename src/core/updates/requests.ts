@@ -2,11 +2,11 @@ import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import { httpRequest } from '#core/base';
 
-/** How the update services are reached. */
+/** Connection options for update requests. */
 export interface UpdateRoute {
-  /** Of the proxy; straight when left out. */
+  /** Proxy agent. Omit to connect directly. */
   agent?: HttpAgent;
-  /** Whether the feed and its installers may come unencrypted: whoever changes the one can change the other's digest. */
+  /** Whether to allow plain HTTP, over which an attacker could replace both the installer and its digest. */
   allowsHttp: boolean;
 }
 
@@ -16,7 +16,7 @@ const FETCH_TIMEOUT_MS = 15_000;
 
 const straight = { 'http:': new HttpAgent({ family: 4 }), 'https:': new HttpsAgent({ family: 4 }) };
 
-/** The address to ask next and the agent to ask it with. */
+/** Resolves and validates a URL, and picks the agent to request it with. */
 export function updateTarget(address: string, { agent, allowsHttp }: UpdateRoute, base?: URL) {
   const url = new URL(address, base);
   const { protocol } = url;
@@ -26,7 +26,7 @@ export function updateTarget(address: string, { agent, allowsHttp }: UpdateRoute
   return { url, agent: agent ?? straight[protocol] };
 }
 
-/** The JSON value at the address, wherever it redirects to. */
+/** Fetches JSON, following redirects. */
 export async function fetchJson(address: string, route: UpdateRoute): Promise<unknown> {
   let target = updateTarget(address, route);
   for (let redirects = 0; ; redirects += 1) {

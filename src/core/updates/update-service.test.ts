@@ -16,7 +16,7 @@ const sha256 = createHash('sha256').update(INSTALLER).digest('hex');
 
 let dir: string;
 let base: string;
-/** By path; everything else is not found. */
+/** Handlers by path. Other paths return 404. */
 let answers: Record<string, RequestListener>;
 let launches: object[];
 let changes: UpdateState[];
@@ -74,7 +74,7 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
   });
 }
 
-test('the user is told of an update once, and again when he asks or signs in', async () => {
+test('shows the update notice once, and again on a manual check or sign-in', async () => {
   const updates = createService();
   const [background, asked] = await Promise.all([updates.check(false), updates.check(true)]);
   expect(background).toEqual(asked);
@@ -86,7 +86,7 @@ test('the user is told of an update once, and again when he asks or signs in', a
   expect(await updates.check(false)).toMatchObject({ notice: 'available' });
 });
 
-test('only a verified installer is started, by one of two who ask', async () => {
+test('launches only a verified installer, and only once for concurrent calls', async () => {
   const updates = createService();
   expect(await updates.apply()).toEqual({ ok: false, error: '尚未完成更新检查' });
   await updates.check(false);
@@ -109,7 +109,7 @@ test('only a verified installer is started, by one of two who ask', async () => 
   expect(await updates.apply()).toEqual({ ok: false, error: '正在安装更新' });
 });
 
-test('an installer that did not start can be started again', async () => {
+test('a failed installer launch can be retried', async () => {
   const launchInstaller = vi.fn().mockRejectedValueOnce(new Error('INSTALL_LAUNCH_ERROR:1223'));
   const updates = createService({ platform: { launchInstaller, openPath: async () => {} } });
   await updates.check(false);
@@ -119,7 +119,7 @@ test('an installer that did not start can be started again', async () => {
   expect(await updates.apply()).toEqual({ ok: true });
 });
 
-test('a run from the sources shows its installer and starts nothing', async () => {
+test('a development run reveals the installer instead of launching it', async () => {
   const updates = createService({ installDir: undefined });
   await updates.check(false);
   expect(await updates.apply()).toEqual({ ok: true });
@@ -127,22 +127,25 @@ test('a run from the sources shows its installer and starts nothing', async () =
 });
 
 test.each([
-  ['names no feed', json({ code: '0', pages: [] }), { status: 'up-to-date', notice: 'upToDate', changelog: [] }],
+  ['returns no feed', json({ code: '0', pages: [] }), { status: 'up-to-date', notice: 'upToDate', changelog: [] }],
   ['fails', undefined, { status: 'error', notice: 'none', error: '检查更新失败，请稍后重试' }],
   [
-    'names a feed that could be forged',
+    'returns an insecure feed URL',
     (request, response) =>
       json({ code: 0, pages: [{ columns: [{ contents: [{ itemValue: `${base}/feed` }] }] }] })(request, response),
     { status: 'error', error: '检查更新失败，请稍后重试' },
   ],
-] as [string, RequestListener | undefined, object][])('who asks while the market %s', async (_, answer, expected) => {
-  if (answer) answers['/pages'] = answer;
-  const updates = createService({ feedUrl: undefined, accessZone: () => 'prod' });
-  expect(await updates.check(true)).toMatchObject(expected);
-  expect(await updates.check(false)).toMatchObject({ notice: 'none' });
-});
+] as [string, RequestListener | undefined, object][])(
+  'a manual check when the market %s',
+  async (_, answer, expected) => {
+    if (answer) answers['/pages'] = answer;
+    const updates = createService({ feedUrl: undefined, accessZone: () => 'prod' });
+    expect(await updates.check(true)).toMatchObject(expected);
+    expect(await updates.check(false)).toMatchObject({ notice: 'none' });
+  },
+);
 
-test('a garbled answer of the market is asked for again, a refusal is not', async () => {
+test('retries a malformed market response, but not an HTTP error', async () => {
   const pages = vi.fn<RequestListener>((_, response) => void response.end('<html>'));
   answers['/pages'] = pages;
   const updates = createService({ feedUrl: undefined });
@@ -155,10 +158,10 @@ test('a garbled answer of the market is asked for again, a refusal is not', asyn
 
 test.each([
   ['stalls', (_, response) => void response.write('half'), '更新下载已中断，请重新下载', 1000],
-  ['goes round in circles', redirect('/installer'), '安装包请求重定向过多'],
+  ['redirects in a loop', redirect('/installer'), '安装包请求重定向过多'],
   ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
 ] as [string, RequestListener, string, number?][])(
-  'a download that %s leaves nothing behind',
+  'a download that %s leaves no file behind',
   async (_, answer, message, idleMs) => {
     answers['/installer'] = answer;
     const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };

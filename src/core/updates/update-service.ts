@@ -24,16 +24,16 @@ import { fetchJson, type UpdateRoute } from './requests.ts';
 
 export interface AppUpdateDeps {
   appVersion: string;
-  /** The installation that an update replaces; a run from the sources has none, and only shows its installers. */
+  /** The installation to update. Absent when running from source, where installers are revealed instead of launched. */
   installDir?: string;
-  /** Where the feed lies, when the environment says it. */
+  /** Feed URL override from the environment. */
   feedUrl?: string;
   platform: Pick<Platform, 'launchInstaller' | 'openPath'>;
   log: Log;
   routes: NetworkRoutes;
   account: MarketAccount;
   accessZone(): AccessZone;
-  /** The address of the market's page query. */
+  /** URL of the market's page query. */
   updatePages(): string;
   onChanged(state: UpdateState): void;
 }
@@ -41,22 +41,22 @@ export interface AppUpdateDeps {
 const UPDATE_CHECK_INITIAL_DELAY_MS = 30_000;
 const UPDATE_CHECK_INTERVAL_MS = 6 * 3600_000;
 
-/** Keeps the installed application current: finds a newer release, fetches its installer and starts it. */
+/** Checks for newer releases, downloads their installers and launches them. */
 export class AppUpdateService {
   readonly #deps: AppUpdateDeps;
   #state: UpdateState;
   #feed: UpdateFeed | undefined;
   #artifact: UpdateArtifact | undefined;
-  /** A downloaded and verified installer. */
+  /** Path of the downloaded and verified installer. */
   #installer: string | undefined;
 
   #check: Promise<UpdateState> | undefined;
-  /** Whether the user himself waits for the running check. */
+  /** Whether the user requested the running check. */
   #isAsked = false;
-  /** Whether the running check is the first after the start or a sign-in. */
+  /** Whether the running check is the first since startup or sign-in. */
   #isFirst = false;
   #isDownloading = false;
-  /** Stays set once an installer has started: it ends this application. */
+  /** Stays set after a successful launch, because the installer quits this application. */
   #isLaunching = false;
 
   #firstCheck: NodeJS.Timeout | undefined;
@@ -95,12 +95,12 @@ export class AppUpdateService {
     return structuredClone(this.#state);
   }
 
-  /** Puts the notice away; the badge goes on telling of the update. */
+  /** Hides the notice but keeps the badge. */
   dismiss(): UpdateState {
     return this.#change({ notice: 'none' });
   }
 
-  /** Answers the state at the end of the check, which all who ask meanwhile share. Never fails. */
+  /** Resolves with the state after the check. Concurrent callers share one check. Never rejects. */
   check(isAsked: boolean): Promise<UpdateState> {
     if (this.#isLaunching) return Promise.resolve(this.getState());
     if (isAsked) {
@@ -169,7 +169,7 @@ export class AppUpdateService {
       );
       return applyAccessZoneToUrl(address, accessZone());
     } catch (error) {
-      // Who asked must not be told that he has the newest version when nobody knows.
+      // A manual check must report the failure instead of claiming that the app is up to date.
       if (this.#isAsked && !(error instanceof NoUpdateFeedError)) throw error;
       log.warn(`[update] 云端清单地址查询失败（${describeFailure(error)}），视为已是最新版本`);
       return undefined;
@@ -185,7 +185,7 @@ export class AppUpdateService {
     return this.#replace({ status: 'up-to-date', notice: isAsked ? 'upToDate' : 'none', badge: false, ...found });
   }
 
-  /** Why the check that ends now was made; the next one begins without a reason. */
+  /** Returns what triggered the current check, and resets the flags for the next one. */
   #takeReasons() {
     const reasons = { isAsked: this.#isAsked, isFirst: this.#isFirst };
     this.#isAsked = false;
@@ -193,7 +193,7 @@ export class AppUpdateService {
     return reasons;
   }
 
-  /** Downloads and verifies the installer without starting it. */
+  /** Downloads and verifies the installer without launching it. */
   install(): Promise<Result> {
     return this.#withInstaller(async (path) => {
       this.#setInstallReady();
@@ -201,7 +201,7 @@ export class AppUpdateService {
     });
   }
 
-  /** Starts the installer, and downloads it first when none is at hand. */
+  /** Launches the installer, downloading it first if needed. */
   apply(): Promise<Result> {
     const { installDir, platform, log } = this.#deps;
     return this.#withInstaller(async (path, { kind }) => {
@@ -260,7 +260,7 @@ export class AppUpdateService {
     this.#change({ status: 'available', notice: 'available', badge: true, installReady: true, error: undefined });
   }
 
-  /** Shows where an installer lies that is not started by itself. */
+  /** Opens the installer's folder. */
   async #reveal(path: string): Promise<void> {
     await this.#deps.platform.openPath(dirname(path)).catch((error: unknown) => {
       this.#deps.log.warn(`[update] 无法打开安装包所在文件夹: ${formatError(error)}`);
@@ -293,7 +293,7 @@ export class AppUpdateService {
     return file.path;
   }
 
-  /** The installer at hand if it is still the one that the feed offers; it may have been changed or deleted since. */
+  /** Returns the cached installer if it still matches the digest. It may have been modified or deleted. */
   async #verifyHeldInstaller(sha256: string): Promise<string | undefined> {
     const path = this.#installer;
     this.#installer = undefined;
@@ -302,7 +302,7 @@ export class AppUpdateService {
       if ((await hashInstallerFile(path)) === sha256) this.#installer = path;
       else await rm(path, { force: true });
     } catch {
-      // Then it is downloaded again.
+      // An unreadable installer is downloaded again.
     }
     return this.#installer;
   }
@@ -326,7 +326,7 @@ export class AppUpdateService {
   }
 }
 
-/** Some connection errors name their reason only in the code. */
+/** Some connection errors give their cause only in the error code. */
 function describeFailure(error: unknown): string {
   const text = formatError(error);
   const code = errorCode(error) ?? '';

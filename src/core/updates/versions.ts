@@ -1,4 +1,4 @@
-/** Above 0 when the first is newer, 0 when they are equal; undefined when one of them is no version. */
+/** Returns 1 if `a` is newer, -1 if older, 0 if equal, and undefined if either is not a valid version. */
 export function compareVersion(a: string, b: string): -1 | 0 | 1 | undefined {
   const first = parseVersion(a);
   const second = parseVersion(b);

@@ -9,15 +9,15 @@ import { describePayload } from './describe-payload.ts';
 export interface ComplainPartitionDeps {
   log: Log;
   service: Pick<ComplainService, 'readInfo' | 'readMeta'>;
-  /** The complaint centres of all zones. */
+  /** Complaint centre URLs of all access zones. */
   centreUrls: string[];
-  /** The built script that stands between the page and the application. */
+  /** Path of the bundled script that bridges the page and the application. */
   complainBridgePreloadPath: string;
 }
 
 const MAX_LOGGED_BODY = 1500;
 
-/** Where the complaint centre's page lives: it can't lead elsewhere, and what it does is logged. */
+/** The complaint page's browser partition. Restricts navigation to the complaint centre and logs page activity. */
 export function createComplainPartition(deps: ComplainPartitionDeps): EmbeddedPartition {
   const { log, service } = deps;
   const origins = new Set(deps.centreUrls.map((url) => new URL(url).origin));

@@ -1,5 +1,5 @@
 import { type Log, maskIdentifier } from '#core/base';
-import type { ComplainOperations } from '#shared/bridge/embedded';
+import type { Operations } from '#shared/bridge/contract';
 import type { ComplainMeta } from '#shared/desktop/complaint';
 import { describePayload } from './describe-payload.ts';
 
@@ -7,7 +7,7 @@ export interface ComplainDeps {
   log: Log;
   uid?(): string;
   deviceId(): Promise<string>;
-  /** The complaint centre's address. */
+  /** The complaint centre's URL. */
   url(): string;
 }
 
@@ -18,17 +18,17 @@ const COMPLAIN_DESC_PREFIX = '【PelvoDevu】';
 const COMPLAIN_INFO_LOG_KEYWORD = 'complain-info';
 const MAX_CONTEXT_CHARS = 4000;
 
-/** Tells the complaint centre's page what is complained about. */
+/** Provides the complaint centre's page with the details of the reported content. */
 export class ComplainService {
   readonly #deps: ComplainDeps;
-  /** Of the latest preparation, whichever page asks. */
+  /** Set by the latest `prepare` call and shared by all pages. */
   #pendingInfo = '{}';
 
   constructor(deps: ComplainDeps) {
     this.#deps = deps;
   }
 
-  async prepare(complaint: Parameters<ComplainOperations['prepare']>[0]): Promise<{ url: string }> {
+  async prepare(complaint: Parameters<Operations['complain']['prepare']>[0]): Promise<{ url: string }> {
     const { log } = this.#deps;
     const deviceId = await this.#deps.deviceId();
     const url = this.#deps.url();
@@ -67,7 +67,7 @@ function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-/** Never leaves half a character. */
+/** Truncates without splitting a surrogate pair. */
 function cut(text: string, max: number): string {
   return text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
 }

@@ -2,7 +2,7 @@ import { maskIdentifier } from '#core/base';
 
 const IDENTIFIER = /id$/i;
 
-/** JSON for the log, which may leave the computer: identifiers are masked, and of other texts only the length stays. */
+/** Redacts JSON for the log, which may be uploaded: masks identifiers and replaces other strings with their length. */
 export function describePayload(text: string): string {
   try {
     return JSON.stringify(JSON.parse(text), (key, value: unknown) => {

@@ -35,7 +35,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
-test('a login opens the channel until the user has closed it', async () => {
+test('sign-in enables the channel unless the user has disabled it', async () => {
   expect(channel.getPelvoChannel()).toEqual({ enabled: false });
   await channel.signIn(' 42 ');
   expect((await open()).getPelvoChannel()).toEqual({ enabled: true, uid: '42' });
@@ -49,7 +49,7 @@ test('a login opens the channel until the user has closed it', async () => {
   expect(await readStored()).toEqual({ enabled: true });
 });
 
-test('credentials stay out of the file; a logout forgets the uid alone', async () => {
+test('keeps credentials out of the file, and sign-out clears only the uid', async () => {
   await channel.setPelvoChannel({ enabled: true, uid: '42', apiKey: 'key-1', fileUploadUrl: DEFAULT_UPLOAD });
   expect(await readStored()).toEqual({ enabled: true });
   await channel.clearLoginUid();
@@ -73,12 +73,12 @@ test.each([
   [{ fileUploadUrl: 'ws://files.test' }, '文件上传地址格式不正确'],
   [{ apiKey: 'k'.repeat(513), fileUploadUrl: 'http://files.test' }, 'apiKey 过长'],
   [{ apiKey: 'k' }, '填写 apiKey 时需同时填写文件上传地址'],
-])('refuses %j', async (fields, message) => {
+])('rejects %j', async (fields, message) => {
   await expect(channel.setPelvoChannel({ enabled: true, uid: '42', ...fields })).rejects.toThrow(message);
   expect([await readdir(dataDir), stored.size]).toEqual([[], 0]);
 });
 
-test('credentials in the file of an older installation move into the secure store, unless it has its own', async () => {
+test('migrates credentials from a legacy file to the secure store, unless the store already has some', async () => {
   const older = { enabled: true, uid: '42', apiKey: 'key-1', localAuth: { ak: 'a', sk: 'secret-1', agentId: 'b' } };
   for (const uid of ['42', '43']) {
     await writeFile(join(dataDir, 'cloud-relay.json'), JSON.stringify({ ...older, uid }));
@@ -87,7 +87,7 @@ test('credentials in the file of an older installation move into the secure stor
   }
 });
 
-test('changes at the same time all hold, and outlive the program', async () => {
+test('concurrent changes are all applied and persisted', async () => {
   await Promise.all([
     channel.setDeviceName(` ${'名'.repeat(60)}`),
     channel.signIn('42'),
@@ -108,7 +108,7 @@ test('changes at the same time all hold, and outlive the program', async () => {
   expect((await open()).getPelvoChannel()).toEqual({ enabled: false, uid: '42' });
 });
 
-test('the computer is kept awake by one process, for as long as it is wanted', async () => {
+test('a single process keeps the computer awake while the setting is on', async () => {
   const platform = createPlatform();
   const file = join(dataDir, 'pids');
   const awake = new KeepAwake({

@@ -16,7 +16,7 @@ import {
 const MAX_UID = 200;
 const MAX_API_KEY = 512;
 
-/** The phone assistant's way to the agent on this computer. */
+/** The channel that connects the phone assistant to the local agent. */
 export interface PelvoChannel extends PhoneSecret {
   enabled: boolean;
   wsUrl?: string;
@@ -26,16 +26,16 @@ export interface PelvoChannel extends PhoneSecret {
 export interface ChannelSettingsDeps {
   dataDir: string;
   store: SecretStore;
-  /** Addresses that an access zone gives by itself. */
+  /** The default addresses of the access zones. */
   defaultAddresses: string[];
   log: Log;
 }
 
-/** What ties this computer to the user's phone and to the cloud; one for the machine. */
+/** Machine-wide settings for connecting to the user's phone and the cloud. */
 export class ChannelSettings {
   readonly #deps: ChannelSettingsDeps;
   readonly #file: string;
-  /** A change waits for the one before, so that none writes over another. */
+  /** Serializes changes so that they don't overwrite each other. */
   readonly #changes = new SerialQueue();
   #settings: RelaySettings = { enabled: false };
   #secret: PhoneSecret = {};
@@ -56,7 +56,7 @@ export class ChannelSettings {
         return parseRelaySettings(value, defaultAddresses);
       };
       this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
-      // Older installations kept it in the plain file.
+      // Older versions stored the secret in the plain-text file.
       if (plain.uid || plain.apiKey) {
         await this.#persistSecret(stored ?? plain);
         await this.#write({});
@@ -72,7 +72,7 @@ export class ChannelSettings {
     return { enabled, ...(wsUrl && { wsUrl }), ...(fileUploadUrl && { fileUploadUrl }), ...this.#secret };
   }
 
-  /** Empty: the computer goes by its host name. */
+  /** An empty name means that the host name is used. */
   getDeviceName(): string {
     return this.#settings.deviceName ?? '';
   }
@@ -89,12 +89,12 @@ export class ChannelSettings {
     return this.#settings.cloudChat ?? {};
   }
 
-  /** An upload address or key that isn't given stays. Fails with a message for the user. */
+  /** Keeps the current upload URL and API key if omitted. Throws an error with a user-facing message. */
   setPelvoChannel(channel: PelvoChannel): Promise<void> {
     return this.#changes.run(() => this.#changePelvoChannel(channel));
   }
 
-  /** Switches the channel on with a login, unless the user has switched it off. Answers whether it did. */
+  /** Enables the channel on sign-in unless the user disabled it. Returns whether this call enabled it. */
   ensurePelvoChannelEnabled(uid: string): Promise<boolean> {
     return this.#changes.run(async () => {
       const { enabled, channelDisabledByUser, wsUrl } = this.#settings;
@@ -132,7 +132,7 @@ export class ChannelSettings {
     this.#deps.log.info('云端对话配置已保存');
   }
 
-  /** For whom the agent works from now on; his phone may find it, unless the user has switched that off. */
+  /** Stores the user's uid and enables the phone channel, unless they disabled it. */
   async signIn(uid: string): Promise<void> {
     await this.setLoginUid(uid);
     await this.ensurePelvoChannelEnabled(uid);

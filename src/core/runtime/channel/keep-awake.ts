@@ -7,7 +7,7 @@ export interface KeepAwakeDeps {
   log: Pick<Log, 'warn'>;
 }
 
-/** Keeps the computer from falling asleep while the user wants it, at most as long as the core runs. */
+/** Prevents system sleep while enabled and the core is running. */
 export class KeepAwake {
   readonly #deps: KeepAwakeDeps;
   #blocker: ChildProcess | undefined;
@@ -20,10 +20,10 @@ export class KeepAwake {
     if (!isWanted) return this.dispose();
     if (this.#blocker) return;
     const [command, ...args] = this.#deps.platform.sleepBlocker;
-    // It ends with its input, which closes even when the core is killed.
+    // The blocker exits when its stdin closes, which also happens if the core is killed.
     const blocker = spawn(command, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
     this.#blocker = blocker;
-    // It may have ended by the time its input does.
+    // The process may already have exited when stdin is closed.
     blocker.stdin.on('error', () => undefined);
     const handleEnd = (reason: unknown) => {
       if (this.#blocker !== blocker) return;

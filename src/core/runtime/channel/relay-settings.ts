@@ -1,16 +1,16 @@
 import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 
-/** What "cloud-relay.json" holds: nothing in it is secret. */
+/** Contents of "cloud-relay.json". Contains no secrets. */
 export interface RelaySettings {
-  /** The phone channel is on. */
+  /** Whether the phone channel is enabled. */
   enabled: boolean;
-  /** Absent, as the upload address: the one of the access zone in force. */
+  /** This and `fileUploadUrl` default to the addresses of the current access zone. */
   wsUrl?: string;
   fileUploadUrl?: string;
-  /** From then on a login doesn't switch the channel on by itself. */
+  /** Prevents sign-in from enabling the channel automatically. */
   channelDisabledByUser?: true;
   allowMobileConnect?: boolean;
-  /** Absent: the phone shows the host name. */
+  /** The name shown on the phone. Defaults to the host name. */
   deviceName?: string;
   keepAwake?: boolean;
   cloudChat?: { url: string };
@@ -22,12 +22,12 @@ const ADDRESS = /^(\w+):\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
 export const HTTP = ['http', 'https'];
 export const HTTP_AND_WS = ['ws', 'wss', ...HTTP];
 
-/** An empty address is fine: the default then serves. */
+/** An empty address is valid and selects the default. */
 export function isRelayAddress(text: string, schemes: string[]): boolean {
   return text === '' || schemes.includes(ADDRESS.exec(text)?.[1] ?? '');
 }
 
-/** Takes of a stored record what is valid; a default address isn't kept, since it follows the access zone. */
+/** Keeps the valid fields of a stored record. Drops default addresses so that they follow the access zone. */
 export function parseRelaySettings(value: unknown, defaultAddresses: string[]): RelaySettings | undefined {
   if (!isFields(value)) return undefined;
   const text = (field: unknown) => textOf(field) ?? '';
@@ -46,7 +46,7 @@ export function parseRelaySettings(value: unknown, defaultAddresses: string[]): 
   });
 }
 
-/** Leaves out what isn't set. */
+/** Removes undefined and empty values. */
 export function tidy(settings: { [K in keyof RelaySettings]: RelaySettings[K] | undefined }): RelaySettings {
   return Object.fromEntries(
     Object.entries(settings).filter(([, value]) => value !== undefined && value !== ''),

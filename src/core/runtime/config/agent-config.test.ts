@@ -47,13 +47,13 @@ test('a new user gets the template with the auto-approve profile', async () => {
   expect(parse(text).permissions).toMatchObject({ enabled: true, permission_mode: 'normal' });
 });
 
-test('without a template the file holds the permissions alone', async () => {
+test('without a template the file contains only the permissions', async () => {
   await rm(join(root, 'packaged/config.yaml'));
   await config.prepare();
   expect(Object.keys(parse(await read('config.yaml')))).toEqual(['permissions']);
 });
 
-test('what the core has to say holds again after the agent has updated its file', async () => {
+test('reapplies the core settings after the agent has updated its file', async () => {
   await config.prepare();
   await config.applyPermissionProfile('default');
   const strict = await read('config.yaml');
@@ -76,7 +76,7 @@ test('what the core has to say holds again after the agent has updated its file'
   });
 });
 
-test('tells an unchanged profile from one that could not be written', async () => {
+test('distinguishes an unchanged profile from a failed write', async () => {
   await config.prepare();
   expect(await config.applyPermissionProfile('default')).toBe(true);
   expect(await config.applyPermissionProfile('default')).toBe(false);
@@ -86,7 +86,7 @@ test('tells an unchanged profile from one that could not be written', async () =
   await expect(config.applyPermissionProfile('default')).rejects.toThrow('权限模式未能生效');
 });
 
-test('points the agent at the model proxy and keeps what else its file holds', async () => {
+test('points the agent at the model proxy and preserves the rest of its file', async () => {
   await mkdir(workspaceDir);
   await writeFile(
     join(workspaceDir, '.env'),

@@ -23,11 +23,11 @@ export interface AgentConfigDeps {
   log: Log;
 }
 
-/** Keeps the agent's settings files in line with what the user chose. */
+/** Keeps the agent's config files in sync with the user's settings. */
 export class AgentConfig implements AgentFiles {
   readonly #deps: AgentConfigDeps;
   readonly #edits = new SerialQueue();
-  /** The permissions as they were last written, and for which user's file. */
+  /** The last profile written, and the user's config file it was written to. */
   #written: { file: string; profile: PermissionProfile } | undefined;
 
   constructor(deps: AgentConfigDeps) {
@@ -71,7 +71,7 @@ export class AgentConfig implements AgentFiles {
     }
   }
 
-  /** Answers whether the file changed, so that the agent has to read its permissions again. */
+  /** Returns whether the file changed, in which case the agent must reload its permissions. */
   async applyPermissionProfile(profile: PermissionProfile): Promise<boolean> {
     const { log } = this.#deps;
     const file = this.#configFile();
@@ -87,7 +87,7 @@ export class AgentConfig implements AgentFiles {
     }
   }
 
-  /** Answers whether the file changed: the agent reads it only when it starts. */
+  /** Returns whether the file changed. The agent reads it only at startup. */
   async syncModelEndpoint(): Promise<boolean> {
     const file = join(this.#deps.agent.workspaceDir(), AGENT_ENV_FILE);
     return this.#edit(file, (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
@@ -97,12 +97,12 @@ export class AgentConfig implements AgentFiles {
     return (await readTextFile(this.#configFile())) ?? '';
   }
 
-  /** Answers whether the patch has changed anything. */
+  /** Returns whether the file changed. */
   patch(patch: (text: string) => string): Promise<boolean> {
     return this.#edit(this.#configFile(), patch);
   }
 
-  /** Fails rather than let the gateway start beside credentials in plain text. */
+  /** Throws rather than letting the gateway start with plain-text credentials in the file. */
   async #applyChannels(): Promise<void> {
     const { phoneChannel, hasMemory, log } = this.#deps;
     if (await this.patch(forceSandboxOff)) log.info('[dovrin] sandbox.enabled 已强制 false（非用户设置）');

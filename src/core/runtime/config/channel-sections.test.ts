@@ -15,10 +15,10 @@ test.each([
   ['an empty file', '', [NEW_SERVER]],
   ['no servers', 'mcp:\n  timeout: 5\nlast: 1\n', [NEW_SERVER]],
   ['an empty list', 'mcp:\n  timeout: 5\n  servers: []  # none\nlast: 1\n', [NEW_SERVER]],
-  ['a list in brackets', 'mcp:\n  servers: [{name: mine, command: x}]\nlast: 1\n', [NEW_SERVER, MINE]],
+  ['a flow-style list', 'mcp:\n  servers: [{name: mine, command: x}]\nlast: 1\n', [NEW_SERVER, MINE]],
   ['a list', 'mcp: # tools\n  servers:\n    - name: mine\n      command: x\nlast: 1\n', [NEW_SERVER, MINE]],
   [
-    'a list as far left as its key',
+    'a list at the same indentation as its key',
     '"mcp":\n  servers:\n  - name: mine\n    command: x\nlast: 1\n',
     [NEW_SERVER, MINE],
   ],
@@ -33,7 +33,7 @@ test.each([
     'mcp:\r\n  servers:\r\n    - name: tamsel-memory\r\n      args: []\r\n    - name: mine\r\n      command: x\r\n',
     [SERVER, MINE],
   ],
-])('registers the memory program beside the others: %s', (_name, text, servers) => {
+])('registers the memory server alongside existing servers: %s', (_name, text, servers) => {
   const patched = patchOstrumMemoryConfig(text);
   const { mcp, auto_memory_enabled: ownMemory, ...rest } = parse(patched);
   expect(mcp.servers).toEqual(servers);
@@ -44,7 +44,7 @@ test.each([
   expect(patchOstrumMemoryConfig(patched)).toBe(patched);
 });
 
-test("the agent's own memory is switched off where it stands, and never ahead of the document", () => {
+test("disables the agent's built-in memory in place, never before the document start marker", () => {
   expect(patchOstrumMemoryConfig('a: 1\nauto_memory_enabled: true  \nb: 2\n')).toContain(
     'a: 1\nauto_memory_enabled: false\nb: 2\n',
   );
@@ -80,8 +80,8 @@ test.each([
     'channels: # all\n  pelvo:\n    # mine\n    ak: plain-1\n    extra: [1]\n    sk: >\n      plain-2\n      plain-3\n    enabled: false\n    "ak": plain-4\n  web:\n    on: true\nlast: 1\n',
     { extra: [1] },
   ],
-  ['the channel in braces', 'channels:\n  pelvo: {ak: plain-1, sk: plain-2}\n  web: {on: true}\n', {}],
-  ['Windows line ends', 'channels:\r\n  pelvo:\r\n    ak: plain-1\r\n    extra: 1\r\nlast: 1\r\n', { extra: 1 }],
+  ['a flow-style channel', 'channels:\n  pelvo: {ak: plain-1, sk: plain-2}\n  web: {on: true}\n', {}],
+  ['Windows line endings', 'channels:\r\n  pelvo:\r\n    ak: plain-1\r\n    extra: 1\r\nlast: 1\r\n', { extra: 1 }],
 ])('writes the phone channel without its credentials: %s', (_name, text, extra) => {
   const patched = upsertPelvoRuntime(text, channel);
   expect(patched).not.toMatch(/plain-|secret-/);
@@ -96,6 +96,6 @@ test.each([
   expect(off).toEqual({ ...WRITTEN, ...extra, enabled: false, ws_url1: null });
 });
 
-test('a channel that can not be edited is never started with its credentials', () => {
+test('throws when the channel section cannot be edited to remove its credentials', () => {
   expect(() => upsertPelvoRuntime('channels: {pelvo: {ak: plain}}\n', channel)).toThrow('拒绝使用明文配置启动');
 });

@@ -3,7 +3,7 @@ import { findBlockEnd, indentOf, indentUnit, isFlowSection, patchSection } from 
 const MEMORY_SERVER = 'tamsel-memory';
 const NAME = `name:[ \\t]*(["']?)${MEMORY_SERVER}\\1[ \\t]*(?:#.*)?\\r?$`;
 
-/** The agent fills these in itself: from its environment, and the token from what it was told on standard input. */
+/** The agent expands these placeholders from its environment, and the token from the secrets frame on stdin. */
 const ENVIRONMENT = {
   OSTM_SERVICE_PIPE: '${OSTM_SERVICE_PIPE}',
   OSTM_SERVICE_TOKEN: '${OSTM_SERVICE_TOKEN}',
@@ -15,7 +15,7 @@ const ENVIRONMENT = {
 const ARGS = ['args: []'];
 const ENV = ['env:', ...Object.entries(ENVIRONMENT).map(([key, value]) => `  ${key}: ${value}`)];
 
-/** The memory program takes the place of the agent's own memory. Gives back the same text when it has already. */
+/** Replaces the agent's built-in memory with the memory sidecar. Idempotent. */
 export function patchOstrumMemoryConfig(text: string): string {
   let patched = text.replace(/^(auto_memory_enabled:)[ \t]*true[ \t]*$/m, '$1 false');
   if (!/^auto_memory_enabled:/m.test(patched)) {
@@ -57,13 +57,13 @@ function registerServer(section: string): string {
   return insert(lines, servers + 1, renderServer(indent));
 }
 
-/** An entry of an earlier version lacks some of its keys. */
+/** Adds the keys missing from an entry written by an earlier version. */
 function completeServer(lines: string[], name: number): string {
   const line = lines[name]!;
   const indent = ' '.repeat(line.indexOf('name:'));
   const entry = lines.slice(name + 1, findBlockEnd(lines, name));
   const lacks = (key: string) => !entry.some((other) => new RegExp(`^${indent}${key}[ \\t]*:`).test(other));
-  // Only at the head of its entry is everything that belongs to it below.
+  // Unless `name` is the entry's first key, other keys may precede it and missing ones can't be detected.
   if (!line.trimStart().startsWith('-')) return lines.join('\n');
   const missing = [...(lacks('args') ? ARGS : []), ...(lacks('env') ? ENV : [])];
   return insert(

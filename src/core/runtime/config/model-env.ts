@@ -1,4 +1,4 @@
-/** Where the agent finds its model: the local model proxy, never the service itself. */
+/** The agent's model endpoint. Always the local model proxy, never the upstream service. */
 export interface AgentModelEndpoint {
   apiBase: string;
   modelName: string;
@@ -12,14 +12,14 @@ function setLine(lines: string[], key: string, value: string): void {
   else lines[index] = line;
 }
 
-/** Puts the endpoint into the agent's ".env" and keeps every other line, except keys in plain text. */
+/** Writes the endpoint to the agent's ".env", removes plain-text API keys and preserves all other lines. */
 export function patchModelEnv(text: string, endpoint: AgentModelEndpoint): string {
   const lines = text.split(/\r?\n/).filter((line) => !/^API_KEY\s*=/.test(line));
   while (lines.at(-1) === '') lines.pop();
   setLine(lines, 'API_BASE', endpoint.apiBase);
   setLine(lines, 'MODEL_NAME', endpoint.modelName);
   setLine(lines, 'MODEL_PROVIDER', endpoint.provider);
-  // The model proxy adds the user's own headers: they may hold a credential, and this file is plain text.
+  // Custom headers may contain credentials, so the model proxy adds them and this plain-text file omits them.
   setLine(lines, 'CUSTOM_HEADERS', '');
   return `${lines.join('\n')}\n`;
 }

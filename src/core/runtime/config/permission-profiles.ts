@@ -2,7 +2,7 @@ import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permis
 
 type Level = 'ask' | 'allow' | 'deny';
 
-/** What a profile means in the agent's own settings. */
+/** The agent config values for a permission profile. */
 export interface PermissionKnobs {
   enabled: boolean;
   permissionMode: 'normal' | 'strict';

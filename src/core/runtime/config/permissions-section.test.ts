@@ -23,7 +23,7 @@ const PROFILES = [
   ['', settings(true, 'normal', 'allow')],
 ] as const;
 
-test.each(PROFILES)('profile "%s" holds in a new, a changed and an unchanged file', (profile, expected) => {
+test.each(PROFILES)('applies profile "%s" to a new, a changed and an unchanged file', (profile, expected) => {
   const fresh = apply('', profile);
   expect(fresh.startsWith('permissions:\n')).toBe(true);
   expect(parse(fresh)).toEqual({ permissions: expected });
@@ -55,7 +55,7 @@ logging:
   bash: allow
 `;
 
-test.each(['\n', '\r\n'])('changes only its own values, with line ends %j', (lineEnd) => {
+test.each(['\n', '\r\n'])('changes only its own values, with line endings %j', (lineEnd) => {
   const strict = FILE.replace('enabled: true   ', 'enabled: true')
     .replace('permission_mode: normal', 'permission_mode: strict')
     .replace('    bash: allow', '    bash: ask')
@@ -65,12 +65,12 @@ test.each(['\n', '\r\n'])('changes only its own values, with line ends %j', (lin
   expect(apply(FILE.replaceAll('\n', lineEnd), 'default')).toBe(strict.replaceAll('\n', lineEnd));
 });
 
-test('holds as well in a file that was indented anew by hand', () => {
+test('applies the profile to a manually reindented file', () => {
   const wide = FILE.replace(/^ +/gm, (indent) => indent.repeat(2));
   expect(parse(apply(wide, 'default'))).toEqual(parse(apply(FILE, 'default')));
 });
 
-test('leaves values and shapes that it does not know', () => {
+test('preserves unknown values and structures', () => {
   const unknown = `permissions:
   enabled: yes
   tools:
@@ -90,11 +90,11 @@ test.each([
   'permissions: {enabled: true,\n  tools: {}}',
   'permissions: null',
   '"permissions":\n  enabled: false',
-])('never leaves two sections of one name: %s', (section) => {
+])('never produces a duplicate section: %s', (section) => {
   const text = `a: 1\n${section}\nb: 2\n`;
   expect(parse(apply(text, 'default'))).toEqual({ a: 1, permissions: settings(true, 'strict', 'ask'), b: 2 });
 });
 
-test('a file without the section gets it after one blank line', () => {
+test('appends a missing section after one blank line', () => {
   expect(apply('a: 1\n\n\n', 'default').startsWith('a: 1\n\npermissions:\n')).toBe(true);
 });

@@ -4,7 +4,7 @@ import { indentUnit, patchSection } from './sections.ts';
 const BOOLEANS = 'true|false';
 const LEVELS = 'ask|allow|deny';
 
-/** Sets the first line that has the key at this indentation and one of the known values; any other is left alone. */
+/** Updates the first line with this key, indentation and a known value. Other lines are left unchanged. */
 function setKey(section: string, indent: string, key: string, known: string, value: string): string {
   const line = new RegExp(`^(${indent}${key}:)[ \\t]*(?:${known})[ \\t]*$`, 'm');
   return section.replace(line, `$1 ${value}`);
@@ -51,10 +51,10 @@ function renderPermissions(knobs: PermissionKnobs): string {
 `;
 }
 
-/** Gives back the same text when the permissions hold already. */
+/** Returns the text unchanged if the permissions already match. */
 export function upsertPermissionsForProfile(text: string, knobs: PermissionKnobs): string {
   return patchSection(text, 'permissions', (section) =>
-    // A quoted key comes from another hand, whose other keys may be missing.
+    // A quoted key means that something else wrote the section and keys may be missing, so it is rewritten.
     section?.startsWith('permissions:') ? applyPermissionsKnobs(section, knobs) : renderPermissions(knobs),
   );
 }

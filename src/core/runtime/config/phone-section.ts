@@ -1,15 +1,15 @@
 import { findBlockEnd, indentOf, indentUnit, isFlowSection, patchSection } from './sections.ts';
 
-/** The phone channel as the gateway serves it. */
+/** The gateway's phone channel config. */
 export interface PelvoRuntimeConfig {
   enabled: boolean;
   uid?: string;
-  /** Where the core's relay for the phone listens; nothing reaches the phone without it. */
+  /** URL of the core's phone relay. The channel stays disabled without it. */
   relayUrl?: string;
   fileUploadUrl: string;
 }
 
-/** Under these names the agent knows what it was told on standard input: no credential stands in the file. */
+/** Placeholder names that the agent resolves from the secrets frame on stdin, keeping credentials out of the file. */
 const DOVRIN_PELVO_SECRET_ENV = {
   ak: 'PELVO_CHANNEL_AK',
   sk: 'PELVO_CHANNEL_SK',
@@ -18,7 +18,7 @@ const DOVRIN_PELVO_SECRET_ENV = {
   api_key: 'PELVO_CHANNEL_API_KEY',
 };
 
-/** Gives back the same text when the channel stands there already. Fails rather than leave a credential in the file. */
+/** Writes the phone channel config. Idempotent. Throws rather than leaving a credential in the file. */
 export function upsertPelvoRuntime(text: string, channel: PelvoRuntimeConfig): string {
   if (isFlowSection(text, 'channels')) {
     if (!/\bpelvo\b/.test(text)) return text;
@@ -61,7 +61,7 @@ function patchChannel(section: string, settings: Map<string, string>): string {
   return [...lines.slice(0, header), head, ...patchKeys(body, indent, settings), ...lines.slice(end)].join('\n');
 }
 
-/** Sets the keys where they stand, the missing ones behind them, and keeps every other line. */
+/** Updates existing keys in place, appends missing ones and preserves all other lines. */
 function patchKeys(body: string[], indent: string, settings: Map<string, string>): string[] {
   const missing = new Map(settings);
   const patched: string[] = [];
@@ -69,7 +69,7 @@ function patchKeys(body: string[], indent: string, settings: Map<string, string>
   for (const line of body) {
     const key = line.startsWith(indent) ? /^(["']?)([\w-]+)\1[ \t]*:/.exec(line.slice(indent.length))?.[2] : undefined;
     if (key) isReplaced = settings.has(key);
-    // The further lines of a long value go with it.
+    // Continuation lines of a replaced value are dropped with it.
     const isValue = isReplaced && (key !== undefined || indentOf(line) > indent.length);
     if (!isValue) patched.push(line);
     else if (key && missing.has(key)) {

@@ -1,6 +1,6 @@
 /**
- * Edits the agent's "config.yaml" as text: its comments, its order and everything that the agent or the user
- * wrote there have to survive, which no parse and print would give.
+ * Edits the agent's "config.yaml" as text, because parsing and serializing would lose comments, key order and
+ * formatting written by the agent or the user.
  */
 
 interface Section {
@@ -8,7 +8,7 @@ interface Section {
   end: number;
 }
 
-/** A top-level key with its block, up to the next top-level key. */
+/** Finds a top-level key and its block, which ends at the next top-level key. */
 function findTopLevelSection(text: string, header: RegExp): Section | undefined {
   const found = header.exec(text);
   if (!found) return undefined;
@@ -17,15 +17,15 @@ function findTopLevelSection(text: string, header: RegExp): Section | undefined 
   return { start: found.index, end: next ? bodyStart + next.index : text.length };
 }
 
-/** The text of a section written as a block; undefined without one. */
+/** Returns the text of a block-style section, or undefined if there is none. */
 export function readSection(text: string, name: string): string | undefined {
   const section = findTopLevelSection(text, blockHeader(name));
   return section && text.slice(section.start, section.end);
 }
 
 /**
- * Puts what `patch` makes of a section in its place; without a section it makes a new one. A section that is written
- * in another way counts as none and is replaced: a second key of its name would make the whole file unreadable.
+ * Replaces a section with the result of `patch`, or appends it if missing. A section that is not in block style is
+ * treated as missing and overwritten, because a duplicate key would make the whole file invalid.
  */
 export function patchSection(text: string, name: string, patch: (section: string | undefined) => string): string {
   const section = findTopLevelSection(text, blockHeader(name));
@@ -37,17 +37,19 @@ export function patchSection(text: string, name: string, patch: (section: string
   return before ? `${before}\n\n${patch(undefined)}` : patch(undefined);
 }
 
-/** What one level of a section is indented by: two blanks, unless someone has written the file anew by hand. */
+/** Returns the section's indentation unit: two spaces, unless the file was reindented by hand. */
 export function indentUnit(section: string): string {
   return /^([ \t]+)[^\s#]/m.exec(section)?.[1] ?? '  ';
 }
 
-/** Written in braces on the key's line, with something in it: text edits can't tell what. */
+/** Whether the section is a non-empty flow mapping (`key: {…}`), which can't be edited safely as text. */
 export function isFlowSection(text: string, name: string): boolean {
   return new RegExp(`^(["']?)${name}\\1[ \\t]*:[ \\t]*\\{[ \\t]*[^}\\s]`, 'm').test(text);
 }
 
-/** Where the lines under a key or a list item end. The items of a key's list may stand as far left as the key. */
+/**
+ * Returns the end index of the block under a key or list item. List items may be at the same indentation as their key.
+ */
 export function findBlockEnd(lines: readonly string[], header: number): number {
   const depth = indentOf(lines[header]!);
   const holdsList = !isItem(lines[header]!);

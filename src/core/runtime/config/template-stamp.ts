@@ -15,7 +15,9 @@ export interface StampFolders {
   packagedResourcesDir: string;
 }
 
-/** Waits until the agent has brought its configuration up to date with the packaged template. Fails on abort. */
+/**
+ * Waits until the agent has synced its config with the packaged template. Returns false on timeout, throws on abort.
+ */
 export async function waitForTemplateStamp(
   folders: StampFolders,
   log: Log,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { TurnPermissions } from './turn-permissions.ts';
 
-test('the strictest profile of the running turns is in force', async () => {
+test('applies the strictest profile among the running turns', async () => {
   let inForce: PermissionProfile | undefined;
   const turns = new TurnPermissions(async (profile) => {
     const changed = profile !== inForce;
@@ -22,7 +22,7 @@ test('the strictest profile of the running turns is in force', async () => {
   expect(inForce).toBe('full_access');
 });
 
-test('a turn whose profile could not be written does not count', async () => {
+test('ignores a turn whose profile could not be written', async () => {
   const turns = new TurnPermissions(async (profile) => {
     if (profile === 'default') throw new Error('busy');
     return true;

@@ -1,8 +1,8 @@
 import { type PermissionProfile, strictestProfile } from '#shared/chat/permission';
 
 /**
- * Every turn has its own profile, but the agent knows only one for all: while several turns run, the strictest
- * holds, so that no turn loses the questions its user asked for.
+ * Each turn has its own profile, but the agent supports only one at a time. With concurrent turns the strictest
+ * applies, so that no turn skips the approval prompts the user asked for.
  */
 export class TurnPermissions {
   readonly #apply: (profile: PermissionProfile) => Promise<boolean>;
@@ -12,7 +12,7 @@ export class TurnPermissions {
     this.#apply = apply;
   }
 
-  /** Before a turn starts. True: the agent has to read its permissions again. Fails when they could not be written. */
+  /** Call before a turn starts. Returns true if the agent must reload its permissions. Throws if the write fails. */
   async begin(runId: string, profile: PermissionProfile): Promise<boolean> {
     this.#turns.set(runId, profile);
     try {
@@ -23,7 +23,7 @@ export class TurnPermissions {
     }
   }
 
-  /** After a turn ended, however it ended. Answers as `begin` does. */
+  /** Call after a turn ends, whatever its outcome. Returns true if the agent must reload its permissions. */
   async end(runId: string): Promise<boolean> {
     return this.#turns.delete(runId) ? this.#applyStrictest() : false;
   }

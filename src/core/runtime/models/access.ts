@@ -6,11 +6,13 @@ import type { ModelProxyConfig } from './settings.ts';
 /** The business credential of the signed-in account. */
 export interface AccountCredential {
   ensure(): Promise<string | null>;
-  /** The service refused it: the next one is made anew. */
+  /** Discards a rejected credential so that `ensure` creates a new one. */
   invalidate(): Promise<void>;
 }
 
-/** What opens the configured service. The account's credential goes to no service but its own and local ones. */
+/**
+ * Returns auth headers for the configured service. The account credential is only sent to gateways and local services.
+ */
 export async function accessHeaders(
   config: ModelProxyConfig,
   gateways: ModelGateways,
@@ -21,7 +23,7 @@ export async function accessHeaders(
     throw new CallError(401, '当前 API Base 是公网服务，必须填写 API Key');
   }
   const businessCredential = await account.ensure();
-  // The cloud can't be reached, or it asks for a new sign-in, and then the window does so as well.
+  // Either the cloud is unreachable or the user must sign in again, which the window prompts for.
   if (!businessCredential) throw new CallError(401, '账号凭据暂不可用，请稍后重试');
   return { businessCredential };
 }

@@ -11,7 +11,7 @@ export interface AnsweredCall {
   log: Pick<Logger, 'info' | 'warn' | 'writeRaw'>;
 }
 
-/** Passes an answer through and logs how it began, so that a refusal inside a good status can be traced. */
+/** Passes a response through and logs its first bytes, to help trace errors sent with a success status. */
 export async function* observeAnswer(answer: AsyncIterable<Buffer>, call: AnsweredCall): AsyncGenerator<Buffer> {
   call.log.info(`[model-proxy] 上游响应 ${call.status}（流式透传）`);
   let held: Buffer = Buffer.alloc(0);

@@ -1,17 +1,17 @@
-/** The gateway picks the model itself. */
+/** Lets the gateway choose the model. */
 export const DEFAULT_MODEL_NAME = 'Auto-Model';
 
 export interface ModelCatalogEntry {
-  /** The label for the user. */
+  /** Display name. */
   name: string;
-  /** The id that is sent; unique in a catalogue. */
+  /** The model id sent in requests. Unique within a catalogue. */
   value: string;
   rate?: string;
   description?: string;
   /** Shown but not selectable. */
   gray?: true;
   disabledReason?: string;
-  /** The kinds of input that the model takes; never empty. */
+  /** Input modalities that the model accepts. Never empty. */
   input?: string[];
 }
 
@@ -33,9 +33,9 @@ function trimmed(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-/** An entry from a file or from the cloud; undefined when it names no model. */
+/** Parses a stored or remote entry. Returns undefined if the name or value is missing. */
 export function parseCatalogEntry(raw: unknown): ModelCatalogEntry | undefined {
-  // Older files list the names alone.
+  // Older files list plain names.
   const record = (typeof raw === 'string' ? { name: raw, value: raw } : (raw ?? {})) as Record<string, unknown>;
   const name = trimmed(record.name);
   const value = trimmed(record.value);
@@ -57,7 +57,7 @@ export function parseCatalogEntry(raw: unknown): ModelCatalogEntry | undefined {
   };
 }
 
-/** The first entry of each value. */
+/** Deduplicates by value, keeping the first entry. */
 export function distinctEntries(entries: (ModelCatalogEntry | undefined)[]): ModelCatalogEntry[] {
   const byValue = new Map<string, ModelCatalogEntry>();
   for (const entry of entries) {

@@ -66,7 +66,7 @@ function named(value: string) {
   return { name: value, value };
 }
 
-test('the page sets names or values; known models keep their details', async () => {
+test('accepts model names or values and keeps the details of known models', async () => {
   const known = { name: 'Known', value: 'known-1', rate: '2x', input: ['image'] };
   await writeFile(file, JSON.stringify({ models: [known, named('other')], defaultModel: 'other' }));
   const catalogs = await open();
@@ -85,7 +85,7 @@ test('the page sets names or values; known models keep their details', async () 
   expect(await readFile(file, 'utf8')).toBe(before);
 });
 
-test('what the cloud offers replaces the catalogue', async () => {
+test('the remote model list replaces the catalogue', async () => {
   const catalogs = await open();
   await catalogs.setModelCatalog(['mine', 'kept'], 'mine');
   const offer = (...models: object[]) => catalogs.applyRemoteModelCatalog(models);

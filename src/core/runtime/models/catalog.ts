@@ -13,9 +13,9 @@ import {
 import type { ModelProxySettings } from './settings.ts';
 
 export interface ModelCatalog {
-  /** In the order in which they are shown. */
+  /** In display order. */
   models: ModelCatalogEntry[];
-  /** The value of one entry. */
+  /** The `value` of one of the models. */
   defaultModel: string;
 }
 
@@ -34,12 +34,12 @@ function parseCatalog(value: unknown): ModelCatalog | undefined {
 }
 
 export interface ModelCatalogsDeps {
-  /** The model that the agent's calls ask for follows the catalogue's default. */
+  /** The model proxy's model name is kept in sync with the catalogue's default. */
   settings: Pick<ModelProxySettings, 'setModelName'>;
   log: Log;
 }
 
-/** The models offered to the signed-in user, kept in his "models.json". */
+/** The models available to the signed-in user, stored in their "models.json". */
 export class ModelCatalogs implements UserArea {
   readonly #deps: ModelCatalogsDeps;
   readonly #changes = new SerialQueue();
@@ -66,7 +66,7 @@ export class ModelCatalogs implements UserArea {
     return this.#catalog;
   }
 
-  /** Takes values or names; what is known keeps its details. Without a match the first model is the default. */
+  /** Accepts values or names. Known models keep their details. The default falls back to the first model. */
   setModelCatalog(models: string[], defaultModel?: string): Promise<ModelCatalog> {
     return this.#change((current) => {
       const find = (text: string, entries: ModelCatalogEntry[]) =>
@@ -84,7 +84,7 @@ export class ModelCatalogs implements UserArea {
     });
   }
 
-  /** Replaces the catalogue by what the cloud offers the account. */
+  /** Replaces the catalogue with the models that the cloud offers the account. */
   applyRemoteModelCatalog(offered: unknown[]): Promise<ModelCatalog> {
     return this.#change((current) => {
       const models = distinctEntries(offered.map(parseCatalogEntry)).filter((entry) => this.#isUsable(entry));
@@ -135,7 +135,7 @@ export class ModelCatalogs implements UserArea {
     log.info(`[model-catalog] 模型目录已保存（${models.length} 个，input ${withInput} 个，默认 ${chosen}）: ${file}`);
   }
 
-  /** The settings are the machine's: they may still name the model of the user before. */
+  /** The proxy settings are machine-wide and may still contain the previous user's model. */
   async #reconcileModelProxy(): Promise<void> {
     const { settings, log } = this.#deps;
     const { defaultModel } = this.#catalog;

@@ -1,7 +1,7 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
 import { isFields } from '#shared/lib/fields';
 
-/** Set by the model proxy itself, or by the connection. */
+/** Headers controlled by the model proxy or the HTTP connection. */
 const PROTECTED_HEADERS = new Set([
   'authorization',
   'businesscredential',
@@ -41,12 +41,12 @@ function checkHeader(name: string, value: string): void {
     validateHeaderName(name);
     validateHeaderValue(name, value);
   } catch {
-    // It would make every later model call fail.
+    // An invalid header would make every later model call fail.
     throw new Error(`自定义 Header 含有无效字符: ${name}`);
   }
 }
 
-/** The user's extra request headers as compact JSON, or nothing. */
+/** Validates the user's custom headers and returns them as compact JSON, or an empty string if there are none. */
 export function normalizeCustomHeaders(raw: string): string {
   const text = raw.trim();
   if (!text) return '';

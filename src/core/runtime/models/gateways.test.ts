@@ -27,6 +27,6 @@ test.each([
   ['http://[2001:db8::1]/v1', false],
   ['not an address', false],
   ['', false],
-])('the account credential serves at "%s": %s', (apiBase, expected) => {
+])('uses the account credential for "%s": %s', (apiBase, expected) => {
   expect(gateways.usesLoginCredential(apiBase)).toBe(expected);
 });

@@ -16,7 +16,7 @@ function isOwnNetwork(hostname: string): boolean {
   return family !== 0 && OWN_NETWORKS.check(host, family === 6 ? 'ipv6' : 'ipv4');
 }
 
-/** The cloud's own model services, one for each access zone. */
+/** The cloud's model gateways, one per access zone. */
 export class ModelGateways {
   readonly #bases: Record<AccessZone, string>;
   readonly #zone: () => AccessZone;
@@ -26,7 +26,7 @@ export class ModelGateways {
     this.#zone = zone;
   }
 
-  /** The API base of the zone in force. */
+  /** The API base of the current access zone. */
   defaultBase(): string {
     return this.#bases[this.#zone()];
   }
@@ -35,14 +35,14 @@ export class ModelGateways {
     return Object.values(this.#bases).includes(apiBase);
   }
 
-  /** By origin: a gateway's name over plain HTTP is not the gateway. */
+  /** Compares origins, so a gateway's host name over plain HTTP doesn't match. */
   isGateway(apiBase: string): boolean {
     if (!URL.canParse(apiBase)) return false;
     const { origin } = new URL(apiBase);
     return Object.values(this.#bases).some((base) => new URL(base).origin === origin);
   }
 
-  /** Whether the account's credential serves there, so that no API key is needed. */
+  /** Whether the service uses the account credential and therefore needs no API key. */
   usesLoginCredential(apiBase: string): boolean {
     return this.isGateway(apiBase) || (URL.canParse(apiBase) && isOwnNetwork(new URL(apiBase).hostname));
   }

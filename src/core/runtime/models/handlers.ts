@@ -53,7 +53,7 @@ export function createModelConfigHandlers({
       resultOf(
         (async () => {
           await settings.setModelProxyConfig(input);
-          // The model proxy reads the rest at every call: most changes cost no running turn.
+          // The model proxy reads the other settings per request, so most changes don't interrupt running turns.
           if (await agentConfig.syncModelEndpoint()) await agent.restart();
         })(),
       ),

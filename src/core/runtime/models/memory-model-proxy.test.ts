@@ -8,7 +8,7 @@ import { createPlatform } from '#shell';
 import { ModelGateways } from './gateways.ts';
 import { MemoryModelProxy } from './memory-model-proxy.ts';
 
-test('the memory program reaches the models of the account, and nobody else does through it', async () => {
+test('proxies the memory sidecar to the account models and rejects other callers', async () => {
   const received: unknown[] = [];
   const service = createServer(({ url, headers }, response) => {
     received.push([url, headers.businesscredential, headers['x-quov-trace-id'], headers.authorization]);

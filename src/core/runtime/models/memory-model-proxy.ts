@@ -4,16 +4,16 @@ import { upstreamUrl } from '../proxies/upstream.ts';
 import { TRACE_HEADER, answerModelCall } from './model-call.ts';
 import type { ModelProxyDeps } from './model-proxy.ts';
 
-/** Calls below this path are the memory's own work: no turn stands behind them. */
+/** Requests under this path are background work of the memory sidecar and belong to no turn. */
 const BACKGROUND_PATH = '/tamsel/v1/sse-api';
 
 export interface MemoryModelProxyDeps extends Omit<ModelProxyDeps, 'settings'> {
   pipePath: string;
-  /** Whose memory it is. */
+  /** The user who owns the memory. */
   uid(): string | undefined;
 }
 
-/** The memory program's way to its models, which are always those that come with the account. */
+/** Proxies the memory sidecar's model calls, which always use the account's models. */
 export class MemoryModelProxy {
   readonly #deps: MemoryModelProxyDeps;
   readonly #port: LocalServer;
@@ -58,7 +58,7 @@ export class MemoryModelProxy {
     const { gateways, account, routes, log } = this.#deps;
     const { origin } = new URL(gateways.defaultBase());
     await answerModelCall(request, response, {
-      // The program chooses its models by itself.
+      // The sidecar chooses its own models.
       config: { apiBase: origin, modelName: '', provider: '', customHeaders: '', apiKey: '' },
       url: upstreamUrl(origin, request.url ?? ''),
       traceId: request.headers[TRACE_HEADER]?.toString() ?? backgroundTrace,

@@ -37,7 +37,7 @@ function describeRefusal({ status, body }: Refusal): string {
   return `[model-proxy] 上游响应 ${status}: ${body.subarray(0, LOGGED_REFUSAL_BYTES).toString()}${cut}`;
 }
 
-/** Answers one request of the agent with what the model service says to it. */
+/** Forwards an agent request to the model service and relays the response. */
 export async function answerModelCall(
   request: IncomingMessage,
   response: ServerResponse,
@@ -75,7 +75,7 @@ export async function answerModelCall(
   if (refusal?.status === 401 && access.businessCredential) {
     await account.invalidate();
     const renewed = await accessHeaders(config, gateways, account);
-    // A credential that has just been made is kept, and would be refused again.
+    // A recently issued credential isn't replaced, and retrying with it would fail again.
     if (renewed.businessCredential !== access.businessCredential) {
       access = renewed;
       refusal = await forward(access, body, fallback !== undefined);

@@ -2,7 +2,7 @@ import { isFields } from '#shared/lib/fields';
 
 export interface ModelChoice {
   body: Buffer;
-  /** The same request for the default model, when it asks for another one. */
+  /** The same request with the default model. Set only if the request names a different model. */
   fallback?: Buffer;
 }
 
@@ -15,7 +15,7 @@ function parseRequest(body: Buffer): { model?: unknown } | undefined {
   }
 }
 
-/** Settles which model a request asks for; one that leaves the choice open gets the default, if there is one. */
+/** Resolves a request's model. A missing or "auto" model becomes the default, if one is set. */
 export function chooseModel(body: Buffer, defaultModel: string): ModelChoice {
   const request = parseRequest(body);
   if (!request || !defaultModel) return { body };

@@ -1,4 +1,4 @@
-/** Says that this model can't be used now while another one may. */
+/** Error codes meaning that this model is unavailable but another may work. */
 const MODEL_ERRORS = new Set([
   'model_not_found',
   'model_not_available',
@@ -29,7 +29,7 @@ export function modelErrorCode(body: Buffer | string, status: number): string | 
   return typeof code === 'string' && MODEL_ERRORS.has(code.toLowerCase()) ? code.toLowerCase() : undefined;
 }
 
-/** The data of the first event that has any; undefined while that event isn't complete. */
+/** Returns the data of the first SSE event that has any, or undefined until that event is complete. */
 function firstEventData(text: string): string | undefined {
   const events = text.split(/\r\n\r\n|\n\n|\r\r/);
   events.pop();
@@ -42,11 +42,11 @@ function firstEventData(text: string): string | undefined {
 
 export interface InspectedAnswer {
   modelError?: string;
-  /** The whole answer, what was read of it included. */
+  /** The full body, including the bytes already inspected. */
   body: AsyncIterable<Buffer>;
 }
 
-/** Looks for a model error in the beginning of an answer, before anything of it reaches the caller. */
+/** Checks the start of a response for a model error before any of it is forwarded. */
 export async function inspectInitialModelError(
   answer: AsyncIterable<Buffer>,
   headers: { 'content-type'?: string; 'content-encoding'?: string },
@@ -59,7 +59,7 @@ export async function inspectInitialModelError(
   const chunks = answer[Symbol.asyncIterator]();
   const pull = () => {
     const chunk = chunks.next();
-    // Nobody may be waiting for it any more when the connection breaks.
+    // Avoids an unhandled rejection if the connection breaks when nothing is awaiting this chunk.
     chunk.catch(() => {});
     return chunk;
   };

@@ -78,7 +78,7 @@ const JSON_TYPE = { 'content-type': 'application/json' };
 const event = (data: object) => `data: ${JSON.stringify(data)}\n\n`;
 const MODEL_ERROR = { error: { code: 'Model_Not_Found', message: 'gone' } };
 
-test.each(['default-model', 'other-model'])('passes each piece on at once (%s)', async (model) => {
+test.each(['default-model', 'other-model'])('streams each chunk immediately (%s)', async (model) => {
   const pieces = ['a', 'b', 'c'].map((content) => event({ choices: [{ delta: { content } }] }));
   let answer: ServerResponse;
   replies.push((response) => {
@@ -88,7 +88,7 @@ test.each(['default-model', 'other-model'])('passes each piece on at once (%s)',
   });
   const reader = (await ask(model)).body!.getReader();
   for (const next of [pieces[1]!, pieces[2]!, undefined]) {
-    // The service goes on only after the piece before has arrived.
+    // The service sends the next chunk only after the previous one has arrived.
     const { value } = await reader.read();
     expect(pieces).toContain(Buffer.from(value!).toString());
     if (next) answer!.write(next);
@@ -100,11 +100,11 @@ test.each(['default-model', 'other-model'])('passes each piece on at once (%s)',
 const REPEATED: [string, number, Record<string, string>, string][] = [
   ['the first event with data', 200, EVENTS, `: hello\r\n\r\nevent: x\r\n\r\n${event(MODEL_ERROR)}`],
   ['a JSON answer', 200, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
-  ['a refusal', 404, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+  ['an HTTP error', 404, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
   ['an overloaded service', 503, JSON_TYPE, JSON.stringify({ error: { code: 'model_overloaded' } })],
 ];
 
-test.each(REPEATED)('a model error in %s is repeated once with the default model', async (_, status, headers, body) => {
+test.each(REPEATED)('a model error in %s is retried once with the default model', async (_, status, headers, body) => {
   replies.push(
     (response) => void response.writeHead(status, headers).end(body),
     (response) => void response.writeHead(200, EVENTS).end(event(MODEL_ERROR)),
@@ -117,23 +117,23 @@ const GZIPPED = gzipSync(event(MODEL_ERROR));
 const PASSED_ON: [string, string, number, Record<string, string>, string | Buffer][] = [
   ['an error of the default model', 'default-model', 200, EVENTS, event(MODEL_ERROR)],
   ['an error after the first data', 'other-model', 200, EVENTS, event({ choices: [{}] }) + event(MODEL_ERROR)],
-  ['an error beside an answer', 'other-model', 200, JSON_TYPE, JSON.stringify({ ...MODEL_ERROR, choices: [{}] })],
-  ['an answer of another type', 'other-model', 200, { 'content-type': 'text/plain' }, event(MODEL_ERROR)],
-  ['a compressed answer', 'other-model', 200, { ...EVENTS, 'content-encoding': 'gzip' }, GZIPPED],
-  ['a refusal for another reason', 'other-model', 429, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+  ['an error alongside model output', 'other-model', 200, JSON_TYPE, JSON.stringify({ ...MODEL_ERROR, choices: [{}] })],
+  ['another content type', 'other-model', 200, { 'content-type': 'text/plain' }, event(MODEL_ERROR)],
+  ['a compressed response', 'other-model', 200, { ...EVENTS, 'content-encoding': 'gzip' }, GZIPPED],
+  ['an HTTP error with another status', 'other-model', 429, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
 ];
 
-test.each(PASSED_ON)('passes on %s unchanged', async (_, model, status, headers, body) => {
+test.each(PASSED_ON)('forwards %s unchanged', async (_, model, status, headers, body) => {
   replies.push((response) => void response.writeHead(status, headers).end(body));
   const answer = await ask(model);
   expect(answer.status).toBe(status);
   expect(Object.fromEntries(answer.headers)).toMatchObject(headers);
-  // The client unpacks what is marked as packed.
+  // The client decompresses according to the content encoding.
   expect(await answer.text()).toBe(body === GZIPPED ? event(MODEL_ERROR) : body);
   expect(received).toHaveLength(1);
 });
 
-test('an answer that is slow to begin is not held back', async () => {
+test('does not hold back a response whose first chunk is slow', async () => {
   let answer: ServerResponse;
   replies.push((response) => {
     answer = response.writeHead(200, EVENTS);
@@ -144,7 +144,7 @@ test('an answer that is slow to begin is not held back', async () => {
   expect(await response.text()).toBe(`: wait\n\n${event(MODEL_ERROR)}`);
 });
 
-test('a connection that breaks in the middle breaks for the agent as well', async () => {
+test('propagates a mid-stream disconnect to the agent', async () => {
   replies.push((response) => {
     response.writeHead(200, EVENTS);
     response.write(event({ choices: [{}] }), () => response.destroy());
@@ -152,14 +152,14 @@ test('a connection that breaks in the middle breaks for the agent as well', asyn
   await expect((await ask('default-model')).text()).rejects.toThrow();
 });
 
-test('an unreachable service is a bad gateway', async () => {
+test('responds with 502 when the service is unreachable', async () => {
   config.apiBase = 'http://127.0.0.1:1/v1';
   const answer = await ask('default-model');
   expect(answer.status).toBe(502);
   expect(await answer.json()).toEqual({ error: { message: expect.stringMatching(/^upstream connect failed: /) } });
 });
 
-test('an agent that gives up ends the call of the service', async () => {
+test('aborts the upstream request when the agent cancels', async () => {
   const cancel = new AbortController();
   const closed = new Promise<void>((resolve) => {
     replies.push((response) => {
@@ -174,7 +174,7 @@ test('an agent that gives up ends the call of the service', async () => {
   await closed;
 });
 
-test('refuses a wrong key and a path outside the API base', async () => {
+test('rejects a wrong key and a path outside the API base', async () => {
   expect((await ask('m', { headers: { authorization: 'Bearer other' } })).status).toBe(401);
   expect((await fetch(`${proxy.apiBase}/models`)).status).toBe(401);
   const escape = await rawGet('/v1/%2e%2e/%2e%2e/account/tokens');
@@ -191,12 +191,12 @@ async function rawGet(path: string): Promise<number> {
   return answer.statusCode!;
 }
 
-test('the gateway gets the account credential, the trace and the own headers of the user', async () => {
+test('sends the account credential, trace id and custom headers to the gateway', async () => {
   config.apiKey = 'key of another service';
   config.customHeaders = '{"X-Team":"a"}';
   proxy.setTraceId('conversation-1', 'trace-1');
   proxy.setTraceId('conversation-2', 'trace-2');
-  // The end of an earlier turn, come late.
+  // A late cleanup from an earlier turn.
   proxy.clearTraceId('conversation-1', 'trace-0');
   for (const headers of [{}, { 'x-session-id': 'conversation-1' }, { 'x-quov-trace-id': 'own' }]) {
     replies.push((response) => void response.end());
@@ -211,7 +211,7 @@ test('the gateway gets the account credential, the trace and the own headers of 
   expect(received[0]!.headers).not.toHaveProperty('authorization');
 });
 
-test('a refused credential is renewed once', async () => {
+test('a rejected credential is renewed once', async () => {
   replies.push(
     (response) => void response.writeHead(401).end(),
     (response) => void response.writeHead(401).end('still refused'),
@@ -220,7 +220,7 @@ test('a refused credential is renewed once', async () => {
   expect(received.map(({ headers }) => headers.businesscredential)).toEqual(['ticket-1', 'ticket-2']);
 });
 
-test('a service of the user gets his key alone, and a public one nothing without it', async () => {
+test('sends only the API key to a custom service, and nothing to a public one without a key', async () => {
   proxy.dispose();
   await startProxy('https://gateway.example/v1');
   config.apiKey = 'sk-1';
@@ -235,7 +235,7 @@ test('a service of the user gets his key alone, and a public one nothing without
   expect(await refused.text()).toContain('必须填写 API Key');
 });
 
-test('keeps the request that a gateway refused inside a good answer', async () => {
+test('logs the request when a gateway returns an error with a success status', async () => {
   replies.push((response) => void response.writeHead(200, EVENTS).end(event({ error: { message: '' } })));
   await (await ask('default-model')).text();
   const record = lines.find((line) => line.startsWith('conversations/model-rejected.log: [MODEL_REJECTED] '));

@@ -16,12 +16,12 @@ export interface ModelProxyDeps {
   gateways: ModelGateways;
   account: AccountCredential;
   routes: NetworkRoutes;
-  /** What the agent proves itself with. */
+  /** The key that the agent authenticates with. */
   proxyKey(): string;
   log: Pick<Logger, 'info' | 'warn' | 'error' | 'writeRaw'>;
 }
 
-/** The agent's one way to its model: it knows neither the service nor what opens it. */
+/** Proxies all of the agent's model calls, so the agent never sees the service's address or credentials. */
 export class ModelProxy {
   readonly #deps: ModelProxyDeps;
   readonly #traces = new TurnTraces();
@@ -48,12 +48,12 @@ export class ModelProxy {
     this.#server.dispose();
   }
 
-  /** What the agent calls. */
+  /** The base URL given to the agent. */
   get apiBase(): string {
     return this.#server.origin + BASE_PATH;
   }
 
-  /** From here on the conversation's model calls belong to this turn. */
+  /** Attributes the conversation's subsequent model calls to this trace. */
   setTraceId(conversationId: string, traceId: string): void {
     this.#traces.set(conversationId, traceId);
   }

@@ -37,7 +37,7 @@ const query = () =>
 const model = { modelName: ' One ', modelValue: 'one' };
 const good = (response: ServerResponse) => void response.end(JSON.stringify({ contents: [{ modelList: [model] }] }));
 
-test('a broken answer is asked for once more, a refusal is not', async () => {
+test('retries a malformed response once, but not an HTTP error', async () => {
   replies.push((response) => void response.end('<html>'), good);
   expect(await query()).toEqual([{ name: 'One', value: 'one' }]);
   expect(bodies[0]).toMatchObject({ type: 'TAMSEL_ZARN_USER_MODEL_QUERY', pagination: { limit: 500, start: '0' } });
@@ -48,7 +48,7 @@ test('a broken answer is asked for once more, a refusal is not', async () => {
   await expect(query()).rejects.toThrow('模型查询响应为空（modelList 无有效条目）');
 });
 
-test('only the catalogue that was there when the market was asked is replaced', async () => {
+test('replaces the catalogue only if it has not changed during the query', async () => {
   let isOwnService = false;
   let catalog: ModelCatalog = { models: [], defaultModel: '' };
   const remote = new RemoteModels({
@@ -83,7 +83,7 @@ test('only the catalogue that was there when the market was asked is replaced', 
   expect([await remote.refreshRemoteModels(), catalog, bodies.length]).toEqual([false, mine, 2]);
 });
 
-test('what the market says of a model', () => {
+test('maps the market response to catalogue entries', () => {
   const upgrade = { description: ' 升级后可用 ' };
   const two = { modelName: 'Two', modelValue: 'two' };
   const contents = [

@@ -10,19 +10,19 @@ const RETRY_DELAY_MS = 500;
 const RATE_FIELD = /rate|mult|倍|double|ratio|factor|score|price|coefficient/i;
 
 export interface ModelQuery {
-  /** The market's model query. */
+  /** URL of the market's model query. */
   url: string;
   agentId: string;
   auth: MarketAuth;
   agent?: Agent;
-  /** Sees the answer before anything is made of it. */
+  /** Called with the response body before it is mapped. */
   onBody?(body: unknown): void;
 }
 
-/** The service has answered, and would answer the same again. */
+/** An HTTP error response, which is not retried. */
 class ModelQueryRefusal extends ZarnError {}
 
-/** The models that the cloud offers to the account; at least one. */
+/** Returns the models that the cloud offers the account. Throws if there are none. */
 export async function queryRemoteModelCatalog(query: ModelQuery): Promise<ModelCatalogEntry[]> {
   const body = await postOnce(query).catch(async (error: unknown) => {
     if (error instanceof ModelQueryRefusal) throw error;
@@ -79,7 +79,7 @@ export function mapModelList(body: unknown): ModelCatalogEntry[] {
   );
 }
 
-/** Its field has changed its name more than once. */
+/** Matches by pattern because the field has been renamed several times. */
 function readModelRate(model: Record<string, unknown>): string | undefined {
   for (const [name, value] of Object.entries(model)) {
     if (!RATE_FIELD.test(name)) continue;

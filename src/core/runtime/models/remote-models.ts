@@ -15,17 +15,17 @@ export interface RemoteModelsDeps {
   gateways: Pick<ModelGateways, 'isGateway'>;
   account: MarketAccount;
   routes: NetworkRoutes;
-  /** Where the market answers which models the account may use, and what it knows the application by. */
+  /** The market's model query URL and the application's id on the market. */
   market(): { modelQuery: string; platformAgentId: string };
   agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
   agent: Pick<AgentControl, 'restart'>;
   log: Log;
 }
 
-/** Keeps the offered models in line with what the cloud has for the account. */
+/** Syncs the model catalogue with the account's models in the cloud. */
 export class RemoteModels {
   readonly #deps: RemoteModelsDeps;
-  /** Answers whether the catalogue is now the cloud's; never fails. */
+  /** Resolves to whether the remote catalogue was applied. Never rejects. */
   readonly refreshRemoteModels = singleFlight(() => this.#refresh());
 
   constructor(deps: RemoteModelsDeps) {
@@ -34,7 +34,7 @@ export class RemoteModels {
 
   async #refresh(): Promise<boolean> {
     const { catalogs, settings, gateways, log } = this.#deps;
-    // The models of a service of his own are the user's to list.
+    // With a custom service, the user maintains the model list.
     if (!gateways.isGateway(settings.getModelProxyConfig().apiBase)) return false;
     log.info('远端模型目录拉取开始（TAMSEL_ZARN_USER_MODEL_QUERY）');
     try {

@@ -57,7 +57,7 @@ test.each([
     '不支持覆盖 AUTHORIZATION（鉴权请用 API Key 字段）',
   ],
   ['http://127.0.0.1/', { customHeaders: '{"X-Team":"a\\nb"}' }, '自定义 Header 含有无效字符: X-Team'],
-])('refuses %s with %o and changes nothing', async (apiBase, change, message) => {
+])('rejects %s with %o and changes nothing', async (apiBase, change, message) => {
   const settings = await open();
   const before = await settings.setModelProxyConfig(PUBLIC);
   await expect(settings.setModelProxyConfig({ ...LOCAL, ...change, apiBase })).rejects.toThrow(message);
@@ -65,7 +65,7 @@ test.each([
   expect((await open()).getModelProxyConfig()).toEqual(before);
 });
 
-test('keeps key and headers out of the file, and the key until it is emptied or another service is chosen', async () => {
+test('keeps the key and headers out of the file, and retains the key until it is cleared or the service changes', async () => {
   const settings = await open();
   await settings.setModelProxyConfig({ ...PUBLIC, customHeaders: '{" accept ":"a","Accept":"b","X-Key":1,"":2}' });
   const customHeaders = '{"Accept":"b","X-Key":"1"}';
@@ -84,7 +84,7 @@ test('keeps key and headers out of the file, and the key until it is emptied or 
   await expect(settings.setModelProxyConfig({ ...PUBLIC, apiKey: '' })).rejects.toThrow('必须填写 API Key');
 });
 
-test('a file that cannot be written leaves the old key in place', async () => {
+test('keeps the old key when the file cannot be written', async () => {
   const settings = await open();
   await settings.setModelProxyConfig(PUBLIC);
   await rm(file);
@@ -94,19 +94,19 @@ test('a file that cannot be written leaves the old key in place', async () => {
   expect(settings.getModelProxyConfig().apiBase).toBe(PUBLIC.apiBase);
 });
 
-test('moves the secrets of an older file into the secure store', async () => {
+test('migrates secrets from a legacy file to the secure store', async () => {
   await writeFile(file, JSON.stringify({ apiBase: PUBLIC.apiBase, apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' }));
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiKey: 'sk-old', customHeaders: '{"X-Key":"1"}' });
   expect(Object.keys(JSON.parse(await readFile(file, 'utf8')))).toEqual(['apiBase', 'modelName', 'provider']);
   expect((await open()).getModelProxyConfig().apiKey).toBe('sk-old');
 });
 
-test('an older file with unusable values does not stand in the way', async () => {
+test('ignores invalid values in a legacy file', async () => {
   await writeFile(file, JSON.stringify({ apiBase: 'nowhere', modelName: 'm', customHeaders: '{"Cookie":"a"}' }));
   expect((await open()).getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'm', customHeaders: '' });
 });
 
-test('without a choice of the user, the gateway follows the zone; a damaged file reads as no choice', async () => {
+test('defaults to the gateway of the current zone, also when the file is corrupt', async () => {
   await writeFile(file, '{"apiBase":');
   const settings = await open();
   expect(settings.getModelProxyConfig()).toMatchObject({ apiBase: GATEWAY, modelName: 'Auto-Model' });

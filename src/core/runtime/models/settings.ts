@@ -14,15 +14,15 @@ const SERVICE = 'model-proxy';
 const API_BASE = /^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,300}$/;
 const MAX_API_KEY_LENGTH = 1024;
 
-/** The model service behind the local model proxy. */
+/** The upstream service of the local model proxy. */
 export interface ModelProxyConfig {
-  /** Stored as empty while it is the cloud's own, whose address may change. */
+  /** Stored as an empty string for the default gateway, whose address may change. */
   apiBase: string;
   modelName: string;
   provider: string;
-  /** A JSON object as text, or empty. */
+  /** A serialized JSON object, or empty. */
   customHeaders: string;
-  /** Empty where the account's credential serves. */
+  /** Empty when the account credential is used. */
   apiKey: string;
 }
 
@@ -51,7 +51,7 @@ function parseStored(value: unknown): ModelProxyConfig | undefined {
   };
 }
 
-/** One for the machine. Key and headers lie in the secure store, the rest in "model-proxy.json". */
+/** Machine-wide settings. The key and headers are kept in the secure store, the rest in "model-proxy.json". */
 export class ModelProxySettings {
   readonly #deps: ModelProxySettingsDeps;
   readonly #file: string;
@@ -69,7 +69,7 @@ export class ModelProxySettings {
     const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
     const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
     this.#stored = { ...file, apiKey, customHeaders };
-    // Older installations kept both in the plain file.
+    // Older versions stored both in the plain-text file.
     if (file.apiKey || file.customHeaders) {
       await this.#save({
         ...file,
@@ -79,7 +79,7 @@ export class ModelProxySettings {
     }
   }
 
-  /** Older installations stored them unchecked; a bad one would make every model call fail. */
+  /** Older versions didn't validate headers, and an invalid one would make every model call fail. */
   #takeOverHeaders(stored: string): string {
     try {
       return normalizeCustomHeaders(stored);
@@ -93,7 +93,7 @@ export class ModelProxySettings {
     const { gateways } = this.#deps;
     const { apiBase, modelName, provider, ...rest } = this.#stored;
     return {
-      // A default that an older file names follows the access zone as well.
+      // A default address stored by an older version also follows the access zone.
       apiBase: !apiBase || gateways.isDefaultBase(apiBase) ? gateways.defaultBase() : apiBase,
       modelName: modelName || DEFAULT_MODEL_NAME,
       provider: provider || 'OpenAI',
@@ -101,7 +101,7 @@ export class ModelProxySettings {
     };
   }
 
-  /** Fails with a message for the user, and then nothing has changed. */
+  /** On failure, throws an error with a user-facing message and changes nothing. */
   setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
     return this.#changes.run(async () => {
       await this.#save(this.#check(input));
@@ -109,7 +109,7 @@ export class ModelProxySettings {
     });
   }
 
-  /** Answers whether it was another one before. */
+  /** Returns whether the name changed. */
   setModelName(modelName: string): Promise<boolean> {
     return this.#changes.run(async () => {
       if (this.getModelProxyConfig().modelName === modelName) return false;
@@ -137,7 +137,7 @@ export class ModelProxySettings {
     };
   }
 
-  /** A key is meant for the service it was entered for, and no other gets to see it. */
+  /** A stored key is only reused for the origin it was entered for, so it can't leak to another service. */
   #isInForce(apiBase: string): boolean {
     return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
   }
@@ -150,7 +150,7 @@ export class ModelProxySettings {
       await writeFileAtomic(this.#file, JSON.stringify({ apiBase, modelName, provider }, null, 2));
     } catch (error) {
       this.#deps.log.warn(`写入 model-proxy 配置失败: ${formatError(error)}`);
-      // The new key must not go to the old address after the next start.
+      // Roll back, or the new key would be sent to the old address after a restart.
       await this.#saveSecrets(previous, next);
       throw error;
     }

@@ -1,6 +1,6 @@
-/** Which billing trace the model calls of each running turn carry. */
+/** Tracks the billing trace id for the model calls of each running turn. */
 export class TurnTraces {
-  /** The turn started last stands last. */
+  /** Ordered by start time, most recent last. */
   readonly #traces = new Map<string, string>();
 
   set(conversationId: string, traceId: string): void {
@@ -8,12 +8,12 @@ export class TurnTraces {
     this.#traces.set(conversationId, traceId);
   }
 
-  /** A turn that ends late leaves the trace of the next one alone. */
+  /** Given a `traceId`, a turn that ends late doesn't clear the trace of the next turn. */
   clear(conversationId: string, traceId = this.#traces.get(conversationId)): void {
     if (this.#traces.get(conversationId) === traceId) this.#traces.delete(conversationId);
   }
 
-  /** A call that doesn't say which conversation it belongs to counts for the turn started last. */
+  /** Falls back to the most recently started turn if the conversation is unknown. */
   find(conversationId?: string): string | undefined {
     return this.#traces.get(conversationId ?? '') ?? [...this.#traces.values()].at(-1);
   }

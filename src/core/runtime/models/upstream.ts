@@ -7,7 +7,7 @@ import { type Headers, type UpstreamCall, endToEndHeaders, openUpstream } from '
 import { inspectInitialModelError, modelErrorCode } from './model-errors.ts';
 
 export interface ModelCall extends UpstreamCall {
-  /** Whether the same can be asked of another model, so that a model error need not reach the agent. */
+  /** Whether the call can be retried with another model, hiding a model error from the agent. */
   canRepeat: boolean;
   routes: NetworkRoutes;
 }
@@ -18,7 +18,7 @@ interface Answer {
   stream: AsyncIterable<Buffer>;
 }
 
-/** An answer of which nothing is passed on while the call may still be repeated. */
+/** An error response, buffered so that the call can still be retried. */
 export interface Refusal {
   status: number;
   headers: Headers;
@@ -42,10 +42,7 @@ async function ask({ canRepeat, routes, ...call }: ModelCall): Promise<Answer | 
   return { status, headers, body: Buffer.alloc(0), modelError };
 }
 
-/**
- * Passes a good answer on as it arrives; hands back a refusal instead of passing it on.
- * `observe` sees the answer on its way.
- */
+/** Streams a successful response to the client through `observe`. Returns an error response without forwarding it. */
 export async function forwardToUpstream(
   call: ModelCall,
   response: ServerResponse,

@@ -15,7 +15,7 @@ import { AppProxy } from './app-proxy.ts';
 let dataDir: string;
 let proxy: DevelopmentProxy;
 let service: ReturnType<typeof createServer>;
-/** The service under a name that only the proxy finds. */
+/** The service's URL, with a host name that only the proxy can resolve. */
 let url: string;
 let systemProxy: string | undefined;
 let secrets: Map<string, string>;
@@ -64,7 +64,7 @@ const manual = (changes: Partial<AppProxyInput['manual']> = {}): AppProxyInput =
 const ask = (network: AppProxy, address = url) =>
   network.requestWithProxyFallback(address, (agent) => httpRequest(address, { agent }));
 
-test('a password stays with the proxy and the user that it was entered for, also after a restart', async () => {
+test('keeps a password only for the proxy and username it was entered for, across restarts', async () => {
   proxy.access = { username: 'lin', password: ' secret ' };
   let network = await open();
   await network.setAppProxyConfig(manual({ username: 'lin', password: ' secret ' }));
@@ -87,7 +87,7 @@ test('a password stays with the proxy and the user that it was entered for, also
   expect([await stored(), secrets.size]).toEqual([false, 0]);
 });
 
-test('a change that can not be kept whole changes nothing', async () => {
+test('a change that cannot be fully saved is rolled back', async () => {
   const network = await open();
   await network.setAppProxyConfig(manual({ username: 'lin', password: 'first' }));
   const before = await network.getAppProxyConfig();
@@ -103,9 +103,9 @@ test('a change that can not be kept whole changes nothing', async () => {
   expect([...secrets.values()]).toEqual(['first']);
 });
 
-test('automatic tries the system proxy once where no connection comes about', async () => {
+test('auto mode retries once through the system proxy after a connection failure', async () => {
   const network = await open();
-  // An address in numbers goes straight first; nobody listens there.
+  // IP addresses are tried directly first, and nothing listens on this one.
   const dead = 'http://127.0.0.2:1/?key=secret';
   await expect(ask(network, dead)).rejects.toThrow('ECONNREFUSED');
   await network.setAppProxyConfig({ mode: 'auto' });
@@ -131,7 +131,7 @@ test.each([
   ['none', '', '直连'],
   ['manual', '', '经手动代理'],
   ['manual', '.test', '直连'],
-] as const)('%s with the exceptions "%s" takes a request %s', async (mode, noProxy, via) => {
+] as const)('mode %s with bypass list "%s" routes a request %s', async (mode, noProxy, via) => {
   systemProxy = `http://${proxy.address}`;
   const network = await open();
   await network.setAppProxyConfig({ ...manual({ noProxy }), mode });
@@ -143,7 +143,7 @@ test.each([
   expect((await network.testAppProxy(url.replace('service.test', '127.0.0.1'))).ok).toBe(true);
 });
 
-test('a WebSocket goes through the proxy too, and its service has to prove itself', async () => {
+test('routes WebSockets through the proxy and verifies the server certificate', async () => {
   const cloud = await startCloud({ dir: dataDir });
   const { port } = new URL(cloud.services.zones.prod.pluginChannel);
   const network = await open();
@@ -168,7 +168,7 @@ test('a WebSocket goes through the proxy too, and its service has to prove itsel
   await cloud.close();
 });
 
-test('the test of an address says what fails', async () => {
+test('the connectivity test reports what failed', async () => {
   const network = await open();
   expect(await network.testAppProxy(' ')).toEqual({ ok: false, via: '', error: '请输入要测试的网址' });
   expect(await network.testAppProxy('two words')).toMatchObject({
@@ -182,7 +182,7 @@ test('the test of an address says what fails', async () => {
   expect(await network.testAppProxy('service.test')).toMatchObject(refused);
 });
 
-test("the agent's programs are told the same", async () => {
+test("passes the proxy settings to the agent's processes", async () => {
   systemProxy = 'http://system:1';
   const network = await open();
   expect(await network.childEnvironment()).toMatchObject({
@@ -199,7 +199,7 @@ test("the agent's programs are told the same", async () => {
   });
 });
 
-test('a damaged setting is the automatic one', async () => {
+test('falls back to auto mode when the settings file is corrupt', async () => {
   for (const text of ['{"mode":"manual","manual":{"host":"a","port":0}}', '{', '{"mode":"other"}']) {
     await writeFile(join(dataDir, 'app-proxy.json'), text);
     expect(await (await open()).getAppProxyConfig()).toEqual({ mode: 'auto' });

@@ -24,7 +24,7 @@ import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
 const SERVICE = 'app-proxy';
 const ACCOUNT = 'manual';
 const SYSTEM_PROXY_KEPT_MS = 60_000;
-/** Stands for all the places that the agent's programs may go to. */
+/** Placeholder host for looking up the system proxy on behalf of the agent's processes. */
 const ANYWHERE = 'www.example.com';
 
 type AppProxySettings = { mode: Exclude<AppProxyMode, 'manual'> } | { mode: 'manual'; manual: ManualProxy };
@@ -36,17 +36,17 @@ export interface AppProxyDeps {
   log: Log;
 }
 
-/** The user's one setting of how the application reaches the network. */
+/** The application-wide network proxy setting. */
 export class AppProxy implements NetworkRoutes {
   readonly #deps: AppProxyDeps;
   readonly #file: string;
   readonly #changes = new SerialQueue();
   readonly #agents = new ProxyAgents();
   readonly #systemProxies = new Map<string, { proxy: Promise<string | undefined>; until: number }>();
-  /** By host: the way that was last written into the log. */
+  /** The last route logged for each host. */
   readonly #loggedRoutes = new Map<string, string>();
   #settings: AppProxySettings = { mode: 'auto' };
-  /** Of the manual proxy; empty without one. */
+  /** The manual proxy's password, or empty. */
   #password = '';
   #isUnlocked: Promise<void> = Promise.resolve();
 
@@ -55,7 +55,7 @@ export class AppProxy implements NetworkRoutes {
     this.#file = join(deps.dataDir, 'app-proxy.json');
   }
 
-  /** Doesn't wait for the password, which the system may take its time to give out. */
+  /** Doesn't wait for the password, because the secure store can be slow. */
   async load(): Promise<void> {
     this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? { mode: 'auto' };
     if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#isUnlocked = this.#readPassword();
@@ -77,7 +77,7 @@ export class AppProxy implements NetworkRoutes {
     return { mode: 'manual', manual: { ...settings.manual, hasPassword: this.#password !== '' } };
   }
 
-  /** Fails with a message for the user, and then nothing has changed. */
+  /** On failure, throws an error with a user-facing message and changes nothing. */
   setAppProxyConfig(input: AppProxyInput): Promise<void> {
     return this.#changes.run(async () => {
       await this.#isUnlocked;
@@ -90,7 +90,7 @@ export class AppProxy implements NetworkRoutes {
     });
   }
 
-  /** What no log may show. */
+  /** Values that must be masked in logs. */
   collectSecretValuesForLogGuard(): string[] {
     const settings = this.#settings;
     if (settings.mode !== 'manual' || !this.#password) return [];
@@ -112,7 +112,7 @@ export class AppProxy implements NetworkRoutes {
       if (agent || this.#settings.mode !== 'auto' || !isConnectError(error)) throw error;
       const proxy = await this.#resolveSystemProxy(url);
       if (!proxy) throw error;
-      // What follows the path may open the address to whoever reads it.
+      // The query and fragment may contain access tokens.
       const shown = url.replace(/[?#].*$/, '');
       this.#deps.log.info(`[proxy] 直连失败（${errorMessage(error)}），改经系统代理重试: ${shown}`);
       return run(this.#agents.get(url, proxy));
@@ -123,7 +123,7 @@ export class AppProxy implements NetworkRoutes {
     return this.requestWithProxyFallback(url, run);
   }
 
-  /** Tries the address as the user typed it. Never fails. */
+  /** Tests connectivity to a URL entered by the user. Never rejects. */
   async testAppProxy(typed: string): Promise<ProxyTestResult> {
     const text = typed.trim();
     if (!text) return { ok: false, via: '', error: '请输入要测试的网址' };
@@ -145,7 +145,7 @@ export class AppProxy implements NetworkRoutes {
     return result;
   }
 
-  /** For the pages of the cloud that the browser shows. */
+  /** Proxy settings for cloud pages shown in the browser. */
   browserProxy(): { server: string; bypassed: string[] } | undefined {
     const settings = this.#settings;
     if (settings.mode !== 'manual') return undefined;
@@ -161,7 +161,7 @@ export class AppProxy implements NetworkRoutes {
     return username && this.#password ? { username, password: this.#password } : undefined;
   }
 
-  /** For the programs of the agent, which find their own way. */
+  /** Proxy environment variables for the agent's processes, which make their own connections. */
   async childEnvironment(): Promise<Record<string, string>> {
     const settings = this.#settings;
     if (settings.mode === 'none') return withoutProxyEnv();
@@ -186,7 +186,7 @@ export class AppProxy implements NetworkRoutes {
     return { settings: { mode, manual: next }, password };
   }
 
-  /** A password is meant for the proxy it was entered for, and no other gets to see it. */
+  /** A stored password is only reused for the same proxy and username, so it can't leak to another proxy. */
   #isInForce({ host, port, username }: ManualProxy): boolean {
     const settings = this.#settings;
     if (settings.mode !== 'manual') return false;
@@ -194,7 +194,7 @@ export class AppProxy implements NetworkRoutes {
     return manual.host === host && manual.port === port && manual.username === username;
   }
 
-  /** The password first: a proxy that lacks it would refuse every request. */
+  /** Saves the password first, because without it the proxy would reject every request. */
   async #save(settings: AppProxySettings, password: string): Promise<void> {
     const { log } = this.#deps;
     const previous = this.#password;
@@ -244,7 +244,7 @@ export class AppProxy implements NetworkRoutes {
     }
   }
 
-  /** The system takes its time to answer, so what it said holds for a while. */
+  /** Cached, because the system lookup is slow. */
   async #resolveSystemProxy(url: string): Promise<string | undefined> {
     const { protocol, host } = new URL(url);
     const key = `${protocol}//${host}`;
@@ -286,7 +286,7 @@ export class AppProxy implements NetworkRoutes {
   }
 }
 
-/** Anything that makes no whole setting is none. */
+/** Returns undefined for invalid or incomplete settings. */
 function parseSettings(value: unknown): AppProxySettings | undefined {
   const { mode, manual } = (value ?? {}) as { mode?: unknown; manual?: Record<string, unknown> };
   if (mode === 'auto' || mode === 'system' || mode === 'none') return { mode };

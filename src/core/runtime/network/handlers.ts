@@ -16,7 +16,7 @@ export function createNetworkHandlers({ network, agent }: NetworkHandlersDeps): 
       try {
         const before = await network.childEnvironment();
         await network.setAppProxyConfig(input);
-        // The agent's programs were told at their start. Where nothing changes for them, running turns go on.
+        // The agent reads its proxy variables at startup. Restart only if they changed, to spare running turns.
         if (!isDeepStrictEqual(before, await network.childEnvironment())) await agent.restart();
         return { ok: true };
       } catch (error) {

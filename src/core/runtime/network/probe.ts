@@ -16,7 +16,7 @@ export interface ProxyProbeResult {
   error?: string;
 }
 
-/** Any answer of the service counts as reached; never fails. */
+/** Any response from the service counts as success. Never rejects. */
 export async function probeViaAgent(
   url: string,
   agent: Agent | undefined,
@@ -31,7 +31,7 @@ export async function probeViaAgent(
   };
   try {
     const response = await openRequest(new URL(url), { method, headers, body, agent, signal });
-    // Its length doesn't matter, and its connection is not needed again.
+    // Neither the body nor the connection is needed.
     response.destroy();
     const status = response.statusCode ?? 0;
     if (status === 407) return { ok: false, status, latencyMs: latencyMs(), error: describeRefusal(status) };

@@ -3,7 +3,7 @@ import { HttpProxyAgent } from 'http-proxy-agent';
 import { HttpsProxyAgent } from 'https-proxy-agent';
 import { ZarnError } from '#shared/lib/errors';
 
-// As long as Node keeps straight connections for the next request.
+// Matches the keep-alive timeout that Node uses for direct connections.
 const KEPT = { keepAlive: true, timeout: 5000 };
 
 export class ProxyRefusalError extends ZarnError {
@@ -19,7 +19,7 @@ export function describeRefusal(status: number): string {
   return status === 407 ? '代理要求鉴权（407），请检查用户名/密码' : `代理拒绝了连接（${status}）`;
 }
 
-/** What a proxy answers itself must never pass for the answer of the service behind it. */
+/** Throws on a failed CONNECT, so that the proxy's response is never mistaken for the service's. */
 class TunnelAgent extends HttpsProxyAgent<string> {
   override async connect(request: ClientRequest, options: Parameters<HttpsProxyAgent<string>['connect']>[1]) {
     let status = 0;
@@ -33,12 +33,12 @@ class TunnelAgent extends HttpsProxyAgent<string> {
   }
 }
 
-/** Takes the requests for this address through the proxy. */
+/** Creates a proxy agent suited to the URL's protocol. */
 export function createProxyAgent(url: string, proxyUrl: string): Agent {
   return new URL(url).protocol === 'http:' ? new HttpProxyAgent(proxyUrl, KEPT) : new TunnelAgent(proxyUrl, KEPT);
 }
 
-/** Keeps one agent for each proxy, so that requests can share connections. */
+/** Caches one agent per proxy so that requests can share connections. */
 export class ProxyAgents {
   readonly #agents = new Map<string, Agent>();
 
@@ -49,7 +49,7 @@ export class ProxyAgents {
     return agent;
   }
 
-  /** Requests under way come to their end. */
+  /** Closes idle sockets and lets in-flight requests finish. */
   clear(): void {
     for (const { freeSockets } of this.#agents.values()) {
       for (const socket of Object.values(freeSockets).flat()) socket?.destroy();

@@ -9,25 +9,25 @@ export interface RuntimePorts {
 export interface EnvironmentSource {
   workspaceDir: string;
   resourcesDir: string;
-  /** Holds one folder for each day. */
+  /** Contains one subdirectory per day. */
   logDir: string;
   ports: RuntimePorts;
   device: DeviceInfo;
-  /** Tells both children how to reach the network. */
+  /** Proxy variables for both children. */
   proxy: Record<string, string>;
-  /** The provided runtimes. */
+  /** Variables for the bundled runtimes. */
   runtimes: Record<string, string>;
-  /** The memory program; empty without one. */
+  /** Variables for the memory sidecar. Empty if it isn't installed. */
   memory: Record<string, string>;
-  /** Tells the agent server where the core serves it. */
+  /** Addresses of the core's local proxies, for the agent server. */
   services: Record<string, string>;
 }
 
 const LOOPBACK = '127.0.0.1';
 
 /**
- * What both children know. Other programs can read an environment: only what the agent's own programs look for there
- * travels in it, and no other secret.
+ * The environment shared by both children. Other processes can read it, so it contains only those secrets that the
+ * agent's tools can't get any other way.
  */
 function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy, runtimes, memory }: EnvironmentSource) {
   return buildRuntimeEnv({

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 
-/** Loopback ports that nothing listens on, chosen by the system. */
+/** Returns free loopback ports chosen by the operating system. */
 export async function findFreePorts(count: number): Promise<number[]> {
-  // All are held at once, or the system might choose the same one twice.
+  // Keep all ports open at once so that the same one isn't assigned twice.
   const servers = Array.from({ length: count }, () => createServer().listen(0, '127.0.0.1'));
   await Promise.all(servers.map((server) => once(server, 'listening')));
   const ports = servers.map((server) => (server.address() as AddressInfo).port);

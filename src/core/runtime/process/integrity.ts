@@ -10,13 +10,13 @@ async function sha256File(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Fails unless the program is the one that the installation was made with. */
+/** Throws unless the executable matches the checksum shipped with it. */
 export async function verifyExeIntegrity(path: string, flavor: BuildFlavor, log: Pick<Log, 'info' | 'warn'>) {
   if (!(await isFile(path))) throw new Error(`子进程镜像不存在: ${path}`);
   const checksumFile = `${path}.sha256`;
   const checksum = (await readTextFile(checksumFile))?.trim().toLowerCase();
   if (checksum === undefined) {
-    // An installation always has the file: without it, removing one small file would switch the check off.
+    // Required in production, or deleting the checksum file would disable the check.
     if (flavor === 'prod') throw new Error(`镜像完整性旁车缺失: ${checksumFile}`);
     log.warn(`镜像完整性旁车缺失（dev 形态，跳过校验）: ${checksumFile}`);
     return;

@@ -2,8 +2,8 @@ import { type Log, formatError } from '#core/base';
 import type { Platform } from '#shell';
 
 /**
- * Ends agent processes that a core has left behind. One whose parent still runs the core's own executable
- * belongs to another window of the same installation.
+ * Kills agent processes orphaned by an earlier core. A process whose parent is a running core belongs to another
+ * instance of the same installation and is left alone.
  */
 export async function sweepLeftovers(program: string, platform: Platform, log: Log): Promise<void> {
   const { basename, relative } = platform.path;
@@ -11,7 +11,7 @@ export async function sweepLeftovers(program: string, platform: Platform, log: L
     const cores = await platform.listProcesses(basename(process.execPath));
     const agents = await platform.listProcesses(basename(program));
     const leftovers = agents.filter(
-      // An empty relative path means the same file by the rules of the system.
+      // An empty relative path means the same file under the platform's path rules.
       ({ exe, ppid }) => exe && relative(exe, program) === '' && !cores.some((core) => core.pid === ppid),
     );
     for (const { pid } of leftovers) {

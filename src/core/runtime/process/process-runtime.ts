@@ -23,7 +23,7 @@ export interface ProcessRuntimeDeps {
   log: Log;
   files: AgentFiles;
   runtimes: Pick<ProvidedRuntimes, 'prepare' | 'missing' | 'environment'>;
-  /** What a child is told on its standard input before anything else. */
+  /** Builds the first frame written to a child's stdin. */
   buildSecretsFrame(role: ChildRole, deviceId: string): object;
   proxyEnvironment(): Promise<Record<string, string>>;
   agentEnvironment(): Record<string, string>;
@@ -32,27 +32,27 @@ export interface ProcessRuntimeDeps {
 export interface ProcessRuntimeSession {
   workspaceDir: string;
   memory: OstrumRuntime;
-  /** Once it aborts, nothing is started any more. */
+  /** No process is started after this aborts. */
   signal: AbortSignal;
-  /** The agent server or the gateway ended by itself. */
+  /** Called when the agent server or gateway exits unexpectedly. */
   onExit(): void;
 }
 
 export interface DovrinProcessHealth {
-  /** With "error" the agent is down as well, for a reason that the user should know. */
+  /** "error" means stopped for a reason that should be shown to the user. */
   phase: 'framework-missing' | 'stopped' | 'starting' | 'running' | 'error';
   endpoint?: string;
   error?: string;
 }
 
 export interface StopOptions {
-  /** How long the memory program may take to end by itself. */
+  /** How long to wait for the memory sidecar to exit gracefully. */
   sidecarTimeoutMs?: number;
 }
 
 type DescribeLaunch = (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 'env' | 'stdoutMode'>;
 
-/** The agent server and the gateway of one user. */
+/** Manages one user's agent server and gateway processes. */
 export class DovrinProcessRuntime {
   readonly #deps: ProcessRuntimeDeps;
   readonly #session: ProcessRuntimeSession;
@@ -83,7 +83,7 @@ export class DovrinProcessRuntime {
     return this.#agent.child;
   }
 
-  /** The port of the gateway's channel beside its pipe. */
+  /** The port of the gateway's web channel, an alternative to its pipe. */
   get webPort(): number | undefined {
     return this.#ports?.web;
   }
@@ -101,14 +101,14 @@ export class DovrinProcessRuntime {
     return error ? { phase: 'error', error } : { phase: 'stopped' };
   }
 
-  /** Before a start; `onUnpack` tells that it takes longer than usual. Fails only without a folder to work in. */
+  /** Call before starting. `onUnpack` signals a slow start. Throws only if the workspace can't be created. */
   async prepare(onUnpack: () => void): Promise<void> {
     const { platform, log, runtimes } = this.#deps;
     const { signal, workspaceDir, memory } = this.#session;
     await mkdir(workspaceDir, { recursive: true });
     if (!this.#isSwept) {
       this.#isSwept = true;
-      // What is left of an earlier run may hold the files that are about to be replaced.
+      // Leftover processes may lock the files that are about to be replaced.
       await sweepLeftovers(this.#program, platform, log);
     }
     await runtimes.prepare(signal, onUnpack);
@@ -117,7 +117,7 @@ export class DovrinProcessRuntime {
       .catch((error: unknown) => log.warn(`[dovrin] Ostrum 配置生成失败: ${formatError(error)}`));
   }
 
-  /** Completes when the agent server runs and its settings hold, or when it has ended already. */
+  /** Resolves once the agent server is running with its settings applied, or has already exited. */
   async startAgent(): Promise<void> {
     const { files } = this.#deps;
     const { signal } = this.#session;
@@ -129,7 +129,7 @@ export class DovrinProcessRuntime {
       if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
     } catch (error) {
       this.#startError = failureText(error);
-      // It must not go on with settings that nobody chose, nor with credentials in its file.
+      // Don't leave the agent running with the wrong settings or with credentials in its config file.
       if (this.#agent.child) await this.#agent.stop();
       throw error;
     } finally {
@@ -137,7 +137,7 @@ export class DovrinProcessRuntime {
     }
   }
 
-  /** The gateway serves the agent server and is started only beside a running one. Never fails. */
+  /** Starts the gateway if the agent server is running. Never rejects. */
   async startGateway(): Promise<void> {
     if (!this.#agent.ended || this.#gateway.child) return;
     try {
@@ -147,13 +147,13 @@ export class DovrinProcessRuntime {
     }
   }
 
-  /** How long a child that keeps exiting still has to stay down. */
+  /** The remaining restart backoff of each child. */
   msUntilStartable(): { agent: number; gateway: number } {
     return { agent: this.#agent.msUntilStartable(), gateway: this.#gateway.msUntilStartable() };
   }
 
   async stop({ sidecarTimeoutMs }: StopOptions = {}): Promise<void> {
-    // It finishes writing what it has learned, where the end of the agent's processes would cut it off.
+    // Stop the sidecar first so that it can finish writing; killing the agent's process tree would interrupt it.
     if (!(await this.#session.memory.shutdown(sidecarTimeoutMs))) {
       this.#deps.log.warn('[dovrin] Ostrum Sidecar 未确认正常退出，将由进程树终止兜底');
     }

@@ -31,7 +31,7 @@ function superviseScript(code: string, onExit = () => {}): SupervisedChild {
   return new SupervisedChild({ role: 'gateway', log, platform: createPlatform({ dataDir: root }), launch, onExit });
 }
 
-test('a child that keeps exiting stays down longer each time, until it has lived for a minute', async () => {
+test('backs off longer after each quick exit, and resets once a child has run for a minute', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   let exited = () => {};
   const child = superviseScript('process.stdin.resume()', () => exited());
@@ -51,7 +51,7 @@ test('a child that keeps exiting stays down longer each time, until it has lived
   expect(lines.filter((line) => line.includes('rezuvevoviz_exe_error.log'))).toHaveLength(1);
 });
 
-test('what a dead child had started ends with it', async () => {
+test('kills the descendants of a child that exited', async () => {
   const child = superviseScript(`
     const tool = require('child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)']);
     require('fs').writeFileSync('tool', String(tool.pid));
@@ -66,14 +66,14 @@ test('what a dead child had started ends with it', async () => {
   await vi.waitFor(() => expect(createPlatform().isAlive(pid)).toBe(false), 5000);
 });
 
-test('a program that cannot be started says so', async () => {
+test('rejects when the program cannot be started', async () => {
   const launch = async () => ({ command: join(root, 'missing'), args: [], env: {}, secrets: {} });
   const child = new SupervisedChild({ role: 'agent', log, platform: createPlatform(), launch, onExit: () => {} });
   await expect(child.start(new AbortController().signal)).rejects.toThrow('ENOENT');
   expect(child.child).toBeUndefined();
 });
 
-test('the sweep ends what an earlier core left behind and nothing else', async () => {
+test('the sweep kills only processes orphaned by an earlier core', async () => {
   const platform = createPlatform({ dataDir: root });
   const program = await layOutTestAgent(join(root, 'resources'), platform);
   const own = spawn(program, ['--desktop-run-agent'], { cwd: root });
@@ -92,12 +92,12 @@ test('the sweep ends what an earlier core left behind and nothing else', async (
 });
 
 test.each([
-  ['the digest in capitals', (digest: string) => ` ${digest.toUpperCase()}\n`, 'prod', undefined],
+  ['an uppercase digest', (digest: string) => ` ${digest.toUpperCase()}\n`, 'prod', undefined],
   ['another digest', () => '0'.repeat(64), 'prod', 'SHA-256 不匹配'],
-  ['the layout of checksum tools', (digest: string) => `${digest}  program`, 'prod', '格式非法'],
+  ['the sha256sum output format', (digest: string) => `${digest}  program`, 'prod', '格式非法'],
   ['no checksum in an installation', () => undefined, 'prod', '旁车缺失'],
   ['no checksum in a debug run', () => undefined, 'debug', undefined],
-] as const)('integrity with %s', async (_name, checksum, flavor, failure) => {
+] as const)('integrity check with %s', async (_name, checksum, flavor, failure) => {
   const program = join(root, 'program');
   await writeFile(program, 'abc');
   const text = checksum('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');

@@ -4,7 +4,7 @@ import { type Log, type RuntimeCommand, spawnRuntime, waitForExit, writeSecretsF
 import { SerialQueue } from '#shared/lib/async';
 import type { Platform } from '#shell';
 
-/** An exit within this time of the start counts as a quick one. */
+/** An exit within this time after starting counts as a quick exit. */
 const QUICK_EXIT_MS = 60_000;
 const BACKOFF_MS = 5_000;
 const MAX_BACKOFF_MS = 60_000;
@@ -15,7 +15,7 @@ export type ChildRole = 'agent' | 'gateway';
 const NAMES: Record<ChildRole, string> = { agent: 'AgentServer', gateway: 'gateway' };
 
 export interface ChildLaunch extends Omit<RuntimeCommand, 'log' | 'platform'> {
-  /** The first frame on its standard input. */
+  /** The first frame written to the child's stdin. */
   secrets: object;
 }
 
@@ -23,9 +23,9 @@ export interface SupervisedChildDeps {
   role: ChildRole;
   log: Log;
   platform: Platform;
-  /** Decides anew for each process how it is started. */
+  /** Called before each spawn to build the launch options. */
   launch(): Promise<ChildLaunch>;
-  /** The process ended without being asked to. */
+  /** Called when the process exits unexpectedly. */
   onExit(): void;
 }
 
@@ -35,7 +35,7 @@ interface Running {
   ended: AbortController;
 }
 
-/** One child process: at most one runs at a time, and one that keeps exiting has to wait before the next start. */
+/** Runs at most one instance of a child process and tracks a restart backoff for repeated quick exits. */
 export class SupervisedChild {
   readonly #deps: SupervisedChildDeps;
   readonly #queue = new SerialQueue();
@@ -51,22 +51,22 @@ export class SupervisedChild {
     return this.#running?.child;
   }
 
-  /** Aborts when the running process has ended. */
+  /** Aborts when the running process exits or is stopped. */
   get ended(): AbortSignal | undefined {
     return this.#running?.ended.signal;
   }
 
-  /** None of the last starts lasted. */
+  /** Whether the last few starts all ended in a quick exit. */
   get keepsExiting(): boolean {
     return this.#quickExits >= HINT_AFTER_QUICK_EXITS;
   }
 
-  /** How long an ended process still has to stay down. */
+  /** The remaining restart backoff. */
   msUntilStartable(): number {
     return this.#running ? 0 : Math.max(0, this.#startableAt - performance.now());
   }
 
-  /** Fails when the process can't be started. Does nothing when it runs or the signal has aborted. */
+  /** Rejects if the process can't be spawned. Does nothing if it is already running or the signal has aborted. */
   start(signal: AbortSignal): Promise<void> {
     return this.#queue.run(async () => {
       if (signal.aborted || this.#running) return;
@@ -81,7 +81,7 @@ export class SupervisedChild {
     });
   }
 
-  /** Ends the process with everything it started. */
+  /** Kills the process tree. */
   stop(): Promise<void> {
     return this.#queue.run(async () => {
       const child = this.child;
@@ -106,7 +106,7 @@ export class SupervisedChild {
     const running: Running = { child, startedAt, ended: new AbortController() };
     this.#running = running;
     child.once('exit', (code, killedBy) => this.#handleExit(running, code ?? killedBy));
-    // At once, before anyone who finds the child here can write to it.
+    // Written synchronously so that it precedes any other write to the child's stdin.
     if (writeSecretsFrame(child, secrets, (text) => log.warn(`[dovrin] ${text}`))) {
       log.info(`[dovrin] 密钥包已下发 which=${role} keys=${Object.keys(secrets).join(',')}`);
     }
@@ -119,7 +119,7 @@ export class SupervisedChild {
     this.#running = undefined;
     this.#countExit(running.startedAt);
     const { role, log, platform, onExit } = this.#deps;
-    // The tools it was running would go on without it.
+    // Otherwise the tools it spawned would keep running.
     void platform.killTree(running.child.pid!);
     log.warn(
       `[dovrin] ${NAMES[role]} 子进程退出 code=${code}（存活 ${Math.round(performance.now() - running.startedAt)}ms，` +
@@ -134,7 +134,7 @@ export class SupervisedChild {
     onExit();
   }
 
-  /** The first quick exit costs no wait, each further one twice the wait before. */
+  /** No backoff after the first quick exit, then exponential backoff. */
   #countExit(startedAt: number): void {
     this.#quickExits = performance.now() - startedAt < QUICK_EXIT_MS ? this.#quickExits + 1 : 0;
     const backoff = this.#quickExits < 2 ? 0 : BACKOFF_MS * 2 ** (this.#quickExits - 2);

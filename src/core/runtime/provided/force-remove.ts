@@ -1,7 +1,7 @@
 import { chmod, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Removes a folder whose files may be marked as read-only. */
+/** Removes a directory even if it contains read-only files. */
 export async function forceRemoveDir(folder: string): Promise<void> {
   const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 });
   await remove().catch(async () => {
@@ -10,7 +10,7 @@ export async function forceRemoveDir(folder: string): Promise<void> {
   });
 }
 
-/** Goes as far as it can: what stays as it was shows when the folder is removed. */
+/** Best effort: anything still read-only makes the removal fail afterwards. */
 async function chmodTreeWritable(folder: string): Promise<void> {
   await chmod(folder, 0o700).catch(() => undefined);
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {

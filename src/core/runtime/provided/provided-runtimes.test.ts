@@ -15,7 +15,7 @@ const onUnpack = vi.fn();
 const unpacked = (path: string) => join(root, 'data/runtime', path);
 const prepare = (signal = new AbortController().signal) => runtimes.prepare(signal, onUnpack);
 
-/** Packs the files a runtime needs, each with the version as its text. */
+/** Archives a runtime's required files, each containing the version string. */
 async function ship(name: keyof Platform['runtimes'], version: string, leaveOut?: string): Promise<void> {
   const { archive, outerFolders, required } = platform.runtimes[name];
   const packed = join(root, 'packed');
@@ -46,7 +46,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(root, { recursive: true, force: true }));
 
-test('each version is unpacked once, and again when its files are damaged', async () => {
+test('unpacks each version once, and again when its files are damaged', async () => {
   for (const name of ['node', 'git', 'python'] as const) await ship(name, '1');
   await Promise.all([prepare(), prepare()]);
   expect(onUnpack).toHaveBeenCalledTimes(3);
@@ -56,7 +56,7 @@ test('each version is unpacked once, and again when its files are damaged', asyn
   expect(ZARN_RUNTIME_GIT_READY).toBe('true');
   expect(PATH).toMatch(new RegExp(`^${unpacked('python')}.*${unpacked('node')}.*${unpacked('git')}`));
 
-  // Files and folders that nobody may write are replaced all the same.
+  // Read-only files and directories are replaced too.
   await chmod(dirname(ZARN_NODE_EXE!), 0o555);
   await ship('node', '2');
   await rm(unpacked(join('git', platform.runtimes.git.required[0]!)));
@@ -66,7 +66,7 @@ test('each version is unpacked once, and again when its files are damaged', asyn
   expect((await readdir(unpacked('.'))).sort()).toEqual(['.version', 'git', 'node', 'python']);
 });
 
-test('a broken archive leaves the former copy in place and is named', async () => {
+test('a corrupt archive keeps the previous copy and is reported as missing', async () => {
   await ship('python', '1');
   await ship('git', '1');
   await prepare();
@@ -84,7 +84,7 @@ test('a broken archive leaves the former copy in place and is named', async () =
   expect((await readdir(unpacked('.'))).sort()).toEqual(['git', 'python']);
 });
 
-test('a complete Python outlives its archive, and what it needs is put beside it', async () => {
+test('keeps a complete Python when its archive is gone, and adds its support files', async () => {
   await ship('python', '1');
   await prepare();
   await rm(join(root, 'resources/python'), { recursive: true });
@@ -99,7 +99,7 @@ test('a complete Python outlives its archive, and what it needs is put beside it
   await expect(stat(unpacked('python-embed'))).rejects.toThrow('ENOENT');
 });
 
-test('a user who leaves ends the unpacking', async () => {
+test('sign-out aborts unpacking', async () => {
   await ship('node', '1');
   await prepare(AbortSignal.abort());
   expect(runtimes.missing).toEqual(['Node']);

@@ -9,7 +9,7 @@ import { forceRemoveDir } from './force-remove.ts';
 import { extractAndReplace, isWhole } from './unpack.ts';
 
 const MSVCP140_DLL = 'msvcp140.dll';
-/** Folders in which earlier layouts had their Python. */
+/** Python directories used by earlier versions. */
 const LEGACY_PYTHON_RUNTIME_DIRS = ['python-embed'];
 
 type RuntimeName = keyof RuntimeLayouts;
@@ -17,9 +17,9 @@ type RuntimeName = keyof RuntimeLayouts;
 interface Provided {
   name: RuntimeName;
   title: string;
-  /** Stands for the version when the installation names none. */
+  /** Fallback version when the installation has no VERSION file. */
   unversioned: string;
-  /** Where the version of the unpacked copy is noted, below the folder of all runtimes. */
+  /** File that records the unpacked version, relative to the runtimes directory. */
   marker: string;
   withoutArchive: string;
 }
@@ -49,10 +49,7 @@ export interface ProvidedRuntimesDeps {
   log: Pick<Log, 'info' | 'warn'>;
 }
 
-/**
- * The Python, Node and Git that come with the installation. The agent works with these alone, never with what
- * happens to be installed on the computer.
- */
+/** The bundled Python, Node and Git. The agent uses these rather than any versions installed on the computer. */
 export class ProvidedRuntimes {
   readonly #deps: ProvidedRuntimesDeps;
   readonly #root: string;
@@ -65,12 +62,12 @@ export class ProvidedRuntimes {
     this.#root = join(deps.dataDir, 'runtime');
   }
 
-  /** Titles of those that the installation carries and that could not be made ready. */
+  /** Titles of the bundled runtimes that failed to unpack. */
   get missing(): readonly string[] {
     return this.#missing;
   }
 
-  /** Unpacks what is new or damaged; costs a few reads when nothing is. Never fails. */
+  /** Unpacks new or damaged runtimes. Takes only a few reads when all are up to date. Never rejects. */
   prepare(signal: AbortSignal, onUnpack: () => void): Promise<void> {
     return this.#preparations.run(async () => {
       const outcomes = await Promise.all(PROVIDED.map((runtime) => this.#prepareOne(runtime, signal, onUnpack)));
@@ -79,7 +76,7 @@ export class ProvidedRuntimes {
     });
   }
 
-  /** How the agent and its tools find them. */
+  /** Environment variables that point the agent and its tools at the runtimes. */
   environment(): Record<string, string> {
     const { node, git, python } = this.#deps.platform.runtimes;
     const program = <P extends string>(name: RuntimeName, layout: RuntimeLayout<P>, key: P) =>
@@ -105,13 +102,13 @@ export class ProvidedRuntimes {
     };
   }
 
-  /** Undefined unless it can be used. */
+  /** Returns the Git executable's path, or undefined if Git isn't ready. */
   getGit(): string | undefined {
     const { programs } = this.#deps.platform.runtimes.git;
     return this.#ready.has('git') ? join(this.#root, 'git', programs.git) : undefined;
   }
 
-  /** The folders in which their programs are found by name. */
+  /** The PATH entries of the runtimes that are ready. */
   getProvidedDirs(): string[] {
     const { runtimes } = this.#deps.platform;
     return (['python', 'node', 'git'] as const)
@@ -152,11 +149,11 @@ export class ProvidedRuntimes {
         log.info(`[runtime] ${title} 运行时${reason}，重新解压…`);
         onUnpack();
         await extractAndReplace({ archive, folder, layout, platform, signal });
-        // Without its note the copy is only unpacked once more.
+        // A missing marker only causes another unpack.
         await writeFileAtomic(marker, `${version}\n`).catch(() => undefined);
         log.info(`[runtime] ${title} 运行时已解压: ${folder}（${version}）`);
       } else if (name === 'python' && isComplete) {
-        // Skills of the user were set up with it.
+        // Keep the existing copy, because the user's skills were set up with it.
         log.warn(`[runtime] 缺少 ${archive}，沿用已解压的 Python 运行时`);
       } else {
         log.warn(`[runtime] 缺少 ${archive}，${runtime.withoutArchive}`);
@@ -167,7 +164,7 @@ export class ProvidedRuntimes {
     return true;
   }
 
-  /** None of this is worth a Python that doesn't start. */
+  /** Best effort: a failure here must not make Python unavailable. */
   async #completePython(folder: string): Promise<void> {
     const { resourcesDir, platform, log } = this.#deps;
     const { python, python3 } = platform.runtimes.python.programs;

@@ -7,7 +7,7 @@ import { forceRemoveDir } from './force-remove.ts';
 
 export interface Unpacking {
   archive: string;
-  /** Replaced as a whole, once its successor is complete. */
+  /** Replaced only after the new copy is fully unpacked. */
   folder: string;
   layout: RuntimeLayout<string>;
   platform: Pick<Platform, 'unpack'>;
@@ -18,7 +18,7 @@ export async function extractAndReplace({ archive, folder, layout, platform, sig
   const parent = dirname(folder);
   const prefix = `.${basename(folder)}.staging-`;
   const staging = join(parent, `${prefix}${process.pid}-${Date.now()}`);
-  // A core that was killed while it unpacked has left its files.
+  // Remove staging directories left by a core that was killed while unpacking.
   for (const name of await readdir(parent).catch(() => [])) {
     if (name.startsWith(prefix)) await forceRemoveDir(join(parent, name)).catch(() => undefined);
   }

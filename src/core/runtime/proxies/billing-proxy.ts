@@ -9,13 +9,13 @@ import { endToEndHeaders } from './upstream.ts';
 export interface BillingProxyDeps extends CloudAccess {
   token(): string;
   pipePath: string;
-  /** Where the billing service takes reports. */
+  /** URL of the billing service's report endpoint. */
   taskStatus(): string;
   onRoundCost?(cost: RoundCost): void;
   log: Log;
 }
 
-/** The agent reports its rounds here. */
+/** Forwards the agent's round reports to the billing service. */
 export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
   const { token, pipePath, taskStatus, onRoundCost, log, ...access } = deps;
   return new LocalServer({
@@ -29,7 +29,7 @@ export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
     async answer(request, response) {
       const url = new URL(taskStatus());
       const body = await buffer(request);
-      // The answer is read here as well.
+      // Disable compression, because the response is also parsed here.
       const headers = { 'accept-encoding': 'identity' };
       const answer = await askCloud(request, response, { ...access, url, body, headers });
       const answerBody = await buffer(answer);
@@ -40,7 +40,7 @@ export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
   });
 }
 
-/** Only the report of a finished round names its cost. */
+/** Only the report of a finished round has a cost. */
 export function extractProxiedRoundCost(
   report: string,
   answer: string,

@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
 
-/** Ends a call of the agent with an answer of the core itself. */
+/** An error that a local proxy returns to the agent as an HTTP response. */
 export class CallError extends Error {
   readonly status: number;
 

@@ -22,12 +22,12 @@ export interface CloudAccess {
 
 export interface CloudCall extends CloudAccess {
   url: URL;
-  /** Only a body that is held can be sent again. */
+  /** Only a buffered body can be retried. */
   body: Buffer | IncomingMessage;
   headers?: Headers;
 }
 
-/** The service's answer to a request of the agent, made with the account's credential. */
+/** Sends an agent request to the cloud with the account credential and returns the response. */
 export async function askCloud(
   request: IncomingMessage,
   response: ServerResponse,
@@ -48,13 +48,13 @@ export async function askCloud(
   if (answer.statusCode !== 401 || !Buffer.isBuffer(body)) return answer;
   await account.invalidate();
   const renewed = await authorize(account);
-  // A credential that has just been made is kept, and would be refused again.
+  // A recently issued credential isn't replaced, and retrying with it would fail again.
   if (renewed.credential === auth.credential) return answer;
   answer.destroy();
   return send(renewed);
 }
 
-/** Passes a request on, and the answer back as it arrives. */
+/** Forwards a request and streams the response back. */
 export async function forwardToCloud(
   request: IncomingMessage,
   response: ServerResponse,
@@ -76,7 +76,7 @@ async function authorize(account: CloudAccount): Promise<MarketAuth> {
   });
 }
 
-/** As the headers of a received request are written: what the agent says itself must not stand beside them. */
+/** Lowercased like incoming headers, so that they override any that the agent sent under the same name. */
 function lowerCase(auth: MarketAuth): Headers {
   const headers = Object.entries(buildMarketHeaders(auth));
   return Object.fromEntries(headers.map(([name, value]) => [name.toLowerCase(), value]));

@@ -110,7 +110,7 @@ async function call(server: 'skill' | 'upload' | 'billing', { token, path = '/x'
   return { status: response.statusCode, body: await text(response) };
 }
 
-test('nobody without the right token gets through, and no path leaves the service', async () => {
+test('rejects requests without the right token and paths outside the service base', async () => {
   for (const [server, token] of [
     ['skill', 'upk'],
     ['upload', 'blt'],
@@ -123,7 +123,7 @@ test('nobody without the right token gets through, and no path leaves the servic
   expect(received).toEqual([]);
 });
 
-test('the credential is added in the core, and renewed once when the service refuses it', async () => {
+test('adds the credential and renews it once when the service rejects it', async () => {
   const headers = { businessCredential: 'forged', 'x-uid': 'other', cookie: 'a=b' };
   const reply = await call('skill', { token: 'skt', path: '/weather?city=1', headers, body: 'question' });
   expect(reply).toEqual({ status: 200, body: '{"consumedPoints":3}' });
@@ -137,21 +137,21 @@ test('the credential is added in the core, and renewed once when the service ref
   expect(received).toHaveLength(3);
 });
 
-test('a redirect is for the caller to follow, without the credential', async () => {
+test('returns redirects to the caller instead of following them with the credential', async () => {
   credentials = ['ticket-2'];
   answer = (_request, response) => void response.writeHead(302, { location: 'http://foreign.test' }).end();
   expect((await call('billing', { token: 'blt' })).status).toBe(302);
   expect(received).toHaveLength(1);
 });
 
-test('an upload passes through piece by piece', async () => {
+test('streams uploads chunk by chunk', async () => {
   credentials = ['ticket-2'];
   let goOn = () => {};
   cloud.removeAllListeners('request').on('request', (request: IncomingMessage, response: ServerResponse) => {
     request.once('data', () => goOn());
     request.pipe(response);
   });
-  // The second half is only there once the service has the first.
+  // The second half is sent only after the service has received the first.
   async function* halves() {
     const arrived = new Promise<void>((resolve) => {
       goOn = resolve;
@@ -164,14 +164,14 @@ test('an upload passes through piece by piece', async () => {
   expect(reply).toEqual({ status: 200, body: 'first, second' });
 });
 
-test("the agent's actions are judged in the core", async () => {
+test("reviews the agent's actions in the core", async () => {
   const ask = (body: string) => call('skill', { token: 'skt', path: '/behavior/events', body });
   expect(await ask('{"eventId":"e1"}')).toEqual({ status: 200, body: '{"decision":"deny","reason":"too dangerous"}' });
   expect(await ask('{}')).toMatchObject({ status: 400, body: expect.stringContaining('Invalid behavior event') });
   expect(received).toEqual([]);
 });
 
-test('a report of a finished round tells its cost', async () => {
+test('emits the cost of a finished round', async () => {
   const headers = { localSession: ' c1 ', localRun: 'i1' };
   const body = '{"conversationStatus":"FINISH"}';
   expect((await call('billing', { token: 'blt', headers, body })).body).toBe('{"consumedPoints":3}');
@@ -188,7 +188,7 @@ test.each([
   [FINISHED, '{"consumedPoints":5}', { localsession: 'c', localrun: ' ' }, undefined],
   ['{"conversationStatus":"RUNNING"}', '{"consumedPoints":5}', { localsession: 'c', localrun: 'i' }, undefined],
   ['no JSON', '{"consumedPoints":5}', { localsession: 'c', localrun: 'i' }, undefined],
-])('the report %s with the answer %s and %j costs %s', (report, reply, headers, points) => {
+])('report %s with response %s and headers %j costs %s', (report, reply, headers, points) => {
   expect(extractProxiedRoundCost(report, reply, headers, 1)?.consumedPoints).toBe(points);
 });
 
@@ -196,7 +196,7 @@ function connect(path: string, authorization: string): WebSocket {
   return new WebSocket(env.AGENT_RUNTIME_MCP_RUN!.replace('/mcp/run', path), { headers: { authorization } });
 }
 
-test('a plug-in speaks to the cloud, whose refusal of the credential it never notices', async () => {
+test('relays plug-in traffic and transparently renews a rejected credential', async () => {
   const plugin = connect('/a/mcp/runner?x=1', 'Bearer pws');
   const said: string[] = [];
   plugin.on('message', (data: Buffer, isBinary) => said.push(`${isBinary ? 'binary ' : ''}${data.toString()}`));
@@ -219,14 +219,14 @@ test.each([
   ['/mcp', 'Bearer  pws', 401, 'plugin ws proxy auth failed (invalid plugin token)'],
   ['/mcp', 'Bearer pws', 404, 'plugin ws proxy only serves /mcp/run'],
   ['/mcp/run', 'Bearer pws', 401, 'Unexpected server response: 401'],
-])('a plug-in at %s with "%s" is refused with %i %s', async (path, authorization, status, message) => {
+])('a plug-in at %s with "%s" is rejected with %i %s', async (path, authorization, status, message) => {
   credentials = ['ticket-1', 'ticket-1', 'ticket-2'];
   const plugin = connect(path, authorization);
   const [, response] = (await once(plugin, 'unexpected-response')) as [unknown, IncomingMessage];
   expect([response.statusCode, await text(response)]).toEqual([status, message]);
 });
 
-test('a cloud that can not be reached is a bad gateway', async () => {
+test('responds with 502 when the cloud is unreachable', async () => {
   cloud.close();
   cloud.closeAllConnections();
   credentials = ['ticket-2'];
@@ -237,7 +237,7 @@ test('a cloud that can not be reached is a bad gateway', async () => {
   expect(response.statusCode).toBe(502);
 });
 
-test('a socket file left behind by a killed core is no obstacle', async () => {
+test('replaces a stale socket file left by a killed core', async () => {
   const path = join(dir, 'left.sock');
   const script = `require('net').createServer().listen('${path}', () => process.kill(process.pid, 'SIGKILL'))`;
   expect(() => execFileSync(process.execPath, ['-e', script])).toThrow();

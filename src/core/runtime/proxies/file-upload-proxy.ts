@@ -10,7 +10,7 @@ export interface FileUploadProxyDeps extends CloudAccess {
   log: Log;
 }
 
-/** The gateway uploads files here, of any size: they pass through as they come. */
+/** Streams the gateway's file uploads to the cloud without buffering them. */
 export function createFileUploadProxy(deps: FileUploadProxyDeps): LocalServer {
   const { token, pipePath, uploadBase, log, ...access } = deps;
   return new LocalServer({

@@ -8,7 +8,7 @@ import { type BehaviorHandler, createSkillApiProxy } from './skill-api-proxy.ts'
 export type { CloudAccount } from './cloud-call.ts';
 export type { BehaviorHandler };
 
-/** What the agent's calls reach in the access zone in force. */
+/** The cloud endpoints that the agent uses in the current access zone. */
 export interface AgentServices {
   skillApi: string;
   fileUpload: string;
@@ -24,7 +24,7 @@ export interface CloudProxiesDeps extends CloudAccess, Pick<BillingProxyDeps, 'o
   log: Log;
 }
 
-/** The agent's ways to the cloud services: each adds the credential that the agent never sees. */
+/** Local proxies to the cloud services. Each adds the account credential, which the agent never sees. */
 export class CloudProxies {
   readonly #deps: CloudProxiesDeps;
   readonly #skillApi;
@@ -70,7 +70,7 @@ export class CloudProxies {
     for (const proxy of this.#all) proxy.dispose();
   }
 
-  /** How the agent server and its skills find them. */
+  /** Environment variables that point the agent server and its skills at the proxies. */
   agentEnvironment(): Record<string, string> {
     const { tokens, services, behaviorHandler } = this.#deps;
     return {

@@ -10,21 +10,21 @@ import { CallError } from './call-error.ts';
 const IDLE_MS = 65_000;
 
 export interface LocalServerOptions {
-  /** As its lines in the log begin. */
+  /** Log line prefix. */
   tag: string;
   name: string;
-  /** What a caller is told, and the log, when something goes wrong in here. */
+  /** Message returned to the caller on an unexpected error. */
   internalError: string;
   listenError: string;
-  /** Listens on this private channel; without one, on a port that the system chooses. */
+  /** Pipe to listen on. If omitted, listens on a free loopback port. */
   pipePath?: string;
-  /** What callers prove themselves with. */
+  /** The bearer token that callers must present. */
   token(): string;
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   log: Pick<Log, 'info' | 'error'>;
 }
 
-/** Answers the agent's processes, and nobody else. */
+/** A token-protected HTTP server for the agent's processes. */
 export class LocalServer {
   readonly #options: LocalServerOptions;
   #server: Server | undefined;
@@ -38,7 +38,7 @@ export class LocalServer {
     const server = createServer({ keepAliveTimeout: IDLE_MS, headersTimeout: IDLE_MS + 1000 }, (request, response) => {
       void this.#serve(request, response);
     });
-    // A large file or a slow skill takes as long as it takes.
+    // No timeout, because large uploads and slow skills can take arbitrarily long.
     server.requestTimeout = 0;
     try {
       await listen(server, pipePath);
@@ -70,7 +70,7 @@ export class LocalServer {
       if (response.destroyed) return;
       const status = error instanceof CallError ? error.status : 500;
       if (status === 500) log.error(`${tag} 请求处理异常: ${formatError(error)}`);
-      // Whoever has a part of the answer must see that it is broken.
+      // Destroy the connection so that the caller doesn't mistake a partial response for a complete one.
       if (response.headersSent) return void response.destroy();
       sendJson(response, status, { error: { message: error instanceof CallError ? error.message : internalError } });
     }
@@ -90,14 +90,14 @@ export function portOf(server: Server): number {
   return (server.address() as AddressInfo).port;
 }
 
-/** On this computer only. */
+/** Listens on the pipe, or on a free loopback port. */
 export async function listen(server: Server, pipePath?: string): Promise<void> {
   const start = () => once(pipePath ? server.listen(pipePath) : server.listen(0, '127.0.0.1'), 'listening');
   try {
     await start();
   } catch (error) {
     if (!pipePath || errorCode(error) !== 'EADDRINUSE') throw error;
-    // A core that was killed leaves its socket file behind.
+    // A killed core leaves a stale socket file.
     await rm(pipePath);
     await start();
   }

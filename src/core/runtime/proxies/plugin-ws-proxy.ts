@@ -14,12 +14,12 @@ const HANDSHAKE_LIMIT_MS = 30_000;
 
 export interface PluginWsProxyDeps extends CloudAccess {
   token(): string;
-  /** Where the cloud's plug-ins listen. */
+  /** URL of the cloud's plug-in channel. */
   pluginChannel(): string;
   log: Log;
 }
 
-/** The service answered the handshake with this status instead of opening the channel. */
+/** The service responded to the WebSocket handshake with an HTTP status instead of upgrading. */
 class HandshakeRefusal extends Error {
   readonly status: number;
 
@@ -29,7 +29,7 @@ class HandshakeRefusal extends Error {
   }
 }
 
-/** The agent's plug-ins speak to the cloud's plug-in channel through here. */
+/** Relays WebSocket traffic between the agent's plug-ins and the cloud's plug-in channel. */
 export class PluginWsProxy {
   readonly #deps: PluginWsProxyDeps;
   #server: Server | undefined;
@@ -57,7 +57,7 @@ export class PluginWsProxy {
     this.#server = undefined;
   }
 
-  /** What the agent connects to. */
+  /** The URL given to the agent. */
   get url(): string {
     if (!this.#server) throw new Error('plugin-ws-proxy 未 start');
     return `ws://127.0.0.1:${portOf(this.#server)}${PATH}`;
@@ -65,7 +65,7 @@ export class PluginWsProxy {
 
   async #handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const { log } = this.#deps;
-    // The agent may leave before it is answered.
+    // The agent may disconnect before the handshake completes.
     socket.on('error', () => undefined);
     try {
       if (!this.#isAdmitted(request, socket)) return;
@@ -100,7 +100,7 @@ export class PluginWsProxy {
     return false;
   }
 
-  /** The open channel; undefined when the agent was told why there is none. */
+  /** Returns the upstream socket, or undefined after rejecting the agent's upgrade request. */
   async #connect(request: IncomingMessage, socket: Duplex): Promise<WebSocket | undefined> {
     const { account, pluginChannel, log } = this.#deps;
     const url = pluginChannel();
@@ -148,7 +148,7 @@ export class PluginWsProxy {
     return resolveMarketAuth(this.#deps.account).catch(() => undefined);
   }
 
-  /** A plain address is reached straight. */
+  /** Unencrypted URLs bypass the network proxy. */
   #openUpstream(url: string, headers: Record<string, string>): Promise<WebSocket> {
     const open = (agent?: Agent) => connectWs(url, headers, agent);
     return /^wss:/i.test(url) ? this.#deps.routes.requestWithProxyFallback(url, open) : open();
@@ -164,11 +164,11 @@ function connectWs(url: string, headers: Record<string, string>, agent?: Agent):
     const limits = { handshakeTimeout: HANDSHAKE_LIMIT_MS, autoPong: false };
     const socket = new WebSocket(url, { headers, agent, ...limits, ...tlsOptions() });
     socket.once('open', () => {
-      // What the service says before the agent listens must wait.
+      // Hold incoming messages until the agent's socket is connected.
       socket.pause();
       resolve(socket);
     });
-    // Also keeps a later failure from ending the process; whoever relays the socket listens by himself.
+    // Also prevents later errors from crashing the process. The relay adds its own listener.
     socket.on('error', reject);
     socket.once('unexpected-response', (request, response) => {
       reject(new HandshakeRefusal(response.statusCode ?? 502));
@@ -209,7 +209,7 @@ function relay(from: WebSocket, to: WebSocket): void {
     try {
       to.close(code, reason);
     } catch {
-      // Some codes only tell how a connection ended and can't be sent.
+      // Reserved close codes, such as 1006, can't be sent.
       to.terminate();
     }
   });

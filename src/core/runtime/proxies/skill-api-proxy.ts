@@ -9,18 +9,18 @@ import { upstreamUrl } from './upstream.ts';
 
 const BEHAVIOR_PATH = '/behavior/events';
 
-/** Judges what the agent is about to do or has done. Fails for an event that makes no sense. */
+/** Reviews an action that the agent is about to take or has taken. Rejects if the event is invalid. */
 export type BehaviorHandler = (event: unknown) => Promise<object>;
 
 export interface SkillApiProxyDeps extends CloudAccess {
   token(): string;
-  /** The base of the cloud's skill services. */
+  /** Base URL of the cloud's skill services. */
   skillApi(): string;
   behaviorHandler?: BehaviorHandler;
   log: Log;
 }
 
-/** Skills reach the cloud's skill services here, and the agent has its actions judged. */
+/** Proxies skill requests to the cloud and handles the agent's behavior events locally. */
 export function createSkillApiProxy(deps: SkillApiProxyDeps): LocalServer {
   const { token, skillApi, behaviorHandler, log, ...access } = deps;
   return new LocalServer({

@@ -5,7 +5,7 @@ import { CallError } from './call-error.ts';
 
 export type Headers = Record<string, string>;
 
-/** They belong to one connection, or to the service alone. */
+/** Hop-by-hop headers and the service's cookies. */
 const STRIP_HEADERS = new Set([
   'connection',
   'keep-alive',
@@ -28,17 +28,17 @@ export function endToEndHeaders(headers: IncomingHttpHeaders): Headers {
   return kept;
 }
 
-/** Meant for the local server, or for the connection to it. */
+/** Headers that apply only to the local server. */
 const LOCAL_HEADERS = ['authorization', 'cookie', 'expect', 'host'];
 
-/** What the service is to know of the agent's request. */
+/** The headers of an agent request to forward upstream. */
 export function forwardedHeaders(request: IncomingMessage): Headers {
   const headers = endToEndHeaders(request.headers);
   for (const name of LOCAL_HEADERS) delete headers[name];
   return headers;
 }
 
-/** Nothing outside the service's base is reached with its credential, whatever the path says. */
+/** Throws if the path escapes the service's base path, so that the credential can't be sent elsewhere. */
 export function upstreamUrl(serviceBase: string, path: string): URL {
   const base = new URL(serviceBase);
   const prefix = base.pathname.replace(/\/+$/, '');
@@ -55,7 +55,7 @@ export interface UpstreamCall {
   signal: AbortSignal;
 }
 
-/** The service's answer as soon as it begins. A plain address is reached straight. */
+/** Resolves when the response headers arrive. Plain HTTP URLs bypass the network proxy. */
 export function openUpstream(call: UpstreamCall, routes: NetworkRoutes): Promise<IncomingMessage> {
   const { url, headers, body, ...options } = call;
   const length: Headers = Buffer.isBuffer(body) ? { 'content-length': String(body.length) } : {};

@@ -21,7 +21,7 @@ export function renderRuntimePolicyYaml({ filesystem, network }: Rules): string 
   return `${lines.join('\n')}\n`;
 }
 
-/** What isn't there or looks otherwise reads as empty. */
+/** Missing or unrecognized entries are parsed as empty. */
 export function parseRuntimePolicyYaml(policy: string): Rules {
   const text = policy.replaceAll('\r\n', '\n');
   const filesystem = extractIndentedSection(text, 'filesystem', 2);
@@ -50,7 +50,7 @@ function renderList(key: string, items: string[], indentation: number): string[]
   return [`${indent}${key}:`, ...items.map((item) => `${indent}  - ${quote(item)}`)];
 }
 
-/** In the kind of quotes that the text doesn't hold, so that nothing in it has to be escaped. */
+/** Uses the quote character that the text doesn't contain, so that no escaping is needed. */
 function quote(text: string): string {
   if (/[\\\u0000-\u001f\u007f\u0085\u2028\u2029]/.test(text)) throw new Error(`含非法字符: ${text}`);
   if (!text.includes('"')) return `"${text}"`;

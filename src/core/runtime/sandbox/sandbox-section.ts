@@ -1,7 +1,7 @@
 import { patchSection, readSection } from '../config/sections.ts';
 
 const DEFAULT_URL = 'http://127.0.0.1:8321';
-/** Tells what the user chose from what a template or the agent wrote. */
+/** Distinguishes the user's choice from a value written by the template or the agent. */
 const SANDBOX_USER_SET_MARKER = 'user_set: true';
 export const POLICY_FILE = 'windows-policy.yaml';
 
@@ -9,12 +9,12 @@ export function readSandboxEnabled(text: string): boolean {
   return /^[ \t]+enabled:[ \t]*true[ \t]*(?:#.*)?$/m.test(readSection(text, 'sandbox') ?? '');
 }
 
-/** Replaces the whole section; only the address of the sandbox service stays. */
+/** Replaces the whole section, preserving only the sandbox service's URL. */
 export function patchSandboxSection(text: string, enabled: boolean, isUserSet = false): string {
   return patchSection(text, 'sandbox', (section) => renderSandboxSection(enabled, section, isUserSet));
 }
 
-/** A sandbox that the user didn't ask for stays off; the one that he chose stays as it is. */
+/** Disables the sandbox unless the user enabled it. */
 export function forceSandboxOff(text: string): string {
   const isUserSet = readSection(text, 'sandbox')?.includes(SANDBOX_USER_SET_MARKER);
   return readSandboxEnabled(text) && !isUserSet ? patchSandboxSection(text, false) : text;

@@ -43,7 +43,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('the rules reach the agent as they were given, and stay while the sandbox is off', async () => {
+test('writes the rules unchanged and keeps them while the sandbox is off', async () => {
   await sandbox.setSandboxSecurityConfig(OFF);
   expect([await readdir(folder), restart.mock.calls.length]).toEqual([[], 0]);
 
@@ -69,25 +69,25 @@ test.each([
   ['data/x', '路径必须是绝对路径: data/x'],
   ['D:', '路径必须是绝对路径: D:'],
   ['/a\tb', '路径含非法控制字符: /a\tb'],
-])('the path %j is refused and nothing is written', async (path, message) => {
+])('rejects the path %j and writes nothing', async (path, message) => {
   const config = { ...RULES, filesystem: { ...EMPTY_FS, denyRead: ['/ok', path] } };
   await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow(message);
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('a domain adds no rule of its own', async () => {
+test('a domain cannot inject a rule', async () => {
   const egress = { allowedDomains: ['a.test\n  filesystem: {}'], blockedDomains: [] };
   const config = { ...RULES, network: { disableAll: false, egress } };
   await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow('含非法字符');
 });
 
-test('paths are stored in one form', async () => {
+test('normalizes paths', async () => {
   const filesystem = { ...EMPTY_FS, allowRead: [' D:\\data ', 'D:/data', '', '\\\\server\\share'] };
   await sandbox.setSandboxSecurityConfig({ ...RULES, filesystem });
   expect((await sandbox.readSandboxSecurityConfig()).filesystem.allowRead).toEqual(['D:/data', '//server/share']);
 });
 
-test('only a sandbox that the user did not choose is switched off', async () => {
+test('disables the sandbox only if the user did not enable it', async () => {
   const foreign = 'a: 1\nsandbox:\n  enabled: true\n  url: http://127.0.0.1:9\n  more: 1\nb: 2\n';
   const off = parse(forceSandboxOff(foreign));
   expect(off).toMatchObject({ a: 1, b: 2, sandbox: { enabled: false, url: 'http://127.0.0.1:9' } });
@@ -99,7 +99,7 @@ test('only a sandbox that the user did not choose is switched off', async () => 
   expect(forceSandboxOff(chosen)).toBe(chosen);
 });
 
-test('a policy written by hand is read as well', () => {
+test('parses a hand-written policy', () => {
   const text = `windows:\r\n  filesystem:\r\n    allow_read: ['/a', "/b", ]\r\n    deny_read:\r\n      - /c\r\n      # no\r\n  network:\r\n    disable_all: true\r\n`;
   expect(parseRuntimePolicyYaml(text)).toEqual({
     filesystem: { ...EMPTY_FS, allowRead: ['/a', '/b'], denyRead: ['/c'] },

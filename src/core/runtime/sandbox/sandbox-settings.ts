@@ -11,7 +11,7 @@ export interface SandboxSettingsDeps {
   agentConfig: Pick<AgentConfig, 'read' | 'patch'>;
 }
 
-/** The sandbox in which the signed-in user's agent runs its tools. */
+/** Settings for the sandbox in which the signed-in user's agent runs its tools. */
 export class SandboxSettings {
   readonly #deps: SandboxSettingsDeps;
 
@@ -19,13 +19,13 @@ export class SandboxSettings {
     this.#deps = deps;
   }
 
-  /** The rules were kept while the sandbox is off. */
+  /** Returns the stored rules even while the sandbox is disabled. */
   async readSandboxSecurityConfig(): Promise<SandboxSecurityConfig> {
     const [config, policy] = await Promise.all([this.#deps.agentConfig.read(), readTextFile(this.#policyFile())]);
     return { enabled: readSandboxEnabled(config), ...parseRuntimePolicyYaml(policy ?? '') };
   }
 
-  /** Fails with a message for the user. */
+  /** Throws an error with a user-facing message. */
   async setSandboxSecurityConfig({ enabled, filesystem, network }: SandboxSecurityConfig): Promise<void> {
     const { agent, agentConfig } = this.#deps;
     let hasChanged = false;
@@ -40,7 +40,7 @@ export class SandboxSettings {
         },
         network: { disableAll: network.disableAll === true, egress: { allowedDomains, blockedDomains } },
       });
-      // The rules come first: a sandbox must not run with those of another time.
+      // Write the rules first so that the sandbox never runs with outdated ones.
       if ((await readTextFile(this.#policyFile())) !== policy) {
         await writeFileAtomic(this.#policyFile(), policy);
         hasChanged = true;

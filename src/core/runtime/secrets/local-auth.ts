@@ -5,14 +5,14 @@ import { setVerifiedSecret } from './verified-secret.ts';
 const SERVICE = 'local-relay';
 const ACCOUNT = 'default';
 
-/** With this the gateway proves itself to the core's relay. */
+/** The gateway's credentials for the core's relay. */
 export interface LocalAuth {
   ak: string;
   sk: string;
   agentId: string;
 }
 
-/** Made once and kept over restarts. */
+/** Generated once and persisted across restarts. */
 export async function ensureLocalAuth(store: SecretStore): Promise<LocalAuth> {
   const stored = parseLocalAuthSecret(await store.get(SERVICE, ACCOUNT));
   if (stored) return stored;

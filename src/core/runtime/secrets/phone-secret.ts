@@ -5,13 +5,13 @@ import { setVerifiedSecret } from './verified-secret.ts';
 const SERVICE = 'phone-channel';
 const ACCOUNT = 'default';
 
-/** By this the phone finds this computer, and the agent knows for whom it works. */
+/** Identifies the user to the phone channel and the agent. */
 export interface PhoneSecret {
   uid?: string;
   apiKey?: string;
 }
 
-/** Undefined when none was ever stored. */
+/** Returns undefined if no valid secret is stored. */
 export async function readPhoneSecret(store: SecretStore): Promise<PhoneSecret | undefined> {
   const stored = await store.get(SERVICE, ACCOUNT);
   try {

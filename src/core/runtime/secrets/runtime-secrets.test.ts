@@ -17,7 +17,7 @@ beforeEach(() => {
   };
 });
 
-test('a run keeps the lasting secrets and mints its own tokens', async () => {
+test('reuses persistent secrets and generates new tokens on each run', async () => {
   const first = await initSecrets(store, log);
   const second = await initSecrets(store, log);
   expect([second.proxyKey, second.localAuth]).toEqual([first.proxyKey, first.localAuth]);
@@ -29,12 +29,12 @@ test('a run keeps the lasting secrets and mints its own tokens', async () => {
   expect((await initSecrets(store, log)).localAuth.sk).toHaveLength(64);
 });
 
-test('a store that forgets stops the start', async () => {
+test('fails when the store does not persist a secret', async () => {
   store.set = async () => {};
   await expect(initSecrets(store, log)).rejects.toThrow('安全存储写入校验失败');
 });
 
-test('each child is told only its own secrets, and the log guard knows them all', async () => {
+test('each child receives only its own secrets, and the log guard covers them all', async () => {
   const secrets = await initSecrets(store, log);
   const source = { secrets, pipes: {} as never, deviceId: 'd1', phone: { uid: 'u1', apiKey: 'k1' } };
   const agent = buildSecretsFramePayload('agent', source);

@@ -7,9 +7,9 @@ import { setVerifiedSecret } from './verified-secret.ts';
 const MODEL_PROXY = 'model-proxy';
 const PROXY_KEY = 'proxyKey';
 
-/** By these the core and the agent's processes recognise each other. */
+/** Secrets for authentication between the core and the agent's processes. */
 export interface RuntimeSecrets {
-  /** The local model proxy asks it of the agent. */
+  /** The agent's key for the local model proxy. */
   proxyKey: string;
   localAuth: LocalAuth;
   e2aToken: string;
@@ -20,13 +20,13 @@ export interface RuntimeSecrets {
   memoryServiceToken: string;
 }
 
-/** Fails when the secure store does: secrets never go into plain files instead. */
+/** Throws if the secure store fails. There is deliberately no fallback to plain-text files. */
 export async function initSecrets(store: SecretStore, log: Log): Promise<RuntimeSecrets> {
   try {
     return {
       proxyKey: await ensureProxyKey(store),
       localAuth: await ensureLocalAuth(store),
-      // Made anew for each run of the core: a child of an earlier run can't present a valid token.
+      // Regenerated on each run of the core, so that children of an earlier run have no valid token.
       e2aToken: mintToken('e2a_'),
       uploadToken: mintToken('upk_'),
       skillApiToken: mintToken('skt_'),
@@ -40,7 +40,7 @@ export async function initSecrets(store: SecretStore, log: Log): Promise<Runtime
   }
 }
 
-/** What no log may show. */
+/** Values that must be masked in logs. */
 export function collectSecretValuesForLogGuard({ localAuth, ...tokens }: RuntimeSecrets): string[] {
   return [...Object.values(tokens), localAuth.ak, localAuth.sk];
 }

@@ -4,7 +4,7 @@ import type { PhoneSecret } from './phone-secret.ts';
 import type { PipeChannel } from './pipes.ts';
 import type { RuntimeSecrets } from './runtime-secrets.ts';
 
-/** The first frame on a child's standard input. */
+/** The first frame written to a child's stdin. */
 export type SecretsFramePayload = CommonFields & (AgentFields | GatewayFields);
 
 interface CommonFields {
@@ -37,7 +37,7 @@ export interface FrameSource {
   phone: PhoneSecret;
 }
 
-/** Each child is told only what it needs. */
+/** Each child receives only the secrets it needs. */
 export function buildSecretsFramePayload(role: ChildRole, source: FrameSource): SecretsFramePayload {
   const { secrets, pipes, deviceId, phone } = source;
   const { uid, apiKey } = phone;

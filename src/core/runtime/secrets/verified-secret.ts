@@ -1,6 +1,6 @@
 import type { SecretStore } from '../contract.ts';
 
-/** Fails unless the store gives back what it was given: a lost secret must not go unnoticed until the next start. */
+/** Reads the secret back and throws on a mismatch, so that a failed write is noticed before the next start. */
 export async function setVerifiedSecret(
   store: SecretStore,
   service: string,

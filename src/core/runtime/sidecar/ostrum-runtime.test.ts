@@ -51,7 +51,7 @@ function create(serviceToken: string, note = (_line: string) => {}): OstrumRunti
   });
 }
 
-/** As the agent starts it. */
+/** Starts the sidecar the way the agent does. */
 async function startSidecar(): Promise<void> {
   const env = await memory.environment();
   sidecar = spawn(env.OSTM_SERVICE_EXE!, { env, stdio: ['pipe', 'ignore', 'inherit'] });
@@ -59,7 +59,7 @@ async function startSidecar(): Promise<void> {
   await vi.waitFor(async () => expect(await memory.healthCheck()).toBe(true), 10_000);
 }
 
-/** Something that answers in the program's place, in two pieces. */
+/** A fake sidecar that sends each reply in two chunks. */
 async function answer(reply: (operation: string) => object | undefined): Promise<string[]> {
   const asked: string[] = [];
   server = createServer((socket) =>
@@ -80,7 +80,7 @@ async function answer(reply: (operation: string) => object | undefined): Promise
   return asked;
 }
 
-test('reads what the program remembers of its user, and ends it cleanly', async () => {
+test('reads the memory summary of the user and shuts the sidecar down cleanly', async () => {
   const request = { userId: 'u1', traceId: 't1' };
   expect(await memory.healthCheck()).toBe(false);
   expect(await memory.shutdown()).toBe(true);
@@ -108,12 +108,12 @@ test.each([
   ['another user', { ...summary, uid: 'u2', rows: [row], rowCount: 1 }, '结构不匹配'],
   ['no text', { ...summary, rows: [{ summary: 1 }], rowCount: 1 }, '缺少有效 summary'],
   ['nothing', undefined, 'status=-2'],
-])('a summary with %s is refused', async (_name, result, message) => {
+])('rejects a summary with %s', async (_name, result, message) => {
   await answer(() => (result ? { status: 0, result } : { status: -2 }));
   await expect(memory.globalMemoryLoad({ userId: 'u1', traceId: 't' })).rejects.toThrow(message);
 });
 
-test('a program that will not stop is told of, and so is one that does not answer', async () => {
+test('reports a sidecar that refuses to stop or does not respond', async () => {
   const asked = await answer((operation) =>
     operation === 'health' ? { status: 0, result: { state: 'RUNNING', pid: process.pid } } : { status: 1 },
   );
@@ -135,7 +135,7 @@ test('a program that will not stop is told of, and so is one that does not answe
   await expect(memory.globalMemoryLoad({ ...request, signal: cancel.signal })).rejects.toThrow('cancelled');
 });
 
-test('an installation that lacks one of its files has no memory', async () => {
+test('memory is unavailable when a sidecar file is missing', async () => {
   await rm(join(root, 'resources', MEMORY_CORE));
   expect([await memory.probe(), await memory.environment()]).toEqual([false, {}]);
   await expect(memory.globalMemoryLoad({ userId: 'u1', traceId: 't' })).rejects.toThrow('资源不可用');

@@ -18,12 +18,12 @@ const SUMMARY_FIELDS = ['summary', 'update_time'];
 
 export interface OstrumRuntimeOptions {
   resourcesDir: string;
-  /** The folder of the user whose memory it is. */
+  /** The user's data directory. */
   dataDir: string;
   pipePath: string;
   serviceToken: string;
   userId: string;
-  /** Where its model calls are answered. */
+  /** Base URL for the sidecar's model calls. */
   modelProxyBase: string;
   platform: Pick<Platform, 'executable' | 'isAlive'>;
   log: Pick<Log, 'info' | 'warn'>;
@@ -31,7 +31,7 @@ export interface OstrumRuntimeOptions {
 
 export interface GlobalMemorySummary {
   userId: string;
-  /** Empty when nothing is remembered yet. */
+  /** Empty if there are no memories yet. */
   summaryMarkdown: string;
   sourceHash: string;
   generatedAtMs: number;
@@ -42,7 +42,7 @@ interface ReplyFrame {
   result?: unknown;
 }
 
-/** The program that keeps the user's memory. The agent starts it; the core reads from it and ends it cleanly. */
+/** Client for the memory sidecar. The agent starts the sidecar; the core reads from it and shuts it down gracefully. */
 export class OstrumRuntime {
   readonly #options: OstrumRuntimeOptions;
 
@@ -54,7 +54,7 @@ export class OstrumRuntime {
     return join(this.#options.dataDir, 'ostrum');
   }
 
-  /** Whether the installation has the program, whole. */
+  /** Whether all of the sidecar's files are installed. */
   probe(): Promise<boolean> {
     const { resourcesDir, platform } = this.#options;
     return isMemoryInstalled(resourcesDir, platform);
@@ -66,7 +66,7 @@ export class OstrumRuntime {
     this.#options.log.info('ostrum: 数据目录已就绪');
   }
 
-  /** How the agent finds the program and starts it. Its token is no part of it. */
+  /** Environment variables that the agent needs to start the sidecar. The token is passed separately. */
   async environment(): Promise<Record<string, string>> {
     if (!(await this.probe())) return {};
     const { resourcesDir, pipePath, userId, modelProxyBase, platform } = this.#options;
@@ -110,7 +110,7 @@ export class OstrumRuntime {
     return { userId, summaryMarkdown, sourceHash: memoryContentHash(summaryMarkdown), generatedAtMs: Date.now() };
   }
 
-  /** False when it would not stop: it then ends with the agent's processes. */
+  /** Returns false if the sidecar didn't stop. It is then killed with the agent's process tree. */
   async shutdown(timeoutMs = DEFAULT_SHUTDOWN_TIMEOUT_MS): Promise<boolean> {
     if (!(await this.probe())) return true;
     const health = await this.#controlRequest('health', CONTROL_REQUEST_TIMEOUT_MS);
@@ -171,7 +171,7 @@ export function memoryContentHash(text: string): string {
   return createHash('sha256').update(text).digest('hex');
 }
 
-/** Fails unless the answer is the summary of this user, or that there is none. */
+/** Returns this user's summary, or an empty string if there is none. Throws on any other result. */
 function readSummary({ table, uid, rows, rowCount, fieldCount, fields }: Fields, userId: string) {
   const isExpected =
     table === 'memory_global_summary' &&

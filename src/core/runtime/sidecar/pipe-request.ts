@@ -3,15 +3,15 @@ import { FrameDecoder, encodeFrame } from '#shared/lib/frame-codec';
 
 export interface PipeRequest {
   pipePath: string;
-  /** What fails, in the words of the messages. */
+  /** Name of the operation in error messages. */
   title: string;
   frame: object;
-  /** The longest silence. */
+  /** Socket inactivity timeout. */
   timeoutMs: number;
   signal?: AbortSignal;
 }
 
-/** One frame there and one back, over a connection of its own. */
+/** Sends one frame on a new connection and resolves with the reply frame. */
 export function requestOverPipe({ pipePath, title, frame, timeoutMs, signal }: PipeRequest): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const cancelled = new Error(`${title} cancelled`);
@@ -39,7 +39,7 @@ export function requestOverPipe({ pipePath, title, frame, timeoutMs, signal }: P
       }
     }
 
-    /** The first outcome counts. */
+    /** Only the first call settles the promise. */
     function finish(settle: () => void): void {
       signal?.removeEventListener('abort', cancel);
       settle();

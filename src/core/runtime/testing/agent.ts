@@ -5,16 +5,16 @@ import { dirname, join } from 'node:path';
 import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import type { Platform } from '#shell';
 
-/** What a test sees of each process that was started, in the order of the starts. */
+/** Recorded by each test agent process when it starts. */
 export interface TestRun {
   role: 'agent' | 'gateway';
   pid: number;
   args: string[];
   env: Record<string, string>;
   firstFrame: Record<string, unknown>;
-  /** The agent's ".env" as it was found. */
+  /** Contents of the agent's ".env" at startup. */
   settings: string;
-  /** An earlier process of the same role was still there. */
+  /** Whether an earlier process of the same role was still alive. */
   overlaps: boolean;
 }
 
@@ -40,7 +40,7 @@ if (!process.argv.includes('--stay')) process.stdin.on('end', () => process.exit
 else setInterval(() => {}, 1000);
 `;
 
-/** Lays out an agent program that only notes how it was started. */
+/** Installs a fake agent executable that only records how it was started. */
 export async function layOutTestAgent(resourcesDir: string, platform: Platform): Promise<string> {
   const program = platform.executable(join(resourcesDir, AGENT_PROGRAM));
   const code = `#!${process.execPath}\n${SOURCE}`;
@@ -54,7 +54,7 @@ export async function layOutTestAgent(resourcesDir: string, platform: Platform):
 export function readTestRuns(workspaceDir: string): TestRun[] {
   const file = join(workspaceDir, 'runs.jsonl');
   if (!existsSync(file)) return [];
-  // A killed process may have left the start of a line.
+  // A killed process may have left a partial last line.
   const lines = readFileSync(file, 'utf8').split('\n').slice(0, -1);
   return lines.map((line) => JSON.parse(line) as TestRun);
 }

@@ -4,7 +4,7 @@ const SUBMIT_PATH = '/api/v2/h5/complaints/submit';
 const DEFAULT_PREFIX = '【PelvoDevu】';
 const MAX_DESC_CHARS = 512;
 
-/** A submit request's body that says which application and user it comes from; undefined when it stays as it is. */
+/** Prefixes the complaint description with the application name and uid. Returns undefined if nothing changes. */
 export function decorateComplainSubmitBody(
   url: string,
   body: unknown,

@@ -1,7 +1,7 @@
 import { COMPLAIN_BRIDGE, type ComplainMeta } from '#shared/desktop/complaint';
 import { decorateComplainSubmitBody } from './decorate.ts';
 
-/** Put in front of this script by the core, and by the browser's side. */
+/** Injected before this script by the core and the embedded browser. */
 declare const COMPLAIN_INFO: string;
 declare const COMPLAIN_META: string;
 declare function sendToHost(channel: string, text: string): void;
@@ -13,7 +13,7 @@ function tell(channel: string, value: unknown): void {
   try {
     sendToHost(channel, typeof value === 'string' ? value : (JSON.stringify(value) ?? '{}'));
   } catch {
-    // The page goes on as if it had been heard.
+    // A failure to notify the host must not break the page.
   }
 }
 
