@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { BridgeHandlers, HeldFile, PushChannel, PushPayload } from '#shared/bridge/contract';
+import type { BridgeHandlers, Broadcast, HeldFile } from '#shared/bridge/contract';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { findBrowser } from './browser/find-browser.ts';
 import type { ProxySetting } from './browser/proxy.ts';
@@ -44,7 +44,7 @@ export interface ShellOptions {
 export interface Shell {
   /** Opens the bridge. What the page has asked before is answered now. */
   serve(handlers: BridgeHandlers, track: TrackCall): void;
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  broadcast: Broadcast;
   readonly window: ShellWindow;
   /** Pages of the web inside the window's own. */
   readonly embedded: EmbeddedBrowser;

@@ -2,14 +2,15 @@ import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { type Log } from '#core/base';
 import { type FolderRules, listCloudSandboxArtifacts } from '#core/workspaces';
-import type { CloudArtifact, FilesOperations } from '#shared/bridge/files';
+import type { Operations } from '#shared/bridge/contract';
+import type { CloudArtifact } from '#shared/bridge/files';
 import { errorMessage } from '#shared/lib/errors';
 
 /** Lists the files that runs in the cloud have left on this computer. */
 export function createCloudArtifactListing(
   folders: FolderRules,
   log: Pick<Log, 'warn'>,
-): FilesOperations['listCloudArtifacts'] {
+): Operations['files']['listCloudArtifacts'] {
   return async () => {
     try {
       const drive = process.env.SystemDrive || 'C:';

@@ -6,7 +6,7 @@ import {
   writeWorkspaceEditorFile,
 } from '#core/previews';
 import { type FolderRules, resolveConversationFilePath, resolveDirectPreviewPath } from '#core/workspaces';
-import type { FilesOperations } from '#shared/bridge/files';
+import type { Operations } from '#shared/bridge/contract';
 import { REJECTED_FILE_TEXT, RISK_REJECTED } from '#shared/chat/risk';
 import type { EditorFileWriteRequest } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
@@ -51,19 +51,19 @@ export class OpenFiles {
     this.#deps = deps;
   }
 
-  readPreview: FilesOperations['readPreview'] = (workspaceId, path, conversationId) =>
+  readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId) =>
     this.#open(
       { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT },
       (scope) => readWorkspacePreview(scope, path),
     );
 
-  readEditorFile: FilesOperations['readEditorFile'] = (workspaceId, path, conversationId) =>
+  readEditorFile: Operations['files']['readEditorFile'] = (workspaceId, path, conversationId) =>
     this.#open(
       { event: 'file.read-editor', workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT },
       (scope) => readWorkspaceEditorFile(scope, path),
     );
 
-  writeEditorFile: FilesOperations['writeEditorFile'] = async (workspaceId, path, request, conversationId) => {
+  writeEditorFile: Operations['files']['writeEditorFile'] = async (workspaceId, path, request, conversationId) => {
     const { base64, expectedMtimeMs, backup } = Object(request) as Partial<EditorFileWriteRequest>;
     if (!isText(path) || !isText(base64)) {
       this.#audit('file.write-editor', 'failed', { errorCode: 'INVALID_PATH' });

@@ -1,5 +1,6 @@
 import type { AccessZone } from '../account/account.ts';
 import type { UpdateState } from '../desktop/updates.ts';
+import { operation, push } from './define.ts';
 
 export type Result<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
 
@@ -10,46 +11,27 @@ export interface DiskStats {
   freeBytes: number;
 }
 
-export interface AppOperations {
-  getVersion(): Promise<string>;
-  getAccessZone(): Promise<AccessZone>;
-  setAccessZone(zone: AccessZone): Promise<Result>;
-  getDataDir(): Promise<string>;
-  getDiskStats(): Promise<DiskStats>;
+export const app = {
+  getVersion: operation<() => Promise<string>>(),
+  getAccessZone: operation<() => Promise<AccessZone>>(),
+  setAccessZone: operation<(zone: AccessZone) => Promise<Result>>(),
+  getDataDir: operation<() => Promise<string>>(),
+  getDiskStats: operation<() => Promise<DiskStats>>(),
   /** Whether the application starts when the user signs in to the system. */
-  getAutoLaunch(): Promise<boolean>;
-  setAutoLaunch(enabled: boolean): Promise<Result>;
-  getTelemetryEnabled(): Promise<boolean>;
-  setTelemetryEnabled(enabled: boolean): Promise<void>;
-  openExternal(url: string): Promise<void>;
-  quit(): Promise<void>;
-  getUpdateState(): Promise<UpdateState>;
+  getAutoLaunch: operation<() => Promise<boolean>>(),
+  setAutoLaunch: operation<(enabled: boolean) => Promise<Result>>(),
+  getTelemetryEnabled: operation<() => Promise<boolean>>(),
+  setTelemetryEnabled: operation<(enabled: boolean) => Promise<void>>(),
+  openExternal: operation<(url: string) => Promise<void>>(),
+  quit: operation<() => Promise<void>>(),
+  getUpdateState: operation<() => Promise<UpdateState>>(),
   /** Answers when the check has ended, whatever its outcome. */
-  checkUpdate(): Promise<UpdateState>;
+  checkUpdate: operation<() => Promise<UpdateState>>(),
   /** Downloads the newer release's installer. */
-  installUpdate(): Promise<Result>;
+  installUpdate: operation<() => Promise<Result>>(),
   /** Starts the installer, which ends the application. */
-  applyUpdate(): Promise<Result>;
-  dismissUpdate(): Promise<UpdateState>;
-}
+  applyUpdate: operation<() => Promise<Result>>(),
+  dismissUpdate: operation<() => Promise<UpdateState>>(),
 
-export interface AppPushes {
-  updateChanged: UpdateState;
-}
-
-export interface LogOperations {
-  write(level: 'info' | 'warn' | 'error', text: string): Promise<void>;
-}
-
-export interface WindowOperations {
-  /** Whether the interface draws its own title bar: false where the system keeps its own. */
-  isFrameless(): Promise<boolean>;
-  isMaximized(): Promise<boolean>;
-  toggleMaximize(maximize?: boolean): Promise<boolean>;
-  minimize(): Promise<void>;
-  close(): Promise<void>;
-}
-
-export interface WindowPushes {
-  maximizeChanged: boolean;
-}
+  updateChanged: push<UpdateState>(),
+};

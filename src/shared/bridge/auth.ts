@@ -1,17 +1,16 @@
 import type { AuthStatus, PublicSession, WebLoginState } from '../account/account.ts';
+import { operation, push } from './define.ts';
 
-export interface AuthOperations {
-  startLogin(): Promise<PublicSession>;
-  cancelLogin(): Promise<void>;
-  getStatus(): Promise<AuthStatus>;
-  getWebLoginState(): Promise<WebLoginState>;
-  consumeReauthReason(): Promise<string | null>;
-  getReloginRequired(): Promise<boolean>;
-  logout(options?: { deleteLocalData?: boolean }): Promise<void>;
-}
+export const auth = {
+  startLogin: operation<() => Promise<PublicSession>>(),
+  cancelLogin: operation<() => Promise<void>>(),
+  getStatus: operation<() => Promise<AuthStatus>>(),
+  getWebLoginState: operation<() => Promise<WebLoginState>>(),
+  consumeReauthReason: operation<() => Promise<string | null>>(),
+  getReloginRequired: operation<() => Promise<boolean>>(),
+  logout: operation<(options?: { deleteLocalData?: boolean }) => Promise<void>>(),
 
-export interface AuthPushes {
-  event: AuthStatus;
-  webLoginState: WebLoginState;
-  reloginRequired: boolean;
-}
+  event: push<AuthStatus>(),
+  webLoginState: push<WebLoginState>(),
+  reloginRequired: push<boolean>(),
+};

@@ -1,15 +1,14 @@
 import type { BillingSnapshot, OrderRecordsPage, RoundCost } from '../account/billing.ts';
+import { operation, push } from './define.ts';
 
-export interface BillingOperations {
+export const billing = {
   /** What is known now; when that is old, the new state follows as a push. */
-  getBalance(): Promise<BillingSnapshot>;
+  getBalance: operation<() => Promise<BillingSnapshot>>(),
   /** `source` names the asking place in the log. */
-  getOrderRecords(pageNo?: number, pageSize?: number, source?: string): Promise<OrderRecordsPage>;
+  getOrderRecords: operation<(pageNo?: number, pageSize?: number, source?: string) => Promise<OrderRecordsPage>>(),
   /** Opens the page on which the account buys a membership. */
-  openCheckout(): Promise<void>;
-}
+  openCheckout: operation<() => Promise<void>>(),
 
-export interface BillingPushes {
-  changed: BillingSnapshot;
-  roundCost: RoundCost;
-}
+  changed: push<BillingSnapshot>(),
+  roundCost: push<RoundCost>(),
+};

@@ -1,12 +1,14 @@
+import { operation } from './define.ts';
+
 /** What the user's phone sees of this computer. */
-export interface ChannelOperations {
-  getHostname(): Promise<string>;
+export const channel = {
+  getHostname: operation<() => Promise<string>>(),
   /** Empty: the phone shows the host name. */
-  getDeviceName(): Promise<string>;
-  setDeviceName(name: string): Promise<void>;
-  getKeepAwake(): Promise<boolean>;
-  setKeepAwake(keepAwake: boolean): Promise<void>;
+  getDeviceName: operation<() => Promise<string>>(),
+  setDeviceName: operation<(name: string) => Promise<void>>(),
+  getKeepAwake: operation<() => Promise<boolean>>(),
+  setKeepAwake: operation<(keepAwake: boolean) => Promise<void>>(),
   /** Whether the phone may connect. */
-  getMobileConnect(): Promise<boolean>;
-  setMobileConnect(allow: boolean): Promise<void>;
-}
+  getMobileConnect: operation<() => Promise<boolean>>(),
+  setMobileConnect: operation<(allow: boolean) => Promise<void>>(),
+};

@@ -1,9 +1,6 @@
-export interface ComplainOperations {
-  /** Answers the address of the complaint centre, which will ask for what was given here. */
-  prepare(complaint: { content?: string; contentId?: string; conversationId?: string }): Promise<{ url: string }>;
-}
+import { operation } from './define.ts';
 
-export interface EmbeddedOperations {
+export const embedded = {
   /** Answers the ticket for the socket of a new page whose sites' data lie in the partition. */
-  open(partition: string): Promise<string>;
-}
+  open: operation<(partition: string) => Promise<string>>(),
+};

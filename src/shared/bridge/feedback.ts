@@ -1,3 +1,5 @@
+import { operation } from './define.ts';
+
 /** What the user tells the maker of the application. */
 export interface FeedbackSubmission {
   type: string;
@@ -73,14 +75,14 @@ export interface FeedbackPage {
   feedbackList: unknown[];
 }
 
-export interface FeedbackOperations {
+export const feedback = {
   /** Answers as soon as the service has taken the feedback; logs and pictures follow. */
-  submit(submission: FeedbackSubmission): Promise<FeedbackSubmitResult>;
-  like(vote: FeedbackVote): Promise<void>;
-  initial(): Promise<FeedbackFormConfig>;
-  list(query?: { limit?: number; start?: string; type?: string }): Promise<FeedbackPage>;
-  detail(feedbackId: string): Promise<unknown>;
+  submit: operation<(submission: FeedbackSubmission) => Promise<FeedbackSubmitResult>>(),
+  like: operation<(vote: FeedbackVote) => Promise<void>>(),
+  initial: operation<() => Promise<FeedbackFormConfig>>(),
+  list: operation<(query?: { limit?: number; start?: string; type?: string }) => Promise<FeedbackPage>>(),
+  detail: operation<(feedbackId: string) => Promise<unknown>>(),
   /** Tells the service that the user has seen its reply. */
-  receipt(feedbackId: string): Promise<void>;
-  remove(feedbackId: string): Promise<void>;
-}
+  receipt: operation<(feedbackId: string) => Promise<void>>(),
+  remove: operation<(feedbackId: string) => Promise<void>>(),
+};

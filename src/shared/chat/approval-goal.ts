@@ -1,4 +1,5 @@
 import { type Fields, isFields } from '../lib/fields.ts';
+import { parseJson } from '../lib/json.ts';
 
 /** The texts of an approval from which its goal can be read. */
 export interface GoalSource {
@@ -173,12 +174,8 @@ function fencedBlocks(text: string): string[] {
 }
 
 function parseRecord(text: string): Fields | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isFields(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isFields(value) ? value : undefined;
 }
 
 function verbOf(toolName: string | undefined): string | undefined {

@@ -1,3 +1,4 @@
+import { parseJson } from '../lib/json.ts';
 import type { BlockOf, ChatBlock } from './chat.ts';
 
 /**
@@ -82,7 +83,7 @@ export function parseInjectedContext(text: string): ParsedInjectedContext | unde
 
   const line = CONTEXT_LINE.exec(normalised);
   if (line) {
-    const injected = decodeJson(line[2]!) as Partial<Record<keyof InjectedContext, unknown>> | null | undefined;
+    const injected = parseJson(line[2]!) as Partial<Record<keyof InjectedContext, unknown>> | null | undefined;
     if (injected === undefined || injected === null) return undefined;
     return {
       text: normalised.slice(line[0].length),
@@ -122,8 +123,8 @@ function parseLegacyFiles(text: string): ComposerContextFile[] {
   const files: ComposerContextFile[] = [];
   for (const line of text.split(/\r?\n/)) {
     const match = /^-\s+("(?:[^"\\]|\\.)*"):\s+("(?:[^"\\]|\\.)*")\s*$/.exec(line);
-    const name = match && decodeJson(match[1]!);
-    const path = match && decodeJson(match[2]!);
+    const name = match && parseJson(match[1]!);
+    const path = match && parseJson(match[2]!);
     if (typeof name === 'string' && typeof path === 'string') files.push({ name, path });
   }
   return files;
@@ -201,14 +202,6 @@ function interleaveBlocks(text: string, anchors: AnchoredBlock[]): ChatBlock[] {
   }
   if (cursor < text.length) blocks.push(textBlock(cursor));
   return blocks;
-}
-
-function decodeJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function entries<T>(value: unknown, accepts: (entry: unknown) => entry is T): T[] {

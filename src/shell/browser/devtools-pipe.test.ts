@@ -6,12 +6,12 @@ test('messages arrive whole however the stream cuts them', async () => {
   const fromBrowser = new PassThrough();
   const pipe = new DevToolsPipe(new PassThrough(), fromBrowser);
   const titles: string[] = [];
-  pipe.browser.on<{ title: string }>('Target.targetInfoChanged', ({ title }) => titles.push(title));
+  pipe.browser.on('Target.targetInfoChanged', ({ targetInfo }) => titles.push(targetInfo.title));
   const answer = pipe.browser.send('Browser.getVersion');
 
   const messages = [
-    { method: 'Target.targetInfoChanged', params: { title: '对话' } },
-    { method: 'Target.targetInfoChanged', params: { title: '设置' } },
+    { method: 'Target.targetInfoChanged', params: { targetInfo: { title: '对话' } } },
+    { method: 'Target.targetInfoChanged', params: { targetInfo: { title: '设置' } } },
     { id: 1, result: { product: 'browser' } },
   ];
   const bytes = Buffer.from(messages.map((message) => `${JSON.stringify(message)}\0`).join(''));

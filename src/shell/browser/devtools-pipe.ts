@@ -14,7 +14,7 @@ export class DevToolsPipe {
   constructor(toBrowser: Writable, fromBrowser: Readable) {
     this.#toBrowser = toBrowser;
     this.browser = this.#open(BROWSER);
-    this.browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+    this.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       this.#sessions.get(sessionId)?.end();
       this.#sessions.delete(sessionId);
     });

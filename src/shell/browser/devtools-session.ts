@@ -1,3 +1,8 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
 export interface DevToolsMessage {
   id?: number;
   method?: string;
@@ -30,16 +35,19 @@ export class DevToolsSession {
     this.#write = write;
   }
 
-  send<T = unknown>(method: string, params: object = {}): Promise<T> {
+  send<M extends keyof Commands>(
+    method: M,
+    ...[params]: Commands[M]['paramsType']
+  ): Promise<Commands[M]['returnType']> {
     return new Promise<unknown>((resolve, reject) => {
       if (!this.#isOpen) return reject(new Error(`${method}: the page has gone`));
       this.#lastId += 1;
       this.#calls.set(this.#lastId, { method, resolve, reject });
-      this.#write({ id: this.#lastId, method, params });
-    }) as Promise<T>;
+      this.#write({ id: this.#lastId, method, params: params ?? {} });
+    }) as Promise<Commands[M]['returnType']>;
   }
 
-  on<T>(event: string, listener: (params: T) => void): void {
+  on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): void {
     this.#listeners.set(event, [...(this.#listeners.get(event) ?? []), listener as (params: unknown) => void]);
   }
 

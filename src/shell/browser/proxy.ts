@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { DevToolsSession } from './devtools-session.ts';
 import type { BrowserProxy } from './start-browser.ts';
 
@@ -13,18 +14,15 @@ export interface ProxyAccess {
   password: string;
 }
 
-interface AuthRequest {
-  requestId: string;
-  authChallenge: { source?: 'Server' | 'Proxy' };
-}
-
 /** The user has told the proxy's password before. Where it is refused, or not known, the browser asks him. */
 export function answerProxy(session: DevToolsSession, proxyAccess: () => Promise<ProxyAccess | undefined>): void {
   const answered = new Set<string>();
-  session.on<AuthRequest>('Fetch.authRequired', async ({ requestId, authChallenge }) => {
+  session.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {
     const access = authChallenge.source === 'Proxy' && !answered.has(requestId) ? await proxyAccess() : undefined;
     answered.add(requestId);
-    const authChallengeResponse = access ? { response: 'ProvideCredentials', ...access } : { response: 'Default' };
+    const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse = access
+      ? { response: 'ProvideCredentials', ...access }
+      : { response: 'Default' };
     session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
   });
 }

@@ -1,8 +1,9 @@
+import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/embedded';
 import { type ProxySetting, answerProxy } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
 import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';
-import type { EmbeddedPartition, EmbeddedRequest } from './partition.ts';
+import type { EmbeddedPartition } from './partition.ts';
 import type { SiteData } from './site-data.ts';
 import type { Target } from './targets.ts';
 
@@ -18,17 +19,8 @@ export interface EmbeddedPageDeps {
   show(picture: Buffer): void;
 }
 
-interface PausedRequest {
-  requestId: string;
-  frameId: string;
-  request: { url: string };
-  /** Present once the request has been answered or has failed. */
-  responseStatusCode?: number;
-  responseErrorReason?: string;
-}
-
 const HOST_BINDING = 'zarnSendToHost';
-const DOCUMENTS = { resourceType: 'Document' };
+const DOCUMENTS = { resourceType: 'Document' } as const;
 /** While the user drags the window's edge, sizes come one after the other. */
 const SETTLED_MS = 80;
 
@@ -51,20 +43,20 @@ export class EmbeddedPage {
     this.#reportLoading();
     this.#answerQuestions();
     answerProxy(session, async () => this.#deps.proxy?.readManualProxyAuth());
-    session.on<{ data: string; sessionId: number }>('Page.screencastFrame', ({ data, sessionId }) => {
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.#screencastId = sessionId;
       this.#undrawn += 1;
       if (this.#hasStarted) this.#deps.show(Buffer.from(data, 'base64'));
       else void this.obey({ type: 'drawn' }).catch(() => undefined);
     });
-    session.on<{ name: string; payload: string }>('Runtime.bindingCalled', ({ name, payload }) => {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HELPER_REPORT) return this.#emit(JSON.parse(payload) as EmbeddedEvent);
       const [channel, text] = JSON.parse(payload) as [string, string];
       this.#emit({ type: 'message', channel, text });
     });
     const { onRequest } = partition;
     if (onRequest) {
-      session.on<{ request: EmbeddedRequest }>('Network.requestWillBeSent', ({ request }) => onRequest(request));
+      session.on('Network.requestWillBeSent', ({ request }) => onRequest(request));
     }
 
     const script = await partition.script?.();
@@ -80,7 +72,7 @@ export class EmbeddedPage {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
       ...(script ? [session.send('Page.addScriptToEvaluateOnNewDocument', { source: withHost(script) })] : []),
-      ...(onRequest ? [session.send('Network.enable')] : []),
+      ...(onRequest ? [session.send('Network.enable', {})] : []),
       sites.watch(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
@@ -126,7 +118,7 @@ export class EmbeddedPage {
         await session.send('Input.insertText', { text: command.text });
         return;
       case 'copy': {
-        const { result } = await session.send<{ result: { value?: unknown } }>('Runtime.evaluate', {
+        const { result } = await session.send('Runtime.evaluate', {
           expression: selectionScript(command.isCut),
           userGesture: true,
         });
@@ -161,7 +153,7 @@ export class EmbeddedPage {
     const { target, show } = this.#deps;
     clearTimeout(this.#settling);
     this.#settling = setTimeout(() => {
-      target.session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' }).then(
+      target.session.send('Page.captureScreenshot', { format: 'png' }).then(
         ({ data }) => this.#hasStarted && show(Buffer.from(data, 'base64')),
         () => undefined,
       );
@@ -171,7 +163,7 @@ export class EmbeddedPage {
   #reportLoading(): void {
     const { target, sites } = this.#deps;
     const { session } = target;
-    session.on<PausedRequest>('Fetch.requestPaused', (paused) => {
+    session.on('Fetch.requestPaused', (paused) => {
       // The page may have given the request up.
       this.#decide(paused).catch(() => undefined);
     });
@@ -194,7 +186,7 @@ export class EmbeddedPage {
     request,
     responseStatusCode,
     responseErrorReason,
-  }: PausedRequest): Promise<void> {
+  }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { target, partition, sites, openExternal } = this.#deps;
     const { session, targetId } = target;
     const { url } = request;
@@ -219,11 +211,11 @@ export class EmbeddedPage {
   #answerQuestions(): void {
     const { target, platform } = this.#deps;
     const { session } = target;
-    session.on<{ type: string; message: string }>('Page.javascriptDialogOpening', ({ type, message }) => {
+    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       if (type === 'alert' || type === 'confirm') this.#emit({ type: 'dialog', kind: type, message });
       else void this.obey({ type: 'answerDialog', isAccepted: type === 'beforeunload' }).catch(() => undefined);
     });
-    session.on<{ mode: string; backendNodeId: number }>('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
+    session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
       const files = await platform.selectFiles().catch(() => []);
       if (files.length === 0) return;
       const chosen = mode === 'selectMultiple' ? files : files.slice(0, 1);
@@ -243,7 +235,16 @@ function withHost(script: string): string {
   }`;
 }
 
-function toKeyEvent({ action, key, code, keyCode, modifiers, location, isRepeated, text }: KeyInput): object {
+function toKeyEvent({
+  action,
+  key,
+  code,
+  keyCode,
+  modifiers,
+  location,
+  isRepeated,
+  text,
+}: KeyInput): Protocol.Input.DispatchKeyEventRequest {
   return {
     type: action === 'keyDown' && !text ? 'rawKeyDown' : action,
     key,

@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedEvent } from '#shared/desktop/embedded';
 
 /** Pages that share cookies and storage, and what they may do. */
@@ -32,10 +33,4 @@ export interface PartitionData {
 }
 
 /** As the browser gives and takes it. */
-export interface SiteCookie {
-  name: string;
-  value: string;
-  domain: string;
-  path: string;
-  [property: string]: unknown;
-}
+export type SiteCookie = Protocol.Network.CookieParam & { domain: string; path: string };

@@ -1,4 +1,5 @@
-import { SerialQueue, delay } from '#shared/lib/async';
+import type { Protocol } from 'devtools-protocol';
+import { SerialQueue, withTimeout } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { PartitionData, PartitionStore, SiteCookie } from './partition.ts';
@@ -12,7 +13,7 @@ export interface SiteDataOptions {
 }
 
 interface StorageChange {
-  storageId: { storageKey?: string; isLocalStorage: boolean };
+  storageId: Protocol.DOMStorage.StorageId;
   /** Absent when everything was removed. */
   key?: string;
   newValue?: string;
@@ -50,9 +51,9 @@ export class SiteData {
     const { store, partition, proxy } = options;
     const { cookies = [], origins = {} } = (await store.read(partition)) ?? {};
     const { browser } = targets;
-    const { browserContextId } = await browser.send<{ browserContextId: string }>(
+    const { browserContextId } = await browser.send(
       'Target.createBrowserContext',
-      proxy && { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') },
+      proxy ? { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') } : {},
     );
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
     await browser.send('Storage.setCookies', { browserContextId, cookies: cookies.map(toCookieParameter) });
@@ -71,7 +72,7 @@ export class SiteData {
       else items[key] = newValue;
       this.saveSoon();
     };
-    for (const change of ['ItemAdded', 'ItemUpdated', 'ItemRemoved', 'ItemsCleared']) {
+    for (const change of ['ItemAdded', 'ItemUpdated', 'ItemRemoved', 'ItemsCleared'] as const) {
       session.on(`DOMStorage.domStorage${change}`, follow);
     }
     await session.send('DOMStorage.enable');
@@ -80,13 +81,11 @@ export class SiteData {
   /** Takes over what the page's site has stored up to now; the browser reports the latest changes too late. */
   async capture(session: DevToolsSession): Promise<void> {
     const expression = '({ origin: location.origin, items: { ...localStorage } })';
-    const answer = session.send<{ result: { value?: { origin: string; items: Record<string, string> } } }>(
-      'Runtime.evaluate',
-      { expression, returnByValue: true },
-    );
+    const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true });
     // A page that hangs answers nothing.
-    const site = await Promise.race([answer, delay(CAPTURE_LIMIT_MS)]).catch(() => undefined);
-    if (site?.result.value) this.#origins[site.result.value.origin] = site.result.value.items;
+    const response = await withTimeout(evaluation, CAPTURE_LIMIT_MS, () => undefined).catch(() => undefined);
+    const site = response?.result.value as { origin: string; items: Record<string, string> } | undefined;
+    if (site) this.#origins[site.origin] = site.items;
   }
 
   /** Gives the site what it had stored. Ends before its first page in this browser may load. */
@@ -103,10 +102,10 @@ export class SiteData {
   async #fill(origin: string, items: Record<string, string>): Promise<void> {
     const { session, close } = await this.#targets.open(this.contextId);
     try {
-      session.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
+      session.on('Fetch.requestPaused', ({ requestId }) => {
         session.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined);
       });
-      await Promise.all([session.send('Fetch.enable'), session.send('Runtime.runIfWaitingForDebugger')]);
+      await Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]);
       await session.send('Page.navigate', { url: `${origin}/` });
       await session.send('Runtime.evaluate', {
         expression: `for (const item of Object.entries(${JSON.stringify(items)})) localStorage.setItem(...item);`,
@@ -126,7 +125,7 @@ export class SiteData {
     this.#saveTimer = undefined;
     return this.#saves.run(async () => {
       if (this.#isStopped) return;
-      const { cookies } = await this.#targets.browser.send<{ cookies: SiteCookie[] }>('Storage.getCookies', {
+      const { cookies } = await this.#targets.browser.send('Storage.getCookies', {
         browserContextId: this.contextId,
       });
       await this.#store.write(this.#partition, { cookies, origins: this.#origins });
@@ -142,7 +141,7 @@ export class SiteData {
 }
 
 /** By its domain alone, the browser would show a cookie of one host to all hosts below it. */
-function toCookieParameter({ domain, ...cookie }: SiteCookie): object {
+function toCookieParameter({ domain, ...cookie }: SiteCookie): Protocol.Network.CookieParam {
   if (domain.startsWith('.')) return { ...cookie, domain };
   return { ...cookie, url: `${cookie.secure ? 'https' : 'http'}://${domain}${cookie.path}` };
 }

@@ -8,11 +8,6 @@ export interface Target {
   close(): Promise<void>;
 }
 
-interface AttachedEvent {
-  sessionId: string;
-  targetInfo: { targetId: string; openerId?: string };
-}
-
 /** The pages of a browser without windows: there are none but those that were opened here. */
 export class Targets {
   readonly browser: DevToolsSession;
@@ -26,7 +21,7 @@ export class Targets {
   }
 
   async watch(): Promise<void> {
-    this.browser.on<AttachedEvent>('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, openerId } = targetInfo;
       if (!openerId) this.#sessionIds.set(targetId, sessionId);
       // A window that a page asked for, which nobody would see.
@@ -35,7 +30,7 @@ export class Targets {
     const filter = [{ type: 'page' }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     await this.browser.send('Target.setAutoAttach', options);
-    const { userAgent } = await this.browser.send<{ userAgent: string }>('Browser.getVersion');
+    const { userAgent } = await this.browser.send('Browser.getVersion');
     // Sites turn a browser without a window away, since few of them have a user.
     this.#userAgent = userAgent.replace('Headless', '');
   }
@@ -43,7 +38,7 @@ export class Targets {
   /** A blank page, which waits for `Runtime.runIfWaitingForDebugger`. */
   async open(browserContextId: string): Promise<Target> {
     const options = { url: 'about:blank', browserContextId };
-    const { targetId } = await this.browser.send<{ targetId: string }>('Target.createTarget', options);
+    const { targetId } = await this.browser.send('Target.createTarget', options);
     const session = this.#pipe.page(this.#sessionIds.get(targetId)!);
     this.#sessionIds.delete(targetId);
     session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent }).catch(() => undefined);

@@ -1,4 +1,6 @@
 import type { InstallKind } from '#shared/desktop/updates';
+import { fieldsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 export interface InstallerLaunch {
   /** A verified installer. */
@@ -29,7 +31,7 @@ export const LAUNCH_ERROR_MARKER = 'INSTALL_LAUNCH_ERROR:';
 export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDiagnostic | undefined {
   const [, rest = ''] = text.split(LAUNCH_ERROR_MARKER);
   const line = rest.split(/[\r\n]/, 1)[0]!.trim();
-  const told = /^\d+$/.test(line) ? { code: Number(line) } : parseObject(line);
+  const told = /^\d+$/.test(line) ? { code: Number(line) } : fieldsOf(parseJson(line));
   if (!Number.isInteger(told.code)) return undefined;
   const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
@@ -39,12 +41,4 @@ export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDia
     attempts: Number.isInteger(told.attempts) ? (told.attempts as number) : 1,
     details: textOf(told.details),
   };
-}
-
-function parseObject(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text)) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
 }

@@ -2,11 +2,10 @@ import type { WebSocket } from 'ws';
 import {
   type BridgeErrorRecord,
   type BridgeHandlers,
+  type Broadcast,
   type Frame,
   IPC,
   PUSH_CHANNELS,
-  type PushChannel,
-  type PushPayload,
 } from '#shared/bridge/contract';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 
@@ -43,10 +42,10 @@ export class BridgeServer {
     socket.on('error', () => undefined);
   }
 
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void {
+  readonly broadcast: Broadcast = (channel, payload) => {
     const text = toText({ push: channel, data: payload });
     for (const socket of this.#sockets) socket.send(text);
-  }
+  };
 
   async #answer(socket: WebSocket, text: string): Promise<void> {
     const { id, op, args } = JSON.parse(text) as { id: number; op: string; args: unknown[] };

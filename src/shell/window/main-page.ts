@@ -10,20 +10,10 @@ export interface MainPageOptions {
   onGone(): void;
 }
 
-interface PausedRequest {
-  requestId: string;
-  frameId: string;
-  request: { url: string };
-}
-
-interface NavigatedEvent {
-  frame: { parentId?: string; url: string; unreachableUrl?: string };
-}
-
 /** Puts the bridge into the page and keeps the window on it. */
 export async function prepareMainPage(page: Promise<Page>, options: MainPageOptions): Promise<void> {
   const { targetId, session } = await page;
-  session.on<PausedRequest>('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+  session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     const stays = frameId !== targetId || isOwnPage(request.url);
     if (!stays && !request.url.startsWith(PAGE_URL)) options.openExternal(request.url);
     const decision = stays
@@ -35,7 +25,7 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
 
   const reopen = () => void session.send('Page.navigate', { url: PAGE_URL }).catch(() => undefined);
   // A blank page causes no request that could be refused.
-  session.on<NavigatedEvent>('Page.frameNavigated', ({ frame }) => {
+  session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;
     options.onGone();
     if (!frame.unreachableUrl && !isOwnPage(frame.url)) reopen();

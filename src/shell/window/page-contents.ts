@@ -2,17 +2,13 @@ import type { HeldFile } from '#shared/bridge/contract';
 import { HELD_FILES, PAGE_ORIGIN } from '../page-origin.ts';
 import type { Page } from './pages.ts';
 
-interface Evaluated {
-  result: { objectId?: string; value?: unknown };
-}
-
 export async function localPathOf(page: Promise<Page>, { heldFile }: HeldFile): Promise<string> {
   const { session } = await page;
   const expression = `${HELD_FILES}.get(${Number(heldFile)})`;
-  const { objectId } = (await session.send<Evaluated>('Runtime.evaluate', { expression })).result;
+  const { objectId } = (await session.send('Runtime.evaluate', { expression })).result;
   if (!objectId) return '';
   try {
-    return (await session.send<{ path: string }>('DOM.getFileInfo', { objectId })).path;
+    return (await session.send('DOM.getFileInfo', { objectId })).path;
   } finally {
     session.send('Runtime.releaseObject', { objectId }).catch(() => undefined);
   }
@@ -37,7 +33,7 @@ export async function readClipboardImage(page: Promise<Page>): Promise<Buffer | 
   const { session } = await page;
   const permission = { name: 'clipboard-read' };
   await session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
-  const { result } = await session.send<Evaluated>('Runtime.evaluate', {
+  const { result } = await session.send('Runtime.evaluate', {
     expression: READ_IMAGE,
     awaitPromise: true,
     returnByValue: true,

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { Protocol } from 'devtools-protocol';
 import type { DevToolsPipe } from '../browser/devtools-pipe.ts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { releaseOpener } from '../browser/release-opener.ts';
@@ -7,16 +8,6 @@ import type { BrowserProxy } from '../browser/start-browser.ts';
 export interface Page {
   targetId: string;
   session: DevToolsSession;
-}
-
-interface AttachedEvent {
-  sessionId: string;
-  /** The address is still empty when a page has opened this one. */
-  targetInfo: Profile & { targetId: string; openerId?: string; url: string };
-}
-
-interface Profile {
-  browserContextId: string;
 }
 
 // Tells a popup of ours from one that a link has opened.
@@ -29,7 +20,7 @@ export class Pages {
   readonly #openExternal: (url: string) => void;
   #lastOpenedUrl = '';
   #takePopup: ((page: Page) => void) | undefined;
-  #detour: (Profile & { proxy: BrowserProxy }) | undefined;
+  #detour: { browserContextId: string; proxy: BrowserProxy } | undefined;
 
   constructor(pipe: DevToolsPipe, openExternal: (url: string) => void) {
     this.#pipe = pipe;
@@ -60,7 +51,7 @@ export class Pages {
     const { browser } = this.#pipe;
     if (!isDeepStrictEqual(proxy, this.#detour?.proxy)) {
       const settings = { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') };
-      const { browserContextId } = await browser.send<Profile>('Target.createBrowserContext', settings);
+      const { browserContextId } = await browser.send('Target.createBrowserContext', settings);
       this.#detour = { proxy, browserContextId };
     }
     const { browserContextId } = this.#detour!;
@@ -76,14 +67,14 @@ export class Pages {
     const { browser } = this.#pipe;
     return new Promise((resolve, reject) => {
       let main: Page | undefined;
-      browser.on<AttachedEvent>('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         const page = { targetId: targetInfo.targetId, session: this.#pipe.page(sessionId) };
         this.#watchLinks(page);
         if (!main) resolve((main = page));
         else if (this.#isPopup(targetInfo, main)) this.#takePopup?.(page);
         else void this.#refuse(page, targetInfo.url);
       });
-      browser.closed.then(() => reject(new Error('the browser ended without a page')));
+      void browser.closed.then(() => reject(new Error('the browser ended without a page')));
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(reject);
       const filter = [{ type: 'page' }];
       browser
@@ -92,13 +83,13 @@ export class Pages {
     });
   }
 
-  #isPopup({ openerId, browserContextId }: AttachedEvent['targetInfo'], main: Page): boolean {
+  #isPopup({ openerId, browserContextId }: Protocol.Target.TargetInfo, main: Page): boolean {
     if (openerId === undefined) return browserContextId === this.#detour?.browserContextId;
     return openerId === main.targetId && this.#lastOpenedUrl === POPUP_URL;
   }
 
   #watchLinks({ session }: Page): void {
-    session.on<{ url: string }>('Page.windowOpen', ({ url }) => {
+    session.on('Page.windowOpen', ({ url }) => {
       this.#lastOpenedUrl = url;
       if (url !== POPUP_URL) this.#openExternal(url);
     });

@@ -1,26 +1,7 @@
+import type { Protocol } from 'devtools-protocol';
 import { delay } from '#shared/lib/async';
 import type { Bounds, Display, WindowPlacement, WindowState } from './bounds.ts';
 import type { Page } from './pages.ts';
-
-interface WindowBounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  windowState: WindowState;
-}
-
-interface ScreenInfo {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  availLeft: number;
-  availTop: number;
-  availWidth: number;
-  availHeight: number;
-  devicePixelRatio: number;
-}
 
 const WATCH_MS = 1000;
 const SETTLE_STEP_MS = 20;
@@ -35,13 +16,14 @@ export class ShellWindow {
   }
 
   async getPlacement(): Promise<WindowPlacement> {
-    const { left, top, width, height, windowState } = (await this.#find()).bounds;
+    // The fields are optional only in requests.
+    const { left, top, width, height, windowState } = (await this.#find()).bounds as Required<Protocol.Browser.Bounds>;
     return { bounds: { x: left, y: top, width, height }, state: windowState };
   }
 
   async getDisplays(): Promise<Display[]> {
     const { session } = await this.#page;
-    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos');
+    const { screenInfos } = await session.send('Emulation.getScreenInfos');
     return screenInfos.map((screen) => ({
       bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
       workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
@@ -71,7 +53,7 @@ export class ShellWindow {
   async isForeground(): Promise<boolean> {
     const { session } = await this.#page;
     if ((await this.getPlacement()).state === 'minimized') return false;
-    const { result } = await session.send<{ result: { value?: unknown } }>('Runtime.evaluate', {
+    const { result } = await session.send('Runtime.evaluate', {
       expression: 'document.hasFocus()',
     });
     return result.value === true;
@@ -105,12 +87,12 @@ export class ShellWindow {
     void session.closed.then(() => clearInterval(timer));
   }
 
-  async #find(): Promise<{ windowId: number; bounds: WindowBounds }> {
+  async #find(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
     const { session } = await this.#page;
     return session.send('Browser.getWindowForTarget');
   }
 
-  async #change(bounds: Partial<WindowBounds>): Promise<void> {
+  async #change(bounds: Protocol.Browser.Bounds): Promise<void> {
     const { session } = await this.#page;
     const { windowId } = await this.#find();
     await session.send('Browser.setWindowBounds', { windowId, bounds });

@@ -53,7 +53,7 @@ async function centre(popup: ShellWindow, window: ShellWindow): Promise<void> {
 /** Nobody listens at the callback address: the browser hands the request to us instead. */
 async function waitForCallback({ session }: Page, url: string, callback: string): Promise<string> {
   const reached = new Promise<string>((resolve) => {
-    session.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
+    session.on('Fetch.requestPaused', ({ requestId, request }) => {
       if (request.url.startsWith(`${callback}?`)) resolve(request.url);
       else session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
     });

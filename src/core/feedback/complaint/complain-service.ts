@@ -32,7 +32,7 @@ export class ComplainService {
     const { log } = this.#deps;
     const deviceId = await this.#deps.deviceId();
     const url = this.#deps.url();
-    const content = cut(textOf(complaint.content), MAX_CONTEXT_CHARS);
+    const content = truncate(textOf(complaint.content), MAX_CONTEXT_CHARS);
     const [contentId, conversationId] = [complaint.contentId, complaint.conversationId].map((id) => textOf(id).trim());
     this.#pendingInfo = JSON.stringify({
       appId: COMPLAIN_APP_ID,
@@ -68,6 +68,6 @@ function textOf(value: unknown): string {
 }
 
 /** Truncates without splitting a surrogate pair. */
-function cut(text: string, max: number): string {
+function truncate(text: string, max: number): string {
   return text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { OpenTerminal } from '#shared/bridge/workspace-tools';
+import type { OpenTerminal } from '#shared/bridge/terminal';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { resolveExistingDir } from '../existing-dir.ts';
@@ -8,7 +8,7 @@ import { type WorkspaceShell, loadShellStarter } from './workspace-shell.ts';
 
 export interface WorkspaceTerminalDeps {
   platform: Pick<Platform, 'path' | 'terminal' | 'childrenLeadGroups' | 'killTree'>;
-  /** The folders of the programs that come with the application. */
+  /** The folders of the bundled programs. */
   getProvidedDirs(): string[];
 }
 
@@ -19,18 +19,18 @@ export interface TerminalHooks {
 
 const CTRL_C = '\x03';
 
-/** Shells in folders of the user, each until it ends or is closed. */
+/** Manages the shells opened in the user's folders. */
 export class WorkspaceTerminal {
   readonly #deps: WorkspaceTerminalDeps;
   readonly #shells = new Map<string, WorkspaceShell>();
-  /** Aborted with every terminal that is still being opened. */
+  /** Aborted by `closeAll` to cancel terminals that are still opening. */
   #opening = new AbortController();
 
   constructor(deps: WorkspaceTerminalDeps) {
     this.#deps = deps;
   }
 
-  /** Nothing of the shell is heard before the answer. */
+  /** No hook is called before the promise resolves. */
   async open(folder: string, hooks: TerminalHooks): Promise<OpenTerminal> {
     const { platform, getProvidedDirs } = this.#deps;
     const { signal } = this.#opening;
@@ -54,7 +54,7 @@ export class WorkspaceTerminal {
     return { id, cwd, pty: shell.pty };
   }
 
-  /** Ctrl-C ends what runs in the shell, and the shell stays. */
+  /** Ctrl-C interrupts the running command without ending the shell. */
   write(id: string, text: string): void {
     const { interruptProcessChildren } = this.#deps.platform.terminal;
     const shell = this.#shells.get(id);
@@ -66,7 +66,7 @@ export class WorkspaceTerminal {
     if (!shell.write(text)) throw closed();
   }
 
-  /** Ends the shell and everything that it has started. */
+  /** Kills the shell's whole process tree. */
   async close(id: string): Promise<void> {
     const shell = this.#shells.get(id);
     this.#shells.delete(id);

@@ -1,0 +1,10 @@
+import type { LocalListing, PageOptions } from '../files/files.ts';
+import type { Result } from './app.ts';
+import { operation } from './define.ts';
+
+/** The disks of this computer. */
+export const localFs = {
+  listDrives: operation<() => Promise<LocalListing>>(),
+  listDirectory: operation<(path: string, page?: PageOptions) => Promise<LocalListing>>(),
+  rename: operation<(path: string, newName: string) => Promise<Result<{ path: string }>>>(),
+};

@@ -1,0 +1,11 @@
+import type { SkillDetail, SkillRecord } from '../skills/skills.ts';
+import { operation } from './define.ts';
+
+export const skills = {
+  /** Empty also while the agent can't be reached. */
+  list: operation<() => Promise<SkillRecord[]>>(),
+  getDetail: operation<(skillId: string) => Promise<SkillDetail>>(),
+  install: operation<(slug: string) => Promise<SkillRecord>>(),
+  uninstall: operation<(skillId: string) => Promise<void>>(),
+  setEnabled: operation<(skillId: string, enabled: boolean) => Promise<void>>(),
+};
