@@ -1,9 +1,17 @@
-import type { Logger, NetworkRoutes, ServiceAddresses } from '#core/base';
+import {
+  type Feature,
+  type Logger,
+  type NetworkRoutes,
+  type ServiceAddresses,
+  formatError,
+  setActiveDeviceUid,
+} from '#core/base';
 import type { AccessZone } from '#shared/account/account';
-import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AuthService } from './auth-service.ts';
 import { BillingService } from './billing/billing-service.ts';
+import { createBillingHandlers } from './billing/handlers.ts';
 import { refreshAccessTokenViaGateway } from './credential-client.ts';
 import { CredentialLocker } from './credential-locker.ts';
 import { CredentialRenewalService } from './credential-renewal.ts';
@@ -18,22 +26,23 @@ export interface AccountDeps {
   log: Logger;
   services: ServiceAddresses;
   routes: NetworkRoutes;
-  /** The zone in force. */
+  /** Returns the current access zone. */
   accessZone(): AccessZone;
   showSignIn: ShowSignIn;
   broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
 }
 
-export interface Account {
+export interface Account extends Feature {
   auth: AuthService;
   locker: CredentialLocker;
   billing: BillingService;
-  /** Takes up the sign-in of the last run. */
+  handlers: Pick<BridgeHandlers, 'billing'>;
+  /** Restores the previous run's sign-in. */
   start(): Promise<void>;
   dispose(): Promise<void>;
 }
 
-/** The signed-in account and its credential for the cloud services. */
+/** Creates the services for sign-in, the cloud credential and billing. */
 export function createAccount(deps: AccountDeps): Account {
   const { dataDir, platform, store, log, routes, showSignIn, broadcast } = deps;
   const services = () => ({ ...deps.services, ...deps.services.zones[deps.accessZone()] });
@@ -64,7 +73,7 @@ export function createAccount(deps: AccountDeps): Account {
       broadcast(IPC.auth.reloginRequired, isRequired);
     },
   });
-  // Takes the credential as it is: making one would ask for the very token that is being refreshed.
+  // Use get(), not ensure(): creating a credential would wait for the token that is being refreshed.
   auth.setGatewayTokenRefresher(async (refreshToken) => {
     const credential = locker.get();
     const uid = locker.getUid();
@@ -87,6 +96,16 @@ export function createAccount(deps: AccountDeps): Account {
     auth,
     locker,
     billing,
+    handlers: { billing: createBillingHandlers({ billing, platform }) },
+    onSignIn() {
+      void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
+      void billing.refresh();
+    },
+    onSignOut() {
+      setActiveDeviceUid(null);
+      billing.reset();
+      return locker.clear();
+    },
     async start() {
       await auth.init();
       await locker.init();

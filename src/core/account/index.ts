@@ -1,5 +1,4 @@
 export { type Account, type AccountDeps, createAccount } from './create-account.ts';
-export { createBillingHandlers } from './billing/handlers.ts';
 export { BillingService } from './billing/billing-service.ts';
 export { billingTraceId } from './billing/trace-id.ts';
 export { type AuthHandlersDeps, createAuthHandlers } from './handlers.ts';

@@ -1,48 +1,49 @@
 import { statfs } from 'node:fs/promises';
-import { type Logger, resultOf, directorySize } from '#core/base';
+import { APP_DISPLAY_NAME, DATA_DIR_NAME, type Feature, type Logger, directorySize, resultOf } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
-import type { FrameworkRegistry, FrameworkService } from '#core/frameworks';
-import type { AppUpdateService } from '#core/updates';
 import type { AccessZone } from '#shared/account/account';
 import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { SerialQueue } from '#shared/lib/async';
-import type { AutoLaunchEntry, Platform } from '#shell';
+import type { Platform } from '#shell';
 
-export interface AppHandlersDeps {
-  version: string;
+interface AppDeps {
+  appVersion: string;
+  log: Logger;
   dataDir: string;
   platform: Pick<Platform, 'openExternal' | 'autoLaunch'>;
   prefs: UiPrefs;
-  autoLaunch: AutoLaunchEntry;
+  /** The executable and script that launch the application. */
+  launch: string[];
   accessZone: { getAccessZone(): AccessZone; setAccessZone(zone: AccessZone): Promise<void> };
-  updates: AppUpdateService;
   requestQuit(): void;
 }
 
-export function createAppHandlers(deps: AppHandlersDeps): AreaHandlers<'app'> {
-  const { version, dataDir, platform, prefs, autoLaunch, accessZone, updates, requestQuit } = deps;
+/** The application's own settings, and the renderer's log. */
+export function createApp(deps: AppDeps) {
+  const { appVersion, log, dataDir, platform, prefs, launch, accessZone, requestQuit } = deps;
+  const autoLaunch = { id: DATA_DIR_NAME, name: APP_DISPLAY_NAME, launch };
   // Two quick presses must end with what the second one said.
   const autoLaunchChanges = new SerialQueue();
   return {
-    getVersion: () => version,
-    getAccessZone: () => accessZone.getAccessZone(),
-    setAccessZone: (zone) => resultOf(accessZone.setAccessZone(zone)),
-    getDataDir: () => dataDir,
-    getDiskStats: () => readDiskStats(dataDir),
-    getAutoLaunch: () => platform.autoLaunch.isEnabled(autoLaunch),
-    setAutoLaunch: (enabled) =>
-      resultOf(autoLaunchChanges.run(() => platform.autoLaunch.setEnabled(autoLaunch, enabled))),
-    getTelemetryEnabled: () => prefs.getTelemetryEnabled(),
-    setTelemetryEnabled: (enabled) => prefs.setTelemetryEnabled(enabled),
-    openExternal: (url) => platform.openExternal(url),
-    quit: requestQuit,
-    getUpdateState: () => updates.getState(),
-    checkUpdate: () => updates.check(true),
-    installUpdate: () => updates.install(),
-    applyUpdate: () => updates.apply(),
-    dismissUpdate: () => updates.dismiss(),
-  };
+    handlers: {
+      log: createLogHandlers(log),
+      app: {
+        getVersion: () => appVersion,
+        getAccessZone: () => accessZone.getAccessZone(),
+        setAccessZone: (zone) => resultOf(accessZone.setAccessZone(zone)),
+        getDataDir: () => dataDir,
+        getDiskStats: () => readDiskStats(dataDir),
+        getAutoLaunch: () => platform.autoLaunch.isEnabled(autoLaunch),
+        setAutoLaunch: (enabled) =>
+          resultOf(autoLaunchChanges.run(() => platform.autoLaunch.setEnabled(autoLaunch, enabled))),
+        getTelemetryEnabled: () => prefs.getTelemetryEnabled(),
+        setTelemetryEnabled: (enabled) => prefs.setTelemetryEnabled(enabled),
+        openExternal: (url) => platform.openExternal(url),
+        quit: requestQuit,
+      },
+    },
+  } satisfies Feature;
 }
 
 async function readDiskStats(dataDir: string): Promise<DiskStats> {
@@ -53,21 +54,11 @@ async function readDiskStats(dataDir: string): Promise<DiskStats> {
 /** A line of the interface's own, cut where nobody would read on. */
 const MAX_LINE = 4000;
 
-export function createLogHandlers(log: Logger): AreaHandlers<'log'> {
+function createLogHandlers(log: Logger): AreaHandlers<'log'> {
   return {
     write(level, text) {
       const write = level === 'error' ? log.error : level === 'warn' ? log.warn : log.info;
       write.call(log, `[renderer] ${String(text).slice(0, MAX_LINE)}`);
     },
-  };
-}
-
-export function createFrameworkHandlers(
-  registry: FrameworkRegistry,
-  frameworks: FrameworkService,
-): AreaHandlers<'framework'> {
-  return {
-    list: () => registry.list(),
-    switch: (id) => frameworks.switchFramework(id),
   };
 }

@@ -1,4 +1,5 @@
 export { APP_DISPLAY_NAME, APP_USER_MODEL_ID } from './identity.ts';
+export type { Feature } from './feature.ts';
 export { Owner } from './owner.ts';
 export { BUILD_FLAVOR, type BuildFlavor } from '#shared/lib/build-flavor';
 

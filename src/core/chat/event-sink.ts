@@ -1,7 +1,7 @@
 import type { Log } from '#core/base';
 import type { TaskNotifications } from '#core/desktop';
 import type { ConversationArtifactService, WorkspaceRunLocks } from '#core/workspaces';
-import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { OpenTurn } from '#shared/chat/chat';
 import {
   type ChatStreamEvent,
@@ -20,7 +20,7 @@ export interface EventSinkDeps {
     TaskNotifications,
     'maybeNotifyTaskComplete' | 'maybeNotifyTaskAttention' | 'clearAttentionQueues'
   >;
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  broadcast: Broadcast;
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;

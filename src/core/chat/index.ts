@@ -1,3 +1,1 @@
-export { createAgentHandlers } from './agent/handlers.ts';
-export { createEventSink } from './event-sink.ts';
-export { createChatHandlers, createTurnsArea } from './handlers.ts';
+export { createChat } from './create-chat.ts';

@@ -1,7 +1,7 @@
 import type { Log } from '#core/base';
 import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/frameworks';
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
-import { IPC } from '#shared/bridge/contract';
+import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
 import { isPermissionProfile } from '#shared/chat/permission';
 import { errorCode, errorMessage } from '#shared/lib/errors';
@@ -22,7 +22,7 @@ export interface SendDeps {
   runLocks: WorkspaceRunLocks;
   /** By run id, for a window that is opened while they go on. */
   openTurns: Map<string, OpenTurn>;
-  broadcast: EventSinkDeps['broadcast'];
+  broadcast: Broadcast;
 }
 
 type Undo = () => void | Promise<void>;

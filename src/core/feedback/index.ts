@@ -1,3 +1,1 @@
-export { createComplainPartition } from './complaint/complain-partition.ts';
-export { ComplainService } from './complaint/complain-service.ts';
-export { FeedbackService } from './feedback-service.ts';
+export { createFeedback } from './create-feedback.ts';

@@ -1,2 +1,2 @@
-export { createFolders } from './folders.ts';
+export { createFiles } from './create-files.ts';
 export { requireWorkspaceRoot } from './workspace-root.ts';

@@ -1,15 +1,15 @@
 import type { Log, UserArea } from '#core/base';
 import { type ProvidedTools, ReviewGitService, WorkspaceTerminal } from '#core/workspaces';
-import { type AreaHandlers, IPC } from '#shared/bridge/contract';
+import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
-import type { Platform, Shell } from '#shell';
+import type { Platform } from '#shell';
 import { type WorkspaceRootDeps, requireWorkspaceRoot } from './workspace-root.ts';
 
 export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
   platform: Platform;
   tools: ProvidedTools;
   log: Log;
-  broadcast: Shell['broadcast'];
+  broadcast: Broadcast;
 }
 
 /** Terminals and reviews. What the page has opened ends with it, as the next one knows nothing of it. */

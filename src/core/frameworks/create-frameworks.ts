@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import type { Logger } from '#core/base';
+import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
-import { IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
 import { RezuveVovizFramework, type RezuveVovizFrameworkDeps } from './local/framework.ts';
 import { connectGatewayCronJobRpc } from './local/gateway/cron-rpc.ts';
@@ -15,11 +15,16 @@ export interface FrameworksDeps
   log: Logger;
   runtime: Runtime;
   workspaces: WorkspaceService;
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  broadcast: Broadcast;
 }
 
-/** The service over all frameworks, with the one that speaks to the agent on this computer. */
-export function createFrameworks(deps: FrameworksDeps): { registry: FrameworkRegistry; frameworks: FrameworkService } {
+interface Frameworks extends Feature {
+  service: FrameworkService;
+  handlers: Pick<BridgeHandlers, 'framework'>;
+}
+
+/** Creates the framework service and wires up the local agent's framework. */
+export function createFrameworks(deps: FrameworksDeps): Frameworks {
   const { log, runtime, workspaces, fileChecks, broadcast } = deps;
   const { service } = runtime;
   const registry = new FrameworkRegistry();
@@ -45,7 +50,7 @@ export function createFrameworks(deps: FrameworksDeps): { registry: FrameworkReg
           cronJobsPath: join(service.workspaceDir(), CRON_JOBS_FILE),
           workspaces,
           signal: user.signal,
-          async connectGateway(events, signal) {
+          async createCronRpc(events, signal) {
             await service.ensureRunning();
             if (!service.isRunning()) throw new Error('本地服务未运行');
             const endpoints = runtime.cronChannelEndpoints();
@@ -56,5 +61,15 @@ export function createFrameworks(deps: FrameworksDeps): { registry: FrameworkReg
         ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
       }),
   });
-  return { registry, frameworks };
+  return {
+    service: frameworks,
+    handlers: { framework: { list: () => registry.list(), switch: (id) => frameworks.switchFramework(id) } },
+    userAreas: [frameworks],
+    async onSignIn(signal) {
+      await service.ensureRunning();
+      if (signal.aborted) return;
+      if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
+    },
+    dispose: () => frameworks.disconnect(),
+  };
 }

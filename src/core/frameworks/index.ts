@@ -3,4 +3,3 @@ export { FrameworkError } from './errors.ts';
 export { createFrameworks } from './create-frameworks.ts';
 export type { FrameworkService } from './framework-service.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
-export type { FrameworkRegistry } from './registry.ts';

@@ -7,7 +7,7 @@ import { createPlatform } from '#shell';
 import type { SecretStore } from './contract.ts';
 import { type Runtime, createRuntime } from './create-runtime.ts';
 import { AppProxy } from './network/app-proxy.ts';
-import { layOutTestAgent, readTestRuns } from './testing/agent.ts';
+import { installTestAgent, readTestRuns } from './testing/agent.ts';
 
 const zone = { modelQuery: '', skillApi: '', billing: { taskStatus: '' }, fileUpload: '', pluginChannel: '' };
 const zones = {
@@ -26,7 +26,7 @@ beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'runtime-'));
   log = createLogger(join(root, 'logs'));
   const platform = createPlatform({ dataDir: root });
-  await layOutTestAgent(join(root, 'resources'), platform);
+  await installTestAgent(join(root, 'resources'), platform);
   const stored = new Map<string, string>();
   const secrets: SecretStore = {
     get: async (service, account) => stored.get(`${service}/${account}`) ?? null,
@@ -52,7 +52,7 @@ beforeEach(async () => {
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
   });
   user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
-  for (const area of runtime.areas) await area.enter(user);
+  for (const area of runtime.userAreas) await area.enter(user);
 });
 
 afterEach(async () => {
@@ -63,7 +63,7 @@ afterEach(async () => {
 
 const startedAgents = () => readTestRuns(runtime.service.workspaceDir()).filter(({ role }) => role === 'agent');
 
-test('a first sign-in starts the agent once, with its settings in place', async () => {
+test('the first sign-in writes the settings and starts the agent once', async () => {
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
   expect(startedAgents()[0]?.settings).toContain(`API_BASE="${runtime.modelProxy.apiBase}"`);
@@ -78,13 +78,13 @@ test('a first sign-in starts the agent once, with its settings in place', async 
   expect(startedAgents()[1]?.settings).toContain('MODEL_NAME="another"');
 });
 
-test('the window follows a repair and the health', async () => {
+test('pushes repair progress and health changes to the window', async () => {
   await runtime.handlers.setup.repair();
   expect(pushes).toContainEqual(['setup.progress', { message: '本地服务已恢复', percent: 100 }]);
   expect(pushes).toContainEqual(['rezuvevoviz.healthChanged', await runtime.handlers.rezuvevoviz.health()]);
 });
 
-test('no secret is written into a file', async () => {
+test('no secret is written to a file', async () => {
   await runtime.channel.signIn('u1');
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
@@ -93,7 +93,7 @@ test('no secret is written into a file', async () => {
   log.info(`a careless line with ${secrets.join()}`);
 
   for (const name of await readdir(root, { recursive: true })) {
-    // The test agent notes there what it was told.
+    // The test agent records the secrets it received in this file.
     if (name.endsWith('runs.jsonl') || !(await stat(join(root, name))).isFile()) continue;
     const text = await readFile(join(root, name), 'utf8');
     expect(

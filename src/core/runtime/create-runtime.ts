@@ -1,8 +1,16 @@
 import type { ChildProcess } from 'node:child_process';
-import { BUILD_FLAVOR, type Logger, type UserArea, type UserScope, type ZoneAddresses, resultOf } from '#core/base';
+import {
+  BUILD_FLAVOR,
+  type Feature,
+  type Logger,
+  type UserArea,
+  type UserScope,
+  type ZoneAddresses,
+  resultOf,
+} from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCost } from '#shared/account/billing';
-import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
@@ -32,9 +40,9 @@ import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-s
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
 import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
 
-/** The gateway finds the channel of this name in what it is told at its start. */
+/** The gateway resolves this name to a pipe path from its secrets frame. */
 const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
-/** The application has to be gone before the user starts it again. */
+/** Kept short so that the application has exited before the user launches it again. */
 const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 
 type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery'>;
@@ -49,17 +57,17 @@ export interface RuntimeDeps {
   services: { platformAgentId: string; zones: Record<AccessZone, RuntimeServices> };
   account: CloudAccount;
   network: AppProxy;
-  /** Judges the agent's actions; without it they are not reported. */
+  /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;
   onRoundCost?(cost: RoundCost): void;
-  /** Where the relay for the user's phone listens; without it the gateway's phone channel stays off. */
+  /** URL of the phone relay. If omitted, the gateway's phone channel stays disabled. */
   phoneRelayUrl?(): string;
-  /** The agent runs and nothing is connected to it: it was started anew, or a connection has failed. */
+  /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  broadcast: Broadcast;
 }
 
-export interface Runtime {
+export interface Runtime extends Feature {
   service: RuntimeService;
   accessZone: AccessZoneSetting;
   channel: ChannelSettings;
@@ -67,18 +75,17 @@ export interface Runtime {
   catalogs: ModelCatalogs;
   permissions: TurnPermissions;
   provided: ProvidedRuntimes;
-  /** In the order in which a user enters them. */
-  areas: UserArea[];
+  userAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
-  /** The agent server that runs for the user, and the token that it expects. */
+  /** Returns the user's running agent server and its auth token. */
   getAgent(user: UserScope): { child: ChildProcess; token: string } | undefined;
-  /** Where the gateway's channel is reached, in the order in which to try. */
+  /** The gateway's channel endpoints, in order of preference. */
   cronChannelEndpoints(): GatewayWebEndpoint[];
-  /** Afterwards no process of the agent is left. */
+  /** Resolves once all agent processes have exited. */
   dispose(): Promise<void>;
 }
 
-/** Everything that lets the agent run on this computer. The model proxy listens before any agent starts. */
+/** Sets up everything the local agent needs. The model proxy is listening before any agent starts. */
 export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const { dataDir, resourcesDir, platform, log, services, account, network, broadcast } = deps;
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
@@ -114,7 +121,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   });
   await modelProxy.start();
 
-  // Two installations of one user must not meet.
+  // Including the data directory keeps the pipes of two installations from colliding.
   const pipes = pipePaths({ pipePath: (key) => platform.pipePath(`${key}:${dataDir}`) });
   const { behaviorHandler, onRoundCost } = deps;
   const proxies = new CloudProxies({
@@ -145,7 +152,10 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     flavor: BUILD_FLAVOR,
     platform,
     log,
-    files: { prepare: () => agentConfig.prepare(), settle: (signal) => agentConfig.settle(signal) },
+    files: {
+      prepare: () => agentConfig.prepare(),
+      applyPostSyncRuntimePatches: (signal) => agentConfig.applyPostSyncRuntimePatches(signal),
+    },
     runtimes: provided,
     buildSecretsFrame: (role, deviceId) =>
       buildSecretsFramePayload(role, { secrets, pipes, deviceId, phone: channel.getPelvoChannel() }),
@@ -201,7 +211,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     provided,
-    areas: [catalogs, service],
+    userAreas: [catalogs, service],
+    onSignOut: () => channel.clearLoginUid(),
     handlers: {
       channel: createChannelHandlers(channel, awake),
       models: createModelsHandlers(catalogs, remoteModels),
@@ -210,7 +221,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
         health: () => service.current(),
         probe: () => service.probe(),
         getSandboxSecurityConfig: () => sandbox.readSandboxSecurityConfig(),
-        setSandboxSecurityConfig: (config) => resultOf(sandbox.setSandboxSecurityConfig(config)),
+        setSandboxSecurityConfig: (config) => resultOf(sandbox.writeSandboxSecurityConfig(config)),
         ...createModelConfigHandlers({ settings, gateways, agentConfig, agent: service }),
       },
       setup: { repair: () => service.repair((progress) => broadcast(IPC.setup.progress, progress)) },

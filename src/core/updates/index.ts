@@ -1,1 +1,1 @@
-export { AppUpdateService } from './update-service.ts';
+export { createUpdates } from './create-updates.ts';

@@ -1,4 +1,4 @@
-import { type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type Feature, type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { MarketAccount } from '../market/market-auth.ts';
 import { buildBehaviorBody } from './behavior-body.ts';
 import type { BehaviorEvent } from './behavior-event.ts';
@@ -13,14 +13,14 @@ export interface SafetyDeps extends Omit<RiskControlDeps, 'client' | 'enabled'> 
   account: MarketAccount;
   routes: NetworkRoutes;
   appVersion: string;
-  /** The content-safety service in the access zone in force. */
+  /** Returns the content-safety service's URL for the current access zone. */
   url(): string;
 }
 
-export interface Safety {
-  /** Judges questions, answers and files. */
+export interface Safety extends Feature {
+  /** Moderates questions, answers and files. */
   riskControl: RiskControlService;
-  /** Judges what the agent does. */
+  /** Moderates the agent's actions. */
   behaviorSecurity: BehaviorSecurityService;
 }
 
@@ -39,13 +39,19 @@ export function createSafety(deps: SafetyDeps): Safety {
     const call = { requestId, timeoutMs: BEHAVIOR_TIMEOUT_MS, sessionId, interactionId, signal };
     return client.moderateBehavior(event, call, async (auth) => {
       const skillFile = isInstall ? await describeSkill(event, log) : undefined;
-      // Whoever signed in meanwhile must not answer for the former user's agent.
+      // If the user changed meanwhile, don't send the previous user's event under the new account.
       if (!owner || auth.uid !== owner || account.getUid() !== owner) throw new Error('Behavior user changed');
       return buildBehaviorBody(event, auth, seqNo, skillFile);
     });
   };
   const userId = () => account.getUid();
-  return { riskControl, behaviorSecurity: new BehaviorSecurityService({ log, userId, send: sendBehavior }) };
+  const behaviorSecurity = new BehaviorSecurityService({ log, userId, send: sendBehavior });
+  return {
+    riskControl,
+    behaviorSecurity,
+    userAreas: [riskControl],
+    dispose: () => riskControl.leave().finally(() => behaviorSecurity.stop()),
+  };
 }
 
 async function describeSkill({ eventId, skill }: BehaviorEvent, log: Log): Promise<SkillInstallFile | undefined> {

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createAccount } from '#core/account';
+import { createFrameworks } from '#core/frameworks';
+import { createUpdates } from '#core/updates';
 import { createLoginChain } from './login-chain.ts';
 
 function setUp() {
@@ -13,18 +16,22 @@ function setUp() {
     for (const resolve of slow.splice(0)) resolve();
     await new Promise((resolve) => setImmediate(resolve));
   };
-  const follow = createLoginChain({
-    log: { info() {}, warn() {}, error() {}, writeAudit() {} },
-    runtime: { ensureRunning: slowly('agent starts') as never, clearLoginUid: slowly('uid cleared') },
-    frameworks: { connectRezuveVoviz: async () => steps.push('connected') > 0 },
-    locker: { clear: slowly('credential cleared') },
-    billing: {
-      recoverInflight: step('turns recovered'),
-      refresh: step('points asked') as never,
-      reset: () => void steps.push('points reset'),
-    },
-    updates: { checkOnLogin: () => void steps.push('updates asked') },
-  });
+  const info = (line: string) => void (line === '[update] 登录后检查更新' && steps.push('updates checked'));
+  const log = { info, warn() {}, error() {}, writeAudit() {}, guard() {} };
+  const common = { log, dataDir: '', appVersion: '1.0.0', broadcast() {} };
+
+  const account = createAccount(common as never);
+  vi.spyOn(account.locker, 'clear').mockImplementation(slowly('credential cleared'));
+  vi.spyOn(account.billing, 'recoverInflight').mockImplementation(step('turns recovered'));
+  vi.spyOn(account.billing, 'refresh').mockImplementation(step('points refreshed') as never);
+  vi.spyOn(account.billing, 'reset').mockImplementation(() => void steps.push('points reset'));
+  const runtime = { service: { ensureRunning: slowly('agent starts') }, onSignOut: slowly('uid cleared') };
+  const frameworks = createFrameworks({ ...common, runtime } as never);
+  vi.spyOn(frameworks.service, 'connectRezuveVoviz').mockImplementation(async () => steps.push('connected') > 0);
+  const updates = createUpdates(common as never);
+  onTestFinished(updates.dispose);
+
+  const follow = createLoginChain([account, runtime, frameworks, updates], log);
   return { steps, finish, follow };
 }
 
@@ -40,10 +47,10 @@ test('an agent that starts for a user who has left is not connected', async () =
   void follow({ phase: 'anonymous' });
   await finish();
   expect(steps).toContain('agent starts');
-  expect(steps).not.toContain('updates asked');
+  expect(steps).not.toContain('updates checked');
   expect(steps).not.toContain('connected');
   void follow({ phase: 'authenticated' });
   await finish();
-  expect(steps).toContain('updates asked');
+  expect(steps).toContain('updates checked');
   expect(steps.at(-1)).toBe('connected');
 });

@@ -1,50 +1,25 @@
-import type { BillingService } from '#core/account';
-import { type Log, formatError, setActiveDeviceUid } from '#core/base';
-import type { AppUpdateService } from '#core/updates';
+import { type Feature, type Log, formatError } from '#core/base';
 import type { AuthStatus } from '#shared/account/account';
-import type { RuntimeHealth } from '#shared/agent/runtime';
 
-export interface LoginChainDeps {
-  log: Log;
-  runtime: {
-    ensureRunning(): Promise<RuntimeHealth>;
-    clearLoginUid(): Promise<void>;
-  };
-  frameworks: { connectRezuveVoviz(): Promise<boolean> };
-  locker: { clear(): Promise<void> };
-  billing: Pick<BillingService, 'recoverInflight' | 'refresh' | 'reset'>;
-  updates: Pick<AppUpdateService, 'checkOnLogin'>;
-}
+/** Returns the auth status listener that runs the features' `onSignIn` and `onSignOut` hooks. */
+export function createLoginChain(features: readonly Feature[], log: Log) {
+  let current: AbortController | undefined;
 
-/** Brings the services in line with the account whenever its status changes. */
-export function createLoginChain(deps: LoginChainDeps) {
-  const { log, runtime, frameworks, locker, billing, updates } = deps;
-  let generation = 0;
-  let hadAuthenticatedSession = false;
-
-  /** All of it begins at once: what the next account sets comes after it, however slow the store is. */
-  const clearAccount = async () => {
-    setActiveDeviceUid(null);
-    billing.reset();
-    await Promise.all([locker.clear(), runtime.clearLoginUid()]);
-  };
-
-  return async (status: { phase: AuthStatus['phase'] }): Promise<void> => {
-    const started = ++generation;
-    log.info(`[auth-chain] 登录态联动开始: phase=${status.phase}`);
-    try {
-      if (status.phase === 'anonymous') await clearAccount();
-      if (status.phase !== 'authenticated') return;
-      // The first one comes soon after the start, which has a check of its own.
-      if (hadAuthenticatedSession) updates.checkOnLogin();
-      hadAuthenticatedSession = true;
-      void billing.recoverInflight().catch((error: unknown) => log.warn(`计费崩溃补偿失败: ${formatError(error)}`));
-      void billing.refresh();
-      await runtime.ensureRunning();
-      if (started !== generation) return;
-      if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
-    } catch (error) {
-      log.warn(`登录态变化处理失败: ${formatError(error)}`);
-    }
+  return async ({ phase }: Pick<AuthStatus, 'phase'>): Promise<void> => {
+    current?.abort();
+    current = new AbortController();
+    const { signal } = current;
+    log.info(`[auth-chain] 登录态联动开始: phase=${phase}`);
+    // All hooks start at once, so a slow sign-out hook can't make a later one clear the next account's state.
+    await Promise.all(
+      features.map(async (feature) => {
+        try {
+          if (phase === 'anonymous') await feature.onSignOut?.();
+          if (phase === 'authenticated') await feature.onSignIn?.(signal);
+        } catch (error) {
+          log.warn(`登录态变化处理失败: ${formatError(error)}`);
+        }
+      }),
+    );
   };
 }

@@ -1,9 +1,9 @@
 import type { Owner } from '#core/base';
-import { delay } from '#shared/lib/async';
+import { withTimeout } from '#shared/lib/async';
 
 const APP_QUIT_CLEANUP_TIMEOUT_MS = 10_000;
 
 /** Closes everything; a service that hangs doesn't keep the process alive. */
 export async function quitWithin(owner: Owner, timeoutMs = APP_QUIT_CLEANUP_TIMEOUT_MS): Promise<void> {
-  await Promise.race([owner.dispose(), delay(timeoutMs)]);
+  await withTimeout(owner.dispose(), timeoutMs, () => undefined);
 }

@@ -32,7 +32,7 @@ beforeEach(async () => {
   users = new UserSessionCoordinator({
     dataDir,
     log,
-    areas: [area('files'), area('agent')],
+    areas: () => [area('files'), area('agent')],
     deleteUserFolders: async (root) => void steps.push(`folders of ${root}`),
     clearWebviewPartitions: async () => void steps.push('sites forgotten'),
   });

@@ -14,7 +14,7 @@ export interface UserSessionDeps {
   dataDir: string;
   log: Log;
   /** In the order in which a user enters them; he leaves them in reverse. */
-  areas: UserArea[];
+  areas(): UserArea[];
   /** Deletes the folders that were made for the user outside his data root. */
   deleteUserFolders(root: string): Promise<void>;
   /** Forgets what the sites shown inside the window know of the user. */
@@ -53,7 +53,7 @@ export class UserSessionCoordinator {
       const abort = new AbortController();
       const user: UserScope = { uid: uid.trim(), key, root, signal: abort.signal };
       try {
-        for (const area of areas) await area.enter(user);
+        for (const area of areas()) await area.enter(user);
       } catch (error) {
         abort.abort();
         await this.#leaveAreas();
@@ -96,7 +96,7 @@ export class UserSessionCoordinator {
   async #leaveAreas(): Promise<void> {
     this.#current?.abort.abort();
     this.#current = undefined;
-    for (const area of [...this.#deps.areas].reverse()) {
+    for (const area of this.#deps.areas().toReversed()) {
       try {
         await area.leave();
       } catch (error) {

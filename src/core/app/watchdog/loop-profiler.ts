@@ -1,6 +1,6 @@
 import type { Profiler } from 'node:inspector';
 import type { Log } from '#core/base';
-import { SerialQueue } from '#shared/lib/async';
+import { SerialQueue, throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { summarizeCpuProfile } from './cpu-profile.ts';
 import { type ProfilerCommand, type ProfilerSession, openProfilerSession } from './profiler-session.ts';
@@ -136,12 +136,8 @@ export class LoopProfiler {
 const NO_PROFILE = '取 profile 失败: 返回结构异常（无 profile 字段），本次阻塞窗口无采样';
 
 function postInspector(session: ProfilerSession, command: ProfilerCommand, timeoutMs: number): Promise<object> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(`${command} 超时（${timeoutMs}ms 未回调）`)), timeoutMs).unref();
-    session.post(command, (error, answer = {}) => {
-      clearTimeout(timer);
-      if (error) reject(error);
-      else resolve(answer);
-    });
+  const response = new Promise<object>((resolve, reject) => {
+    session.post(command, (error, result = {}) => (error ? reject(error) : resolve(result)));
   });
+  return withTimeout(response, timeoutMs, throwTimeout(`${command} 超时（${timeoutMs}ms 未回调）`));
 }

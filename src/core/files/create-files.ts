@@ -1,4 +1,4 @@
-import type { Log, UserArea } from '#core/base';
+import type { Feature, Log, UserArea } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
 import {
@@ -20,7 +20,7 @@ import { UserFiles, createLocalFsHandlers } from './handlers.ts';
 import { WorkspaceTools } from './workspace-tools.ts';
 import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 
-export interface FoldersDeps {
+export interface FilesDeps {
   dataDir: string;
   resourcesDir: string;
   platform: Platform;
@@ -36,18 +36,18 @@ export interface FoldersDeps {
   upload(path: string): Promise<CloudUploadResult>;
 }
 
-export interface Folders {
+export interface Files extends Feature {
   workspaces: WorkspaceService;
   runLocks: WorkspaceRunLocks;
   artifacts: ConversationArtifactService;
   /** In the order in which a user enters them. */
-  areas: UserArea[];
+  folderAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'dock' | 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'>;
   dispose(): Promise<void>;
 }
 
 /** The folders in which the user and the agent work, and what the window can do in them. */
-export function createFolders(deps: FoldersDeps): Folders {
+export function createFiles(deps: FilesDeps): Files {
   const { dataDir, resourcesDir, platform, shell, log, provided, frameworks } = deps;
   const folders = new FolderRules(platform.path);
   const resolveConversationProjectDir = (id: string) => frameworks().resolveConversationProjectDir(id);
@@ -89,7 +89,7 @@ export function createFolders(deps: FoldersDeps): Folders {
     workspaces,
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts,
-    areas: [workspaces, files, tools],
+    folderAreas: [workspaces, files, tools],
     handlers: {
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
       files: files.createHandlers(),

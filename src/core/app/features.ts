@@ -1,0 +1,127 @@
+import { type SecureStore, createAccount, createAuthHandlers, createSafety } from '#core/account';
+import { type Feature, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
+import { createChat } from '#core/chat';
+import { type Desktop, createDesktopFeature } from '#core/desktop';
+import { uploadFileToQuarn } from '#core/drive';
+import { createFeedback } from '#core/feedback';
+import { createFiles } from '#core/files';
+import { createFrameworks } from '#core/frameworks';
+import { type AppProxy, createRuntime } from '#core/runtime';
+import { createUpdates } from '#core/updates';
+import { IPC } from '#shared/bridge/contract';
+import { RISK_REJECTED } from '#shared/chat/risk';
+import type { Platform } from '#shell';
+import type { Installation } from './bootstrap.ts';
+import { createApp } from './handlers.ts';
+import type { UserSessionCoordinator } from './session/user-session.ts';
+
+export interface FeaturesDeps {
+  installation: Installation;
+  /** The executable and script that launch the application. */
+  launch: string[];
+  platform: Platform;
+  dataDir: string;
+  log: Logger;
+  store: SecureStore;
+  network: AppProxy;
+  desktop: Desktop;
+  services: ServiceAddresses;
+  /** Available once all features are created. */
+  users: Pick<UserSessionCoordinator, 'activeUser' | 'enterUser' | 'leaveUser'>;
+}
+
+/** Creates every feature. One that needs a feature created after it receives a function. */
+export async function createFeatures(deps: FeaturesDeps) {
+  const { installation, launch, platform, dataDir, log, store, network, desktop, services, users } = deps;
+  const { version: appVersion, appDir, resourcesDir, installDir } = installation;
+  const { shell, prefs, notifications } = desktop;
+  const { broadcast } = shell;
+  const accessZone = () => runtime.accessZone.getAccessZone();
+  const addresses = () => services.zones[accessZone()];
+  const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
+
+  const account = createAccount({ ...common, store, accessZone, showSignIn: shell.showSignIn });
+  /** The dependencies of a feature that calls cloud services. */
+  const cloud = { ...common, account: account.locker, addresses };
+  const upload = (path: string) => uploadFileToQuarn(path, { ...cloud, uploadBase: () => addresses().fileUpload });
+
+  const safety = createSafety({
+    ...cloud,
+    url: () => addresses().contentSafety,
+    upload,
+    emitLiveness: (conversationId, runId) =>
+      broadcast(IPC.chat.stream, { type: 'status', conversationId, runId, text: '' }),
+    emitRiskEvent: ({ conversationId, runId, remind }) =>
+      broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: remind, errorCode: RISK_REJECTED }),
+    abortRun: (conversationId) => frameworks.service.chatForConversation(conversationId).abort(conversationId),
+  });
+
+  const runtime = await createRuntime({
+    ...cloud,
+    secrets: store,
+    network,
+    behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
+    onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
+    onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
+  });
+
+  const files = createFiles({
+    ...common,
+    shell,
+    prefs,
+    safety: safety.riskControl,
+    frameworks: () => frameworks.service,
+    provided: runtime.provided,
+    hasActiveRun: () => chat.hasActiveRun(),
+    upload,
+  });
+
+  const frameworks = createFrameworks({
+    ...common,
+    runtime,
+    workspaces: files.workspaces,
+    fileChecks: { safety: safety.riskControl, upload },
+    withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
+    onEvent: (event) => chat.onEvent(event),
+  });
+
+  const chat = createChat({
+    ...common,
+    frameworks: frameworks.service,
+    workspaces: files.workspaces,
+    runLocks: files.runLocks,
+    artifacts: files.artifacts,
+    billing: account.billing,
+    moderation: safety.riskControl,
+    modelProxy: runtime.modelProxy,
+    notifications,
+  });
+
+  const updates = createUpdates({ ...cloud, installDir, accessZone });
+  const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
+  const window = createDesktopFeature(desktop, [feedback.complainPartition]);
+  const app = createApp({ ...common, launch, prefs, accessZone: runtime.accessZone, requestQuit: desktop.requestQuit });
+  const migration = new MultiUserMigration(dataDir, log);
+  const auth = createAuthHandlers({ ...account, log, migration, channel: runtime.channel, users });
+
+  // User areas are entered from top to bottom. They are left, and features are disposed, from bottom to top.
+  // An area that must be entered at a different point than its feature has an entry of its own.
+  const features = [
+    account,
+    { userAreas: files.folderAreas },
+    safety,
+    runtime,
+    { userAreas: [account.billing] },
+    files,
+    frameworks,
+    { userAreas: [files.artifacts] },
+    chat,
+    updates,
+    feedback,
+    window,
+    app,
+    { handlers: { auth } },
+  ] as const satisfies Feature[];
+
+  return { features, account, runtime, files };
+}

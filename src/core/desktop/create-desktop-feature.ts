@@ -1,0 +1,11 @@
+import type { Feature } from '#core/base';
+import type { EmbeddedPartition } from '#shell';
+import { createEmbeddedHandlers } from './embedded/handlers.ts';
+import type { Desktop } from './window/desktop.ts';
+
+/** The desktop itself opens before the features exist and closes before them, so this only adds its handlers. */
+export function createDesktopFeature({ shell, window }: Desktop, partitions: EmbeddedPartition[]) {
+  return {
+    handlers: { window: window.handlers, embedded: createEmbeddedHandlers(shell.embedded, partitions) },
+  } satisfies Feature;
+}
