@@ -16,7 +16,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
-test('a second start brings the window forward, and waits when there is none yet', async () => {
+test('a second launch waits for the window of the first and focuses it', async () => {
   const first = await claimInstance(platform, dataDir);
   const second = claimInstance(platform, dataDir);
   const window = { focus: vi.fn(async () => undefined) };
@@ -26,7 +26,7 @@ test('a second start brings the window forward, and waits when there is none yet
   await first?.dispose();
 });
 
-test('a start during the end of the first run takes its place', async () => {
+test('a launch during shutdown takes over the instance', async () => {
   const first = await claimInstance(platform, dataDir);
   first?.setWindow({ focus: async () => undefined });
   first?.setWindow(undefined);

@@ -6,9 +6,9 @@ import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import type { Platform } from './platform.ts';
 
-/** The one process that works on a data directory. */
+/** The single-instance lock on a data directory. */
 export interface Instance {
-  /** What a second start does, after which it ends. Without a window it waits until this process has gone. */
+  /** Sets the window that a second launch focuses. Without one, it waits for a window or for this process to exit. */
   setWindow(window: { focus(): Promise<void> } | undefined): void;
   dispose(): Promise<void>;
 }
@@ -16,7 +16,7 @@ export interface Instance {
 const SHOWN = 'shown';
 const RETRY_MS = 50;
 
-/** Undefined when another process already has its window on this data directory, which has now come forward. */
+/** Returns undefined if another process owns the data directory, after focusing that process's window. */
 export async function claimInstance(platform: Platform, dataDir: string): Promise<Instance | undefined> {
   const address = platform.pipePath(`window:${dataDir}`);
   for (;;) {
@@ -27,7 +27,7 @@ export async function claimInstance(platform: Platform, dataDir: string): Promis
   }
 }
 
-/** Undefined when the address is taken. */
+/** Returns undefined if the address is in use. */
 async function listen(address: string): Promise<Instance | undefined> {
   const waiting = new Set<Socket>();
   let window: { focus(): Promise<void> } | undefined;
@@ -66,7 +66,7 @@ async function listen(address: string): Promise<Instance | undefined> {
   };
 }
 
-/** The first process's answer, empty when it has ended without one. */
+/** Returns the owning process's response, or an empty string if it exited without one. */
 async function askFirst(address: string): Promise<string> {
   try {
     return await text(connect(address));
@@ -79,15 +79,15 @@ async function askFirst(address: string): Promise<string> {
 }
 
 /**
- * A process that was killed leaves its socket file behind. Only one start at a time may remove it: another one
- * would take away the socket that the first has put in its place, and both would work on the data.
+ * Removes the socket file left by a killed process. This takes a lock: a concurrent launch could otherwise delete the
+ * replacement socket, and both processes would use the data directory.
  */
 async function removeDead(address: string): Promise<void> {
-  // A name without a file: the system gives it back however its process ends.
+  // An abstract socket has no file and is released however the process exits.
   const turn = createServer().listen(`\0${address}`);
   try {
     await once(turn, 'listening');
-    // A start that has just made the file is about to listen on it.
+    // Give a launch that has just created the file time to listen on it.
     await delay(RETRY_MS);
     if (!(await isAnswered(address))) await rm(address, { force: true });
   } catch (error) {

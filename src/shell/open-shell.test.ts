@@ -16,7 +16,7 @@ import { type Shell, claimInstance, createPlatform, openShell } from './index.ts
 declare const zarn: ZarnApi;
 declare const seenAtStart: string;
 
-/** A busy computer takes its time. */
+/** Generous, for heavily loaded machines. */
 const PATIENCE = { timeout: 10_000 };
 
 const PAGE = `<!doctype html>
@@ -97,7 +97,7 @@ const profileProcesses = async () => {
   return browsers.filter(({ cmd }) => cmd.includes(dataDir));
 };
 
-test('the page calls the core and hears from it, also after a reload', async () => {
+test('the page calls the core and receives pushes, also after a reload', async () => {
   const { shell, page, stop } = await start();
   expect(await page.evaluate(() => seenAtStart)).toBe('object');
 
@@ -145,7 +145,7 @@ test('no other page gets the bridge', async () => {
   await stop();
 });
 
-test('the window stays on its page, and web links open outside', async () => {
+test('the window stays on its page and opens web links externally', async () => {
   const { browser, page, stop } = await start();
   opened.length = 0;
   await page.click('#link');
@@ -164,7 +164,7 @@ test('the window stays on its page, and web links open outside', async () => {
   await stop();
 });
 
-test('a sign-in page answers with the callback it leads to, or nothing when it is closed', async () => {
+test('sign-in resolves with the callback URL, or null when the popup is closed', async () => {
   const { shell, browser, stop } = await start();
   const callback = 'http://localhost:28123/callback';
   const redirect = createServer((_request, response) => {
@@ -193,7 +193,7 @@ test('a sign-in page answers with the callback it leads to, or nothing when it i
   await stop();
 });
 
-test('closing the window ends the browser, and the next start finds what the page has stored', async () => {
+test('closing the window stops the browser, and page storage survives a restart', async () => {
   const first = await start();
   await first.page.evaluate(() => localStorage.setItem('draft', '未发送的内容'));
   await first.shell.window.setBounds({ x: 30, y: 40, width: 900, height: 700 });
@@ -210,7 +210,7 @@ test('closing the window ends the browser, and the next start finds what the pag
   await second.stop();
 });
 
-test('a killed core leaves neither a browser nor a hold on the data directory', async () => {
+test('a killed core leaves no browser running and releases the data directory', async () => {
   const program = join(dataDir, 'core.mjs');
   await build({
     stdin: {

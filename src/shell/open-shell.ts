@@ -25,48 +25,48 @@ export interface ShellOptions {
   log: { warn(message: string): void };
   /** The built page. */
   pageDir: string;
-  /** The built script that gives the page its bridge. */
+  /** Path of the built script that injects the bridge into the page. */
   pageScript: string;
-  /** Where the browser keeps what the page stores. */
+  /** The browser profile, which holds the page's storage. */
   profileDir: string;
-  /** Where the window appears; the browser chooses when absent. */
+  /** Initial window bounds. Omit to let the browser choose. */
   bounds?: Bounds;
   headless: boolean;
-  /** For the pages of the cloud; the system's own setting when absent. */
+  /** Applies to remote pages. Omit to use the system's settings. */
   proxy?: ProxySetting;
   debugPort?: number;
-  /** For the pages shown inside the window: where their browser works, and what keeps their sites' data. */
+  /** The browser profile and site data store for embedded pages. */
   embedded: { profileDir: string; store: PartitionStore };
-  /** A process of the window ended by a fault. */
+  /** Called when the browser or the page's process crashes. */
   onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number }): void;
 }
 
 export interface Shell {
-  /** Opens the bridge. What the page has asked before is answered now. */
+  /** Starts handling bridge calls, including those that the page has already sent. */
   serve(handlers: BridgeHandlers, track: TrackCall): void;
   broadcast: Broadcast;
   readonly window: ShellWindow;
-  /** Pages of the web inside the window's own. */
+  /** Web pages embedded in the window. */
   readonly embedded: EmbeddedBrowser;
-  /** The process to which the window belongs. */
+  /** The process that owns the window. */
   readonly windowPid: number | undefined;
-  /** Where a file that the page holds lies on this computer; empty when it lies nowhere. */
+  /** Returns the local path of a file held by the page, or an empty string if it is not on disk. */
   localPathOf(file: HeldFile): Promise<string>;
-  /** The picture on the clipboard as PNG. */
+  /** Returns the clipboard image as PNG. */
   readClipboardImage(): Promise<Buffer | undefined>;
-  /** Tells each time when a page has gone with all it held, and another one takes its place. */
+  /** Sets the listener that is called whenever the page is reloaded or replaced. */
   onPageGone(listener: () => void): void;
-  /** The callback address that the authorisation page led to, or null when it was closed before. */
+  /** Resolves with the callback URL that the authorization page redirects to, or null if it is closed first. */
   showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
-  /** Settles when the user has closed the window; fails when it could not be shown. */
+  /** Resolves when the user closes the window; rejects if it fails to open. */
   readonly closed: Promise<void>;
   dispose(): Promise<void>;
 }
 
-/** A browser that hangs would keep every later start waiting as well. */
+/** Without a timeout, a hung browser would also block every later launch. */
 const OPEN_LIMIT_MS = 60_000;
 
-/** Starts the window and doesn't wait for it: what needs it waits by itself. */
+/** Launches the window without waiting for it. Methods that need the window wait for it themselves. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
   const { platform, instance, log } = options;
   const program = findBrowser(platform, process.env);
@@ -76,7 +76,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const bridge = new BridgeServer(log);
   const server = await startPageServer({
     pageDir: options.pageDir,
-    // The page's scripts must find the bridge.
+    // The bridge must be injected before the page's scripts run.
     beforePage: () => prepared,
     onBridge: (socket) => bridge.accept(socket),
     takeTicket: (ticket) => embedded.takeTicket(ticket),
@@ -94,7 +94,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   });
   const pages = new Pages(browser.pipe, openExternal);
   const window = new ShellWindow(pages.main);
-  /** The browser keeps the proxy that it was started with, and the user may have chosen another one since. */
+  /** The browser keeps its startup proxy. Returns an override if the user has changed the setting since. */
   const findDetour = async (url: string): Promise<BrowserProxy | undefined> => {
     const proxy = options.proxy?.browserProxy();
     if (isDeepStrictEqual(proxy, firstProxy)) return undefined;
@@ -136,7 +136,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     void browser.end();
   };
   const closed = watchPage();
-  // Whoever waits for it may begin to do so after it has failed.
+  // Avoids an unhandled rejection if this fails before the caller awaits it.
   closed.catch(() => undefined);
 
   return {

@@ -14,7 +14,7 @@ export interface SessionUser {
   displayName?: string;
 }
 
-/** What the window may know of a session: everything but the tokens. */
+/** The session without its tokens, safe to send to the window. */
 export interface PublicSession {
   scope: string;
   expiresAt: number;

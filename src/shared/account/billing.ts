@@ -1,8 +1,8 @@
-/** A package of points as the service lists it; the texts are free. */
+/** A points package as returned by the service. Its strings are free-form. */
 export interface PrivilegePackage {
   privilegeId?: string;
   privilegeName?: string;
-  /** "Active" while it is in force. */
+  /** "Active" while the package is valid. */
   privilegeStatus?: string;
   total?: number | string;
   quota?: number | string;
@@ -31,11 +31,11 @@ export interface TamselPremiumInfo {
 
 export type MembershipMode = 'none' | 'legacy' | 'tamsel';
 
-/** What is known of the account's points and membership. */
+/** The latest known points and membership of the account. */
 export interface BillingSnapshot {
   points: number;
   loading: boolean;
-  /** Milliseconds; 0 before anything was loaded. */
+  /** Epoch milliseconds; 0 until the first load. */
   updatedAt: number;
   error?: string;
   privilegeList?: PrivilegePackage[];
@@ -43,7 +43,7 @@ export interface BillingSnapshot {
   memberActive?: boolean;
   legacyPoints?: number;
   tamselPoints?: number;
-  /** The figure to show. */
+  /** The balance to display. */
   displayPoints?: number;
   tamselPremium?: TamselPremiumInfo;
 }
@@ -58,7 +58,7 @@ export interface RoundCost {
 }
 
 export interface OrderRecord {
-  /** With its sign. */
+  /** Signed amount. */
   change?: string;
   type?: string;
   bizId?: string;
@@ -76,6 +76,6 @@ export interface OrderRecordsPage {
   pageSize: number;
 }
 
-/** What a turn without balance fails with. */
+/** Error code of a turn refused for lack of points. */
 export const INSUFFICIENT_BALANCE_CODE = 'INSUFFICIENT_BALANCE';
 export const MEMBERSHIP_REQUIRED_MESSAGE = '点数余额不足，购买会员后即可继续使用';

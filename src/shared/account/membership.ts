@@ -1,14 +1,14 @@
 import type { BillingSnapshot, MembershipMode, PrivilegePackage, TamselPremiumInfo } from './billing.ts';
 
-/** The rules by which points and membership are read out of what the points service tells. */
+/** Derives points and membership from the responses of the points service. */
 
-/** The group of the benefit that every account has without paying. */
+/** SKU group of the free tier. */
 export const FREE_BENEFIT_SKU_GROUP_ID = 'tamsel-free';
 
 export const REMAINING_POINTS = /(?:剩余点数|剩余)\s*[:：]\s*([\d.,]+)/;
 export const TOTAL_POINTS = /(?:总量|额度|总数)\s*[:：]\s*([\d.,]+)/;
 
-/** The number behind the first pattern that finds one. */
+/** Returns the number captured by the first matching pattern. */
 export function parseDetailNumber(lines: unknown, patterns: RegExp[]): number | null {
   const texts = (Array.isArray(lines) ? lines : [lines]).filter((line) => typeof line === 'string');
   const detail = texts.join('\n');
@@ -19,7 +19,7 @@ export function parseDetailNumber(lines: unknown, patterns: RegExp[]): number | 
   return null;
 }
 
-/** A number, or a text that is nothing else; commas may group its digits. */
+/** Parses a number or a numeric string, which may contain thousands separators. */
 export function parseNumber(value: unknown): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
   const text = typeof value === 'string' ? value.replaceAll(/[,\s]/g, '') : '';
@@ -34,13 +34,13 @@ export function isActivePackage({ privilegeStatus }: PrivilegePackage): boolean 
   return privilegeStatus === 'Active';
 }
 
-/** What a package itself says is left of it. */
+/** The remaining points reported by the package, or null if it reports none. */
 export function statedRemainingPoints({ remaining, privilegeDetail }: PrivilegePackage): number | null {
   if (String(remaining ?? '').trim()) return numericPackageValue(remaining);
   return parseDetailNumber(privilegeDetail, [REMAINING_POINTS]);
 }
 
-/** The remaining points of all packages in force; the fallback when none of them tells. */
+/** Sums the remaining points of all active packages. Returns `fallback` if none reports any. */
 export function legacyRemainingPoints(packages: PrivilegePackage[], fallback: number): number {
   const stated = packages
     .filter(isActivePackage)

@@ -1,24 +1,24 @@
 import { createHash } from 'node:crypto';
 
-/** Names that the core and the agent program share inside the runtime workspace folder. */
+/** File names in the runtime workspace folder, shared by the core and the agent. */
 export const AGENT_CONFIG_FILE = 'config.yaml';
 export const AGENT_ENV_FILE = '.env';
 export const AGENT_SESSIONS_DIR = 'agent/sessions';
 export const SESSION_METADATA_FILE = 'metadata.json';
 /** The jobs of the agent's gateway. */
 export const CRON_JOBS_FILE = 'cron_jobs.json';
-/** Tells which packaged files "config.yaml" was last brought up to date with. */
+/** Records which version of the packaged files "config.yaml" was last synced with. */
 export const TEMPLATE_STAMP_FILE = '.config-template';
 
 /** Names inside the packaged resources folder of the agent program. */
 export const CONFIG_TEMPLATE_FILE = 'config.yaml';
 export const BUILTIN_RULES_FILE = 'builtin-rules.md';
 
-/** Where an installation keeps the agent program, below its resources folder; the system adds its ending. */
+/** Relative to the resources folder, without the platform's executable extension. */
 export const AGENT_PROGRAM = 'rezuvevoviz/rezuvevoviz';
 export const AGENT_PACKAGED_RESOURCES = 'rezuvevoviz/_internal/rezuvevoviz/resources';
 
-/** The memory program, below the resources folder: it counts as installed with all of these. */
+/** Files of the memory service, relative to the resources folder. It counts as installed only if all exist. */
 export const MEMORY_SERVICE = 'ostrum/service/ostrum_memory_service';
 export const MEMORY_MCP_SERVER = 'ostrum/mcp/ostrum_mcp_server';
 export const MEMORY_BRIDGE = 'ostrum/native/ostm_tamseldevu_bridge.dll';

@@ -1,4 +1,4 @@
-/** What a turn of the local agent leaves behind, piece by piece, as it streams it and as its history returns it. */
+/** Record types of a local agent turn, used both in the stream and in the history. */
 export type AgentRecordType =
   | 'chat.user'
   | 'chat.reasoning'
@@ -11,7 +11,7 @@ export type AgentRecordType =
   | 'chat.error'
   | 'chat.aborted';
 
-/** The result of a tool call that was cut off before it had one. */
+/** The result of a tool call that was interrupted. */
 export const CANCELLED_TOOL_RESULT = '[cancelled]';
 
 export interface AgentToolCall {
@@ -26,7 +26,7 @@ export interface AgentFile {
 }
 
 export interface AgentRecord {
-  /** The turn's request id followed by ":user" for the user's words, else by ":assistant#b" and the record's number. */
+  /** The turn's request id, followed by ":user" for the user message, or by ":assistant#b" and the record number. */
   id: string;
   role: 'user' | 'assistant';
   /** Seconds since the epoch, with fractions. */
@@ -38,7 +38,7 @@ export interface AgentRecord {
   tool_call_id?: string;
   result?: string;
   is_error?: boolean;
-  /** What the tool found, in a form of its own. */
+  /** Tool-specific structured output. */
   raw_output?: object;
   files?: AgentFile[];
 }

@@ -1,4 +1,4 @@
-/** What the agent remembers of the user. */
+/** The agent's long-term memory about the user. */
 
 export interface MemorySettings {
   enabled: boolean;
@@ -9,7 +9,7 @@ export interface MemoryProfile {
   meta: { project_id: Record<string, unknown>; projectFilter: Record<string, unknown> };
 }
 
-/** How many rows went; the agent answers this only when none is left. */
+/** Counts of deleted rows. The agent returns this only if every row was deleted. */
 export interface MemoryResetResult {
   cleared: true;
   memoryRows: number;

@@ -51,13 +51,13 @@ export interface ModelConfigInput {
   modelName: string;
   provider?: string;
   customHeaders: string;
-  /** Absent: the stored key stays; empty: it is removed. */
+  /** Omit to keep the stored key; pass an empty string to remove it. */
   apiKey?: string;
 }
 
 export interface ModelConfig {
   apiBase: string;
-  /** The API base of the service that comes with the account, which needs no key. */
+  /** API base of the account's built-in model service, which needs no key. */
   accountApiBase: string;
   modelName: string;
   provider: string;

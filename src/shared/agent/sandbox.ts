@@ -1,4 +1,4 @@
-/** What the agent's tools may reach. Paths are absolute, with forward slashes. */
+/** What the agent's tools may access. Paths are absolute, with forward slashes. */
 export interface SandboxSecurityConfig {
   enabled: boolean;
   filesystem: SandboxFilesystem;

@@ -5,9 +5,9 @@ import { operation, push } from './define.ts';
 export type Result<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
 
 export interface DiskStats {
-  /** What the data directory takes. */
+  /** Size of the data directory. */
   usedBytes: number;
-  /** What is left on its disk. */
+  /** Free space on the disk that holds the data directory. */
   freeBytes: number;
 }
 
@@ -25,11 +25,11 @@ export const app = {
   openExternal: operation<(url: string) => Promise<void>>(),
   quit: operation<() => Promise<void>>(),
   getUpdateState: operation<() => Promise<UpdateState>>(),
-  /** Answers when the check has ended, whatever its outcome. */
+  /** Resolves when the check has finished, even if it failed. */
   checkUpdate: operation<() => Promise<UpdateState>>(),
   /** Downloads the newer release's installer. */
   installUpdate: operation<() => Promise<Result>>(),
-  /** Starts the installer, which ends the application. */
+  /** Starts the installer, which quits the application. */
   applyUpdate: operation<() => Promise<Result>>(),
   dismissUpdate: operation<() => Promise<UpdateState>>(),
 

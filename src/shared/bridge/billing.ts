@@ -2,11 +2,11 @@ import type { BillingSnapshot, OrderRecordsPage, RoundCost } from '../account/bi
 import { operation, push } from './define.ts';
 
 export const billing = {
-  /** What is known now; when that is old, the new state follows as a push. */
+  /** Returns the cached balance. If it is stale, a refresh follows as a `changed` push. */
   getBalance: operation<() => Promise<BillingSnapshot>>(),
-  /** `source` names the asking place in the log. */
+  /** `source` identifies the caller in the log. */
   getOrderRecords: operation<(pageNo?: number, pageSize?: number, source?: string) => Promise<OrderRecordsPage>>(),
-  /** Opens the page on which the account buys a membership. */
+  /** Opens the membership checkout page. */
   openCheckout: operation<() => Promise<void>>(),
 
   changed: push<BillingSnapshot>(),

@@ -1,9 +1,9 @@
 import { operation } from './define.ts';
 
-/** What the user's phone sees of this computer. */
+/** Settings for connecting the user's phone to this computer. */
 export const channel = {
   getHostname: operation<() => Promise<string>>(),
-  /** Empty: the phone shows the host name. */
+  /** When empty, the phone shows the host name. */
   getDeviceName: operation<() => Promise<string>>(),
   setDeviceName: operation<(name: string) => Promise<void>>(),
   getKeepAwake: operation<() => Promise<boolean>>(),

@@ -17,7 +17,7 @@ export const chat = {
   listOpenTurns: operation<() => Promise<OpenTurn[]>>(),
   abort: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
   listConversations: operation<() => Promise<Conversation[]>>(),
-  /** A limit of 0 asks for the whole history. */
+  /** A limit of 0 returns the whole history. */
   getMessages: operation<(conversationId: string, limit?: number, workspaceId?: string) => Promise<ChatMessage[]>>(),
   getHistoryPage:
     operation<
@@ -40,7 +40,7 @@ export const chat = {
   deleteConversation: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
   deleteConversations:
     operation<(items: { id: string; workspaceId?: string }[]) => Promise<DeleteConversationsResult>>(),
-  /** What changed in the folder of a conversation, in the agent's own words. */
+  /** Returns the changes in a conversation's folder, in the agent's format. */
   getWorkspaceDiff: operation<(owner: FolderOwner) => Promise<Record<string, unknown>>>(),
   watchWorkspaceDiff: operation<(owner: FolderOwner) => Promise<WorkspaceDiffWatch>>(),
   unwatchWorkspaceDiff: operation<(watchId: string) => Promise<void>>(),
@@ -48,6 +48,6 @@ export const chat = {
   stream: push<ChatStreamEvent>(),
   changed: push<ConversationChangedPush>(),
   workspaceDiff: push<WorkspaceDiffEvent>(),
-  /** The user wants to see this conversation: he has clicked on what the desktop told him of it. */
+  /** The user clicked a desktop notification. The payload is the id of the conversation to open. */
   openRequested: push<string>(),
 };

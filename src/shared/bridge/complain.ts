@@ -1,7 +1,7 @@
 import { operation } from './define.ts';
 
 export const complain = {
-  /** Answers the address of the complaint centre, which will ask for what was given here. */
+  /** Stores the complaint for the complaint page to request, and returns that page's URL. */
   prepare:
     operation<
       (complaint: { content?: string; contentId?: string; conversationId?: string }) => Promise<{ url: string }>

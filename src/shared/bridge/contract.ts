@@ -97,27 +97,27 @@ export type PushPayload<C extends PushChannel> = C extends `${infer A extends Ar
 /** Sends a push to the window. */
 export type Broadcast = <C extends PushChannel>(channel: C, payload: PushPayload<C>) => void;
 
-/** A file can't leave the page: the core is told under which number the page holds it. */
+/** A `File` can't be sent over the bridge, so the core receives a handle to it instead. */
 export interface HeldFile {
   heldFile: number;
 }
 type Received<P> = { [I in keyof P]: P[I] extends File ? HeldFile : P[I] };
 
-/** The core's side of one area: each operation may also answer at once. */
+/** The core's handlers for one area. A handler may return synchronously. */
 export type AreaHandlers<A extends Area> = {
   [K in keyof Operations[A]]: Operations[A][K] extends (...args: infer P) => Promise<infer R>
     ? (...args: Received<P>) => R | Promise<R>
     : never;
 };
 
-/** All of them: a missing handler does not compile. */
+/** The handlers of all areas. A missing handler is a compile error. */
 export type BridgeHandlers = { [A in Area]: AreaHandlers<A> };
 
 type Subscriptions<A extends Area> = {
   [K in keyof Pushes[A] as `on${Capitalize<K & string>}`]: (listener: (payload: Pushes[A][K]) => void) => () => void;
 };
 
-/** The object the page finds under the global name `zarn`. */
+/** The page's global `zarn` object. */
 export type ZarnApi = { [A in Area]: Operations[A] & Subscriptions<A> };
 
 export type Frame =
@@ -132,5 +132,5 @@ export interface BridgeErrorRecord {
   nativeStatus?: number;
 }
 
-/** Marks the JSON record that a failed call carries in its message. */
+/** Prefix of the JSON error record in the message of a failed call. */
 export const BRIDGE_ERROR_MARKER = 'ZARN_ERR::';

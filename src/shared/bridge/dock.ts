@@ -1,7 +1,7 @@
 import { operation, push } from './define.ts';
 
 export const dock = {
-  /** The files that are open in the window now; each change of one is pushed. */
+  /** Replaces the set of watched files. Each change is pushed as `fileChanged`. */
   watchFiles: operation<(request: { paths: string[] }) => Promise<void>>(),
 
   fileChanged: push<{ path: string }>(),

@@ -9,14 +9,14 @@ import type {
 import { operation, push } from './define.ts';
 
 export const experts = {
-  /** All that there are, or only the installed ones. */
+  /** Lists all experts, or only the installed ones for "local". */
   list: operation<(source?: 'local') => Promise<ExpertRecord[]>>(),
   install: operation<(expertId: string) => Promise<ExpertInstallResult>>(),
-  /** From now on the expert or the team works in the conversation. */
+  /** Assigns the expert or team to the conversation. */
   load: operation<(conversationId: string, expertId: string) => Promise<ExpertLoadResult>>(),
   unload: operation<(conversationId: string) => Promise<ExpertUnloadResult>>(),
   getTeamSnapshot: operation<(conversationId: string) => Promise<TeamSnapshot>>(),
-  /** In the order in which it happened. */
+  /** In chronological order. */
   getTeamHistory: operation<(conversationId: string) => Promise<TeamEvent[]>>(),
 
   teamEvent: push<TeamEvent>(),

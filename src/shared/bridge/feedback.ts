@@ -1,6 +1,5 @@
 import { operation } from './define.ts';
 
-/** What the user tells the maker of the application. */
 export interface FeedbackSubmission {
   type: string;
   content: string;
@@ -8,10 +7,10 @@ export interface FeedbackSubmission {
   srcChannel?: string;
   /** ISO time. */
   datetime?: string;
-  /** The same moment in epoch milliseconds, as text. */
+  /** The same time as a string of epoch milliseconds. */
   timestamp?: string;
   contactInfo?: string;
-  /** The turn that this is about. */
+  /** The turn that the feedback refers to. */
   sessionId?: string;
   interactionId?: string;
   problemOneLevel?: string;
@@ -21,13 +20,13 @@ export interface FeedbackSubmission {
   agentInfo?: { agentId?: string };
 }
 
-/** How many days of the log go with a feedback. */
+/** How many days of logs to attach. */
 export type FeedbackLogScope = 'NONE' | 'ONE_DAY' | 'THREE_DAYS' | 'SEVEN_DAYS';
 
 export interface FeedbackAttachment {
   name: string;
   mime: string;
-  /** In base64. */
+  /** Base64-encoded. */
   data: string;
 }
 
@@ -36,7 +35,7 @@ export const FEEDBACK_ATTACHMENT_MAX_COUNT = 4;
 export const FEEDBACK_ATTACHMENT_MAX_BYTES = 10 * 1024 * 1024;
 export const FEEDBACK_ATTACHMENT_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/bmp'];
 
-/** Where the service takes a file, for a while and without further credentials. */
+/** A temporary, pre-authorized upload URL. */
 export interface FeedbackUploadTarget {
   uploadUrl?: string;
   uploadHeaders?: { name: string; value: string }[];
@@ -45,11 +44,11 @@ export interface FeedbackUploadTarget {
 export interface FeedbackSubmitResult extends FeedbackUploadTarget {
   feedbackId?: string;
   attachmentUploadList?: FeedbackUploadTarget[];
-  /** For the user. */
+  /** Message to show to the user. */
   toast?: string;
 }
 
-/** What the user thinks of an answer. */
+/** The user's rating of an answer. */
 export interface FeedbackVote {
   sessionId: string;
   messageId: string;
@@ -70,19 +69,19 @@ export interface FeedbackFormConfig {
 
 export interface FeedbackPage {
   total: number;
-  /** Where the next page starts. */
+  /** Cursor of the next page. */
   next?: string;
   feedbackList: unknown[];
 }
 
 export const feedback = {
-  /** Answers as soon as the service has taken the feedback; logs and pictures follow. */
+  /** Resolves once the service accepts the feedback. Logs and images are uploaded in the background. */
   submit: operation<(submission: FeedbackSubmission) => Promise<FeedbackSubmitResult>>(),
   like: operation<(vote: FeedbackVote) => Promise<void>>(),
   initial: operation<() => Promise<FeedbackFormConfig>>(),
   list: operation<(query?: { limit?: number; start?: string; type?: string }) => Promise<FeedbackPage>>(),
   detail: operation<(feedbackId: string) => Promise<unknown>>(),
-  /** Tells the service that the user has seen its reply. */
+  /** Marks the service's reply as read. */
   receipt: operation<(feedbackId: string) => Promise<void>>(),
   remove: operation<(feedbackId: string) => Promise<void>>(),
 };

@@ -9,7 +9,7 @@ import type {
 import type { Result } from './app.ts';
 import { operation } from './define.ts';
 
-/** Names a folder by the workspace, or else by the conversation that works in it. */
+/** Identifies a folder by its workspace or, failing that, by a conversation that uses it. */
 export interface FolderOwner {
   workspaceId?: string;
   conversationId?: string;
@@ -20,9 +20,9 @@ export interface NamedPath {
   path: string;
 }
 
-/** A file that a run in the cloud has left on this computer. */
+/** A local copy of a file produced by a cloud run. */
 export interface CloudArtifact extends NamedPath {
-  /** Where the file came from; its path when nothing else is known. */
+  /** The source URL, or the local path if the source is unknown. */
   url: string;
   size: number;
   modifiedAt: string;
@@ -30,14 +30,14 @@ export interface CloudArtifact extends NamedPath {
 }
 
 export const files = {
-  /** The folder the user picked, or nothing when the dialog was closed. */
+  /** Returns the selected folder, or null if the dialog was cancelled. */
   selectDirectory: operation<(startPath?: string) => Promise<string | null>>(),
   select: operation<() => Promise<NamedPath[]>>(),
   openPath: operation<(path: string) => Promise<void>>(),
   stat: operation<(path: string) => Promise<{ ok: boolean }>>(),
-  /** Where a dropped, pasted or picked file lies on this computer; empty when it lies nowhere. */
+  /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */
   pathForDrop: operation<(file: File) => Promise<string>>(),
-  /** Lets files that the user chose be uploaded from wherever they are. */
+  /** Allows files that the user selected to be uploaded from any location. */
   admitPaths: operation<(paths: string[]) => Promise<void>>(),
   readClipboardFiles: operation<() => Promise<string[]>>(),
   saveClipboardImage: operation<() => Promise<NamedPath | null>>(),
@@ -64,7 +64,7 @@ export const files = {
         localPath?: string;
       }) => Promise<{ ok: true; decision: 'accept' | 'reject' }>
     >(),
-  /** Every file that the conversations produced and that is still there. */
+  /** Lists the files produced by conversations that still exist. */
   listConversationArtifacts: operation<() => Promise<ConversationArtifactListing>>(),
   listCloudArtifacts: operation<() => Promise<Result<{ entries: CloudArtifact[] }>>>(),
   share: operation<(title: string, paths: string[]) => Promise<Result>>(),

@@ -2,7 +2,7 @@ import type { LocalListing, PageOptions } from '../files/files.ts';
 import type { Result } from './app.ts';
 import { operation } from './define.ts';
 
-/** The disks of this computer. */
+/** The local file system. */
 export const localFs = {
   listDrives: operation<() => Promise<LocalListing>>(),
   listDirectory: operation<(path: string, page?: PageOptions) => Promise<LocalListing>>(),

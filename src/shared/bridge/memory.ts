@@ -5,8 +5,8 @@ export const memory = {
   getSettings: operation<() => Promise<MemorySettings>>(),
   setSettings: operation<(enabled: boolean) => Promise<MemorySettings>>(),
   getProfile: operation<() => Promise<MemoryProfile>>(),
-  /** Fails unless everything is gone for certain. */
+  /** Rejects unless the whole profile was deleted. */
   resetProfile: operation<() => Promise<MemoryResetResult>>(),
-  /** Changes what is remembered as the user says in his own words. */
+  /** Edits the profile according to a natural-language instruction. */
   modifyProfile: operation<(change: { instruction: string }) => Promise<MemoryModifyResult>>(),
 };

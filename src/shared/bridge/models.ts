@@ -5,7 +5,7 @@ import { operation } from './define.ts';
 export const models = {
   list: operation<() => Promise<ModelOption[]>>(),
   getDefault: operation<() => Promise<string>>(),
-  /** Asks the cloud what it offers the account; what was offered before stays when `ok` is false. */
+  /** Fetches the account's models from the cloud. If `ok` is false, the previous list is kept. */
   refreshRemote: operation<() => Promise<{ ok: boolean; models: ModelOption[]; defaultModel: string }>>(),
   setCatalog: operation<(models: string[], defaultModel?: string) => Promise<Result>>(),
 };

@@ -4,8 +4,8 @@ import { operation } from './define.ts';
 
 export const network = {
   getAppProxyConfig: operation<() => Promise<AppProxyConfig>>(),
-  /** Holds for every connection made from then on. */
+  /** Applies to new connections only. */
   setAppProxyConfig: operation<(input: AppProxyInput) => Promise<Result>>(),
-  /** Whether the address can be reached on the way that the settings choose. */
+  /** Tests whether the URL is reachable with the current proxy settings. */
   testAppProxy: operation<(url: string) => Promise<ProxyTestResult>>(),
 };

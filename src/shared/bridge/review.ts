@@ -2,12 +2,12 @@ import type { ReviewBranchList, ReviewDiffResult, ReviewWatch } from '../files/r
 import { operation, push } from './define.ts';
 import type { FolderOwner } from './files.ts';
 
-/** Git in the folder of a workspace. */
+/** Git operations in a workspace folder. */
 export const review = {
   getDiff: operation<(owner: FolderOwner) => Promise<ReviewDiffResult>>(),
   listBranches: operation<(owner: FolderOwner) => Promise<ReviewBranchList>>(),
   switchBranch: operation<(owner: FolderOwner, checkoutRef: string) => Promise<void>>(),
-  /** Changes are pushed until the watch is ended; it also ends with the page. */
+  /** Pushes `changed` until `unwatch` is called or the page unloads. */
   watch: operation<(owner: FolderOwner) => Promise<ReviewWatch>>(),
   unwatch: operation<(watchId: string) => Promise<void>>(),
 

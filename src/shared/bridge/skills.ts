@@ -2,7 +2,7 @@ import type { SkillDetail, SkillRecord } from '../skills/skills.ts';
 import { operation } from './define.ts';
 
 export const skills = {
-  /** Empty also while the agent can't be reached. */
+  /** Returns an empty list while the agent is unreachable. */
   list: operation<() => Promise<SkillRecord[]>>(),
   getDetail: operation<(skillId: string) => Promise<SkillDetail>>(),
   install: operation<(slug: string) => Promise<SkillRecord>>(),

@@ -8,7 +8,7 @@ export interface OpenTerminal {
   pty: boolean;
 }
 
-/** Shells in the folder of a workspace. They end with the page that opened them. */
+/** Shells in a workspace folder. They are closed when the page that opened them unloads. */
 export const terminal = {
   open: operation<(owner: FolderOwner) => Promise<OpenTerminal>>(),
   write: operation<(terminalId: string, text: string) => Promise<void>>(),

@@ -1,7 +1,7 @@
 import { operation, push } from './define.ts';
 
 export const window = {
-  /** Whether the interface draws its own title bar: false where the system keeps its own. */
+  /** Whether the page draws its own title bar instead of using the system's. */
   isFrameless: operation<() => Promise<boolean>>(),
   isMaximized: operation<() => Promise<boolean>>(),
   toggleMaximize: operation<(maximize?: boolean) => Promise<boolean>>(),

@@ -11,13 +11,13 @@ export const workspaces = {
   remove: operation<(workspaceId: string) => Promise<void>>(),
   pathExists: operation<(workspaceId: string) => Promise<boolean>>(),
   ensureHostDir: operation<(workspaceId: string) => Promise<boolean>>(),
-  /** Where folders of tasks are made. */
+  /** The parent folder of new task folders. */
   getDefaultRoot: operation<() => Promise<string>>(),
-  /** Where they are made from now on; an empty path means the built-in place. */
+  /** An empty path restores the built-in default. */
   setDefaultRoot: operation<(path: string) => Promise<void>>(),
   listDirectory:
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
-  /** Without a query the latest files. */
+  /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
   resolveConversationDirectory:
     operation<(conversationId: string) => Promise<Result<{ hostPath?: string; workspaceId?: string }>>>(),

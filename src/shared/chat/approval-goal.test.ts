@@ -12,7 +12,7 @@ test.each([
   ['```\n不是参数\n```\n{"call_goal": "", "x": 1} {"call_goal": "第二个"}', '第二个'],
   ['没有目标', undefined],
   ['', undefined],
-])('the goal stated in %j', (text, goal) => {
+])('extracts the stated goal from %j', (text, goal) => {
   expect(extractCallGoal(text)).toBe(goal);
 });
 
@@ -24,7 +24,7 @@ test.each([
   [undefined, '工具 `read_file` 需要授权：{"path": "/a/b.txt", "cut": "o', '读取 b.txt'],
   ['unknown', '{"path": "/a/b.txt"}', 'b.txt'],
   ['unknown', '{"other": 1}', undefined],
-])('the goal of %s with %j', (tool, text, goal) => {
+])('infers the goal of %s from %j', (tool, text, goal) => {
   expect(inferApprovalGoal(tool, text)).toBe(goal);
 });
 
@@ -34,11 +34,11 @@ test.each([
   ['bash', '**注意** npm test', undefined],
   ['bash', 'npm test 需要授权', undefined],
   ['bash', '{"command": 1}', undefined],
-])('%s called with the command %j', (tool, text, goal) => {
+])('infers the goal of %s from the bare command %j', (tool, text, goal) => {
   expect(inferDirectCommandGoal(tool, text)).toBe(goal);
 });
 
-test('a goal in the texts comes before the stored one, and that before one made of the arguments', () => {
+test('prefers a stated goal, then the stored one, then one inferred from the arguments', () => {
   const call = { toolName: 'bash', commandText: 'npm test' };
   expect(resolveCallGoal({ ...call, callGoal: '检查', warningText: 'call_goal: 运行测试' })).toBe('运行测试');
   expect(resolveCallGoal({ ...call, callGoal: '检查' })).toBe('检查');

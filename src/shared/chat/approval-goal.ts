@@ -1,18 +1,18 @@
 import { type Fields, isFields } from '../lib/fields.ts';
 import { parseJson } from '../lib/json.ts';
 
-/** The texts of an approval from which its goal can be read. */
+/** The fields of an approval that may contain its goal. */
 export interface GoalSource {
   description?: string;
   commandText?: string;
   commandPreview?: string;
   warningText?: string;
-  /** The goal that was found when the approval was asked for. */
+  /** The goal extracted when the approval was requested. */
   callGoal?: string;
   toolName?: string;
 }
 
-/** One short line that says what the agent wants to do: best in its own words, else made of the tool's arguments. */
+/** Returns a one-line summary of the tool call: the agent's stated goal, or one inferred from the arguments. */
 export function resolveCallGoal(presentation: GoalSource): string | undefined {
   const { description, commandText, commandPreview, warningText, toolName } = presentation;
   const storedGoal = presentation.callGoal?.trim();
@@ -33,7 +33,7 @@ export function resolveCallGoal(presentation: GoalSource): string | undefined {
   );
 }
 
-/** In the order in which they are tried. */
+/** Tried in this order. */
 const STATED_GOALS = [
   /["']call_goal["']\s*:\s*"((?:\\.|[^"\\])*)"/is,
   /["']call_goal["']\s*:\s*'((?:\\.|[^'\\])*)'/is,
@@ -47,7 +47,7 @@ const STATED_GOALS = [
 const FENCED_BLOCK = /```(?:json)?\s*(.*?)```/gis;
 const BRACES_WITH_GOAL = /\{[^{}]*call_goal[^{}]*\}/gi;
 
-/** The goal that the agent states in a text, in whatever notation. */
+/** Extracts the agent's `call_goal` from JSON or loosely formatted text. */
 export function extractCallGoal(text: string | undefined): string | undefined {
   if (!text) return undefined;
   const normalized = normalizeApprovalText(text);
@@ -108,7 +108,7 @@ const QUERY_ARG_KEYS = ['query', 'search_query', 'pattern', 'keyword', 'q'];
 const COMMAND_ARG_KEYS = ['command', 'cmd', 'script', 'code'];
 const URL_ARG_KEYS = ['url', 'uri', 'link'];
 
-/** A goal made of the tool's name and its arguments. */
+/** Infers a goal from the tool's name and arguments. */
 export function inferApprovalGoal(toolName: string | undefined, text: string | undefined): string | undefined {
   if (!text) return undefined;
   const args = extractArgMap(text);
@@ -130,14 +130,14 @@ export function inferApprovalGoal(toolName: string | undefined, text: string | u
 
 const NO_COMMAND = /^(?:\*\*|```|\[|\{)|需要授权|请确认|允许该操作|权限审批|工具\s*`/;
 
-/** For a text that is nothing but a command line. */
+/** Infers a goal from text that is a bare command line. */
 export function inferDirectCommandGoal(toolName: string | undefined, text: string | undefined): string | undefined {
   const command = text?.trim();
   if (!command || NO_COMMAND.test(command) || (verbOf(toolName) ?? EXECUTE) !== EXECUTE) return undefined;
   return `${EXECUTE} ${oneLine(command)}`;
 }
 
-/** The arguments of a tool call that a text holds as JSON; empty when it holds none. */
+/** Extracts the JSON arguments of a tool call from text. Returns an empty object if there are none. */
 function extractArgMap(text: string): Fields {
   for (const body of fencedBlocks(text)) {
     const args = parseRecord(body);
@@ -146,7 +146,7 @@ function extractArgMap(text: string): Fields {
   return parseRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)) ?? {};
 }
 
-/** The text under the first of the keys that a text holds, also when the JSON around it is cut off. */
+/** Returns the string value of the first key found, even if the surrounding JSON is truncated. */
 function extractQuotedField(text: string, keys: string[]): string | undefined {
   const normalized = normalizeApprovalText(text);
   for (const key of keys) {
@@ -190,12 +190,12 @@ function verbOf(toolName: string | undefined): string | undefined {
   );
 }
 
-/** The agent's own questions name the tool between back quotes. */
+/** The agent's approval prompts put the tool name in backticks. */
 function toolNameFromQuestion(text: string): string | undefined {
   return /工具\s*`([^`]+)`/.exec(text)?.[1]?.trim();
 }
 
-/** Models sprinkle texts with marks that nobody sees. */
+/** Removes the zero-width characters that models sometimes emit. */
 function normalizeApprovalText(text: string): string {
   return text.replace(/[\u200b\ufeff]/g, '');
 }

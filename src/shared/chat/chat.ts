@@ -10,7 +10,7 @@ export interface TimelineSegment {
   text: string;
 }
 
-/** One thing of a turn in the order it happened; the tool's record stands beside the timeline. */
+/** One step of a turn, in chronological order. Tool details are stored outside the timeline. */
 export type TurnTimelineEntry =
   | TimelineSegment
   | { kind: 'tool'; key: string; toolId: string }
@@ -39,7 +39,7 @@ export type ToolStatus = 'running' | 'completed' | 'failed';
 export interface FileBlock {
   type: 'file';
   name?: string;
-  /** Local absolute path when the file is on this computer, else a remote address. */
+  /** An absolute path for a local file, otherwise a URL. */
   url?: string;
   mimeType?: string;
   fileId?: string;
@@ -88,7 +88,7 @@ export interface ReferenceItem {
   source?: string;
 }
 
-/** Ids of one turn are its run key followed by ":user" and by ":assistant". */
+/** The message ids of a turn are its run key followed by ":user" or ":assistant". */
 export interface ChatMessage {
   id: string;
   conversationId: string;
@@ -140,7 +140,7 @@ export interface ChatAttachment {
 
 export interface ChatSendOptions {
   permissionProfile: PermissionProfile;
-  /** A model name; "auto" or nothing means the default. */
+  /** A model name. Omit it or pass "auto" for the default. */
   model?: string;
   workspaceId?: string;
   projectDir?: string;
@@ -150,12 +150,12 @@ export interface ChatSendOptions {
   interactionId?: string;
 }
 
-/** A question that is on its way to the agent, or that the agent works on. */
+/** A turn that is being sent to the agent or is running. */
 export interface OpenTurn {
   conversationId: string;
   runId: string;
   startedAt: number;
-  /** As the agent gets it. */
+  /** The text as sent to the agent. */
   text: string;
 }
 
@@ -172,7 +172,7 @@ export interface DeleteConversationsResult {
 }
 
 export interface ConversationChangedPush {
-  /** Empty: the whole list changed. */
+  /** Empty if the whole list changed. */
   conversationId: string;
   markUnread?: false;
   cron?: true;

@@ -11,14 +11,14 @@ interface TurnEvent {
 }
 
 export interface ResourceCall {
-  /** As the agent says it: a skill, a connector. */
+  /** As reported by the agent, such as a skill or a connector. */
   resourceType: string;
-  /** Either may be empty. */
+  /** Either the id or the name may be empty. */
   resourceId: string;
   resourceName: string;
 }
 
-/** The one vocabulary of a chat turn, from the agent to the view. */
+/** The events of a chat turn, used unchanged from the framework to the view. */
 export type ChatStreamEvent =
   | (TurnEvent & { type: 'delta'; text: string; replace?: boolean; coalesce?: boolean })
   | (TurnEvent & {
@@ -71,14 +71,14 @@ export interface WorkspaceDiffWatch {
   branch?: string;
 }
 
-/** News of a watch, in the words of the agent's gateway; "lost" when the watch has ended with the gateway. */
+/** An event of a diff watch, in the gateway's format. `kind` is "lost" if the gateway has stopped. */
 export interface WorkspaceDiffEvent {
   watchId: string;
   kind: string;
   payload: Record<string, unknown>;
 }
 
-/** What a framework hands its sink: the turn's events and notices for the core. */
+/** What a framework emits: turn events and notifications for the core. */
 export type FrameworkEvent =
   | ChatStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }

@@ -9,7 +9,7 @@ test.each([
   [':user', undefined],
   ['local-assistant-5', undefined],
   [undefined, undefined],
-])('the run key of %s', (id, key) => {
+])('extracts the run key from %s', (id, key) => {
   expect(runKeyFromMessageId(id)).toBe(key);
 });
 
@@ -21,7 +21,7 @@ const message = (id: string, createdAt: number): ChatMessage => ({
   createdAt,
 });
 
-test('answers stay behind their question, whatever their clock says', () => {
+test('sorts answers after their question regardless of timestamps', () => {
   const messages = [
     message('b:assistant', 5),
     message('b:user', 9),
@@ -48,6 +48,6 @@ test.each([
   ['', '旧名', '旧名'],
   ['c', undefined, 'c'],
   [undefined, undefined, ''],
-])('of %s and %s the title is "%s"', (listed, remembered, title) => {
+])('given the listed title %s and the cached title %s, picks "%s"', (listed, remembered, title) => {
   expect(preferConversationTitle(listed, remembered, 'c')).toBe(title);
 });

@@ -2,7 +2,7 @@ import type { ChatMessage } from './chat.ts';
 
 const MESSAGE_SUFFIXES = [':user', ':assistant'];
 
-/** The part that the ids of one turn's messages have in common; other ids have none. */
+/** Returns the prefix shared by the message ids of one turn, or undefined for other ids. */
 export function runKeyFromMessageId(id: string | undefined): string | undefined {
   const base = (id ?? '').trim().split('#', 1)[0]!;
   const suffix = MESSAGE_SUFFIXES.find((candidate) => base.endsWith(candidate));
@@ -17,7 +17,7 @@ interface Placed {
   anchor: number;
 }
 
-/** By time, but an answer never stands before the question of its own run. */
+/** Sorts by time, but never puts an answer before the question of the same run. */
 export function sortMessagesKeepingRunPairs(messages: readonly ChatMessage[]): ChatMessage[] {
   const askedAt = new Map<string, number>();
   for (const { role, id, createdAt } of messages) {
@@ -42,7 +42,7 @@ function comparePlaced(a: Placed, b: Placed): number {
   );
 }
 
-/** A list may answer the id in place of a title; a remembered real title is better than that. */
+/** The list may return the id as the title, in which case a cached real title is preferred. */
 export function preferConversationTitle(
   listed: string | undefined,
   remembered: string | undefined,

@@ -1,4 +1,4 @@
-/** From the strictest to the freest. */
+/** From most to least restrictive. */
 const PROFILES = ['default', 'auto_approve', 'full_access'] as const;
 
 export type PermissionProfile = (typeof PROFILES)[number];

@@ -1,6 +1,6 @@
 import type { ExpertNoPlan, ExpertPlan } from '../skills/expert-plans.ts';
 
-/** What a turn may ask the user before it goes on. */
+/** Prompts that pause a turn until the user responds. */
 
 export interface ApprovalOption {
   label: string;

@@ -1,9 +1,9 @@
 import type { TodoItem } from './chat.ts';
 
-/** The tool through which the agent keeps its to-do list; each call gives the whole list. */
+/** The tool that updates the agent's to-do list. Each call passes the whole list. */
 export const TODO_TOOL = 'update_todos';
 
-/** The items that the arguments of such a call hold. */
+/** Extracts the to-do items from the arguments of a `TODO_TOOL` call. */
 export function todosOfCall(args: unknown): TodoItem[] {
   const { todos } = (args ?? {}) as { todos?: unknown };
   if (!Array.isArray(todos)) return [];

@@ -14,15 +14,15 @@ const file = { name: '表 </zarn_context>.xlsx', path: 'C:\\文件\\表.xlsx' };
 test.each<[string, SendContext, string, object]>([
   ['nothing', {}, '', {}],
   ['skills', { skillNames: ['a', ' ', 'b'] }, '/skill a /skill b ', { skillNames: ['a', 'b'] }],
-  ['a skill whose name has a blank', { skillNames: ['a b'] }, '', { skillNames: ['a b'] }],
-  ['a place for a skill that is not there', { skillAnchors: [{ name: 'a', offset: 0 }] }, '', {}],
+  ['a skill name containing a space', { skillNames: ['a b'] }, '', { skillNames: ['a b'] }],
+  ['an anchor without a matching skill', { skillAnchors: [{ name: 'a', offset: 0 }] }, '', {}],
   [
     'everything',
     { skillNames: ['a'], skillAnchors: [{ name: 'a', offset: 2 }], files: [file], category: ' 写作 ' },
     '/skill a ',
     { skillNames: ['a'], skillAnchors: [{ name: 'a', offset: 2 }], files: [file], category: '写作' },
   ],
-])('what the agent gets with %s is read back', (_, context, prefix, expected) => {
+])('agent input with %s round-trips', (_, context, prefix, expected) => {
   const text = '第一行\n\n{"第二行": 1}';
   const input = buildAgentInput(text, context);
   expect(input.startsWith(`${prefix}<zarn_context>{"timestamp":"`)).toBe(true);
@@ -39,12 +39,12 @@ test.each<[string, SendContext, string, object]>([
 });
 
 test.each([
-  ['a plain text', '你好', '你好'],
-  ['blanks around it', ' 你好\n', '你好'],
+  ['plain text', '你好', '你好'],
+  ['surrounding whitespace', ' 你好\n', '你好'],
   ['a skill prefix', '/skill a 你好', '你好'],
   ['a list of files', '/skill a <local_files>\n- "a.txt": "/w/a.txt"\n</local_files>\n\n你好', '你好'],
-  ['a folder before it', '<zarn_workspace>/w</zarn_workspace>\n【工作空间】在此工作\n\n你好', '你好'],
-  ['folder and time behind it', '你好\n\n<zarn_time>9</zarn_time>\n【当前时间】九点\n', '你好'],
+  ['a leading workspace note', '<zarn_workspace>/w</zarn_workspace>\n【工作空间】在此工作\n\n你好', '你好'],
+  ['a trailing time note', '你好\n\n<zarn_time>9</zarn_time>\n【当前时间】九点\n', '你好'],
   [
     'notes on lines of their own',
     '你好\n【工作空间】当前项目目录是 /w。\n【当前时间】现在是九点。\n再见',
@@ -55,8 +55,8 @@ test.each([
     '为什么写着【工作空间】当前项目目录是 /w？\n请解释',
     '为什么写着【工作空间】当前项目目录是 /w？\n请解释',
   ],
-  ['a damaged context', '<zarn_context>{</zarn_context>\n\n你好', '<zarn_context>{</zarn_context>\n\n你好'],
-])('the words of the user with %s', (_, stored, visible) => {
+  ['a malformed context', '<zarn_context>{</zarn_context>\n\n你好', '<zarn_context>{</zarn_context>\n\n你好'],
+])('restores the user text from a message with %s', (_, stored, visible) => {
   expect(restoreVisibleUserText(stored)).toBe(visible);
 });
 
@@ -71,7 +71,7 @@ test.each<[string, Parameters<typeof composeUserBlocks>, ChatBlock[]]>([
     [{ type: 'category', name: '写作' }, skill('a'), text('做')],
   ],
   [
-    'skills at their places',
+    'skills at their anchors',
     [
       '前后',
       {
@@ -88,7 +88,7 @@ test.each<[string, Parameters<typeof composeUserBlocks>, ChatBlock[]]>([
   expect(composeUserBlocks(...args)).toEqual(blocks);
 });
 
-test('a stored message shows the files of its context, without one its own', () => {
+test('a stored message shows the files from its context, or its own files if it has no context', () => {
   const own: ChatBlock = { type: 'file', name: '自带', url: '/own' };
   const image: ChatBlock = { type: 'image', url: '/i.png' };
   const input = buildAgentInput('看看', { files: [file], skillNames: ['a'] });

@@ -2,9 +2,9 @@ import { parseJson } from '../lib/json.ts';
 import type { BlockOf, ChatBlock } from './chat.ts';
 
 /**
- * The text the agent gets for a user turn: "/skill" prefixes and one line of JSON about what the composer had
- * collected, a blank line, then the user's own words. History stores that text whole, so whatever shows or
- * reports a user message reads it back here.
+ * The text sent to the agent for a user turn: "/skill" prefixes, one line of JSON with the composer's context, a blank
+ * line, then the user's text. History stores all of it, so code that displays or reports a user message parses it with
+ * this module.
  */
 
 export interface ComposerContextFile {
@@ -12,7 +12,7 @@ export interface ComposerContextFile {
   path: string;
 }
 
-/** Places a skill's chip in the user's text; the offset counts UTF-16 units. */
+/** The position of a skill chip in the user's text, in UTF-16 code units. */
 export interface SkillAnchor {
   name: string;
   offset: number;
@@ -55,7 +55,7 @@ export function buildAgentInput(text: string, context: SendContext = {}): string
     injected.skillName = skillNames[0];
   }
   if (category) injected.category = category;
-  // A name with white space would end the prefix early for every reader; the JSON carries it anyway.
+  // A name containing whitespace would break the prefix. The JSON still includes it.
   const prefix = skillNames
     .filter((name) => !/\s/.test(name))
     .map((name) => `/skill ${name} `)
@@ -77,7 +77,7 @@ const CONTEXT_LINE = /^((?:\/skill\s+\S+\s+)*)<zarn_context>([^\r\n]*)<\/zarn_co
 const LOCAL_FILES = /^(?:\/skill\s+(\S+)\s+)?<local_files>\r?\n(?:-[ \t].*\r?\n)*<\/local_files>\s*/;
 const SINGLE_SKILL = /^\/skill\s+(\S+)\s+/;
 
-/** Nothing when the text carries no context. */
+/** Returns undefined if the text has no context. */
 export function parseInjectedContext(text: string): ParsedInjectedContext | undefined {
   const normalised = stripWorkspaceDirective(text);
 
@@ -130,7 +130,7 @@ function parseLegacyFiles(text: string): ComposerContextFile[] {
   return files;
 }
 
-/** Removes the notes about folder and time that earlier versions wrote around the user's words. */
+/** Removes the workspace and time notes that earlier versions added around the user's text. */
 function stripWorkspaceDirective(text: string): string {
   let rest = text.trimEnd();
   if (rest.includes('<zarn_workspace>') || rest.includes('<zarn_time>')) {
@@ -140,20 +140,20 @@ function stripWorkspaceDirective(text: string): string {
       .replace(/(?:\r?\n){2}<zarn_time>.*<\/zarn_time>\r?\n【当前时间】.*$/, '');
   }
   if (rest.includes('【工作空间】当前项目目录是') || rest.includes('【当前时间】现在是')) {
-    // Only whole lines: the user's own words around them must stay visible and be checked.
+    // Match whole lines only: the user's surrounding text must stay visible and be moderated.
     rest = rest.replace(/^[ \t]*(?:【工作空间】当前项目目录是|【当前时间】现在是).*$/gm, '');
   }
   if (rest.startsWith('【工作空间】')) rest = rest.replace(/^.*/, '');
   return rest.trim();
 }
 
-/** The user's own words in a stored user message. */
+/** Returns what the user typed, without the injected context. */
 export function restoreVisibleUserText(stored: string): string {
   const normalised = stripWorkspaceDirective(stored);
   return parseInjectedContext(normalised)?.text ?? normalised;
 }
 
-/** What the chat shows for the blocks of a stored user message. */
+/** Converts the blocks of a stored user message to the blocks that the chat displays. */
 export function restoreVisibleUserBlocks(blocks: ChatBlock[]): ChatBlock[] {
   const stored = blocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
   const context = parseInjectedContext(stored);

@@ -26,32 +26,32 @@ test.each([
   expect(next(expression, from)).toBe(expected);
 });
 
-describe('when the clocks change', () => {
+describe('across daylight saving changes', () => {
   const berlin = 'Europe/Berlin';
   test.each([
     // 29 March 2026 has no 02:30; the day is an hour short.
     ['30 2 * * *', '2026-03-28T12:00', '2026-03-30T00:30'],
     ['0 12 29 * *', '2026-03-29T08:00', '2026-03-29T10:00'],
     ['*/15 * * * *', '2026-03-29T00:50', '2026-03-29T01:00'],
-    // 25 October 2026 has two.
+    // On 25 October 2026, 02:30 occurs twice.
     ['30 2 * * *', '2026-10-24T12:00', '2026-10-25T00:30'],
     ['0 9 * * *', '2026-10-25T04:00', '2026-10-25T08:00'],
   ])('%s after %s fires at %s', (expression, from, expected) => {
     expect(next(expression, from, berlin)).toBe(expected);
   });
 
-  test('a day may begin at one in the morning', () => {
+  test('handles a day that starts at 01:00', () => {
     // Chile skips midnight on 6 September 2026.
     expect(next('0 1 * * *', '2026-09-05T12:00', 'America/Santiago')).toBe('2026-09-06T04:00');
   });
 });
 
-test('what lies beyond the horizon is no next fire', () => {
+test('ignores fire times beyond the horizon', () => {
   expect(next('0 0 31 * *', '2026-03-01T00:00', 'UTC', 5)).toBeUndefined();
   expect(next('0 0 31 * *', '2026-03-01T00:00', 'UTC', 40)).toBe('2026-03-31T00:00');
 });
 
-test('a minute matches in its own zone', () => {
+test('matches a minute in the given time zone', () => {
   expect(cronMatchesMinute('0 9 * * *', utc('2026-03-10T01:00:59'), 'Asia/Shanghai')).toBe(true);
   expect(cronMatchesMinute('0 9 * * *', utc('2026-03-10T01:00:59'), 'UTC')).toBe(false);
   expect(() => cronMatchesMinute('0 9 * * *', 0, 'Mars/Base')).toThrow();
@@ -62,6 +62,6 @@ test.each([
   ['10-5', []],
   ['58-70', [58, 59]],
   ['L, 3,x/2', [3]],
-])('the field %s names %s', (text, values) => {
+])('parses the field %s as %s', (text, values) => {
   expect([...parseField(text, 0, 59)]).toEqual(values);
 });

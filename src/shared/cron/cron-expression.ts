@@ -1,6 +1,6 @@
 /**
- * Cron expressions, to the minute: when does one fire? Five fields (minute, hour, day of month, month, day of week),
- * six with the seconds first, or seven with the year last.
+ * A cron expression with minute resolution. It has five fields (minute, hour, day of month, month, day of week), six
+ * with leading seconds, or seven with a trailing year.
  */
 export interface ParsedCronExpr {
   minute: ReadonlySet<number>;
@@ -8,7 +8,7 @@ export interface ParsedCronExpr {
   day: ReadonlySet<number>;
   month: ReadonlySet<number>;
   dow: ReadonlySet<number>;
-  /** Absent: any year. */
+  /** Undefined matches any year. */
   year?: ReadonlySet<number>;
   dayText: string;
   dowText: string;
@@ -17,7 +17,7 @@ export interface ParsedCronExpr {
 export const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
 export const DAY_MS = DAY_MINUTES * MINUTE_MS;
-/** Finds also the 29th of February. */
+/** Long enough to reach the next 29 February. */
 const NEXT_RUN_HORIZON_DAYS = 4 * 366;
 const FORMATTER_CACHE_LIMIT = 64;
 const EXPR_CACHE_LIMIT = 512;
@@ -28,12 +28,11 @@ const MONTHS = ['', 'Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep
 const formatters = new Map<string, Intl.DateTimeFormat>();
 const expressions = new Map<string, ParsedCronExpr | undefined>();
 
-/** The time zone of this computer. */
 export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
-/** The first fire after the minute of `fromMs`; nothing when there is none within the horizon. */
+/** Returns the first fire time after the minute of `fromMs`, or undefined if there is none within the horizon. */
 export function nextCronFireAt(
   expression: string,
   timeZone = localTimeZone(),
@@ -57,7 +56,7 @@ export function nextCronFireAt(
   return undefined;
 }
 
-/** Whether the expression fires in the minute that holds the instant. */
+/** Whether the expression fires in the minute that contains `instant`. */
 export function cronMatchesMinute(expression: string, instant: number, timeZone = localTimeZone()): boolean {
   const parsed = parseCronExpr(expression);
   return parsed !== undefined && matchesAt(parsed, instant, timeZone);
@@ -69,7 +68,7 @@ function parseCronExpr(expression: string): ParsedCronExpr | undefined {
   return expressions.get(text);
 }
 
-/** The values that a field names. Parts that make no sense name none. */
+/** Returns the values that a field matches. Invalid parts are ignored. */
 export function parseField(text: string, min: number, max: number): Set<number> {
   const values = new Set<number>();
   for (const part of text.split(',').map((piece) => piece.trim())) {
@@ -83,7 +82,7 @@ export function parseField(text: string, min: number, max: number): Set<number> 
   return values;
 }
 
-/** The fields of an expression, with names of days and months as numbers. */
+/** Splits an expression into fields, converting day and month names to numbers. */
 export function cronFields(expression: string): string[] {
   const fields = expression.trim().replace(/,\s+/g, ',').split(/\s+/).filter(Boolean);
   const month = fields.length > 5 ? 4 : 3;
@@ -132,7 +131,7 @@ function matchesAt(parsed: ParsedCronExpr, instant: number, timeZone: string): b
   return parsed.minute.has(at.minute) && parsed.hour.has(at.hour) && dayMatches(parsed, at);
 }
 
-/** With both the day of the month and that of the week restricted, either is enough. */
+/** If both the day of month and the day of week are restricted, matching either is enough. */
 function dayMatches({ month, year, day, dow, dayText, dowText }: ParsedCronExpr, at: ZonedParts): boolean {
   if (!month.has(at.month) || (year && !year.has(at.year))) return false;
   const isDay = day.has(at.day);
@@ -143,7 +142,7 @@ function dayMatches({ month, year, day, dow, dayText, dowText }: ParsedCronExpr,
   return isDay || (dowText !== '*' && isWeekday);
 }
 
-/** On a day with a clock change every minute has to be looked at. */
+/** On a day with a daylight saving change, every minute must be checked. */
 function* minutesToTry({ hour, minute }: ParsedCronExpr, dayLength: number): Generator<number> {
   if (dayLength !== DAY_MS) {
     for (let each = 0; each < dayLength / MINUTE_MS; each += 1) yield each;
@@ -154,14 +153,14 @@ function* minutesToTry({ hour, minute }: ParsedCronExpr, dayLength: number): Gen
   for (const h of ascending(hour)) for (const m of minutes) yield h * 60 + m;
 }
 
-/** When the local day of an instant began. */
+/** Returns the start of the local day that contains `instant`. */
 function localDayStart(instant: number, timeZone: string): number {
   const minute = Math.floor(instant / MINUTE_MS) * MINUTE_MS;
   const at = zonedDate(minute, timeZone);
   const guess = minute - minutesIntoDay(at) * MINUTE_MS;
   const guessed = zonedDate(guess, timeZone);
   const isSameDay = guessed.day === at.day;
-  // A clock change since midnight has shifted the guess.
+  // Correct for a daylight saving change since midnight.
   return guess + (isSameDay ? -minutesIntoDay(guessed) : DAY_MINUTES - minutesIntoDay(guessed)) * MINUTE_MS;
 }
 

@@ -1,12 +1,12 @@
 import { cronFields, parseField } from './cron-expression.ts';
 import type { IntervalSchedule } from './cron.ts';
 
-/** Five-field expressions (minute, hour, day of month, month, day of week) as people mean them. */
+/** Converts between five-field cron expressions and the schedules shown to users. */
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const ALL_WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
-/** A cron step starts anew with each hour or day: a longer one would fire more often than it says. */
+/** A cron step restarts every hour or day, so a larger step would fire more often than intended. */
 const INTERVAL_MINUTES_MAX = 59;
 const INTERVAL_HOURS_MAX = 23;
 
@@ -15,7 +15,7 @@ function normalizeFiveField(expression: string): [string, string, string, string
   return fields.length === 5 ? (fields as [string, string, string, string, string]) : undefined;
 }
 
-/** From 0, Sunday, to 6; a field that names no day means all. */
+/** Returns weekdays from 0 (Sunday) to 6. A field that matches no day is treated as every day. */
 export function cloudDowToWeekdays(field: string): number[] {
   const named = new Set([...parseField(field, 0, 7)].map((day) => day % 7));
   return named.size > 0 ? [...named].sort((a, b) => a - b) : ALL_WEEKDAYS;
@@ -35,13 +35,13 @@ function windowFromHourField(field: string): { start: string; end: string; step?
   return { start: clockText(start), end: clockText(end), ...(step && { step: Number(step) }) };
 }
 
-/** Nothing unless both are whole hours of one day, in their order. */
+/** Returns undefined unless both are whole hours and `start` is not after `end`. */
 function hourRangeFromWindow(start: string | undefined, end: string | undefined): string | undefined {
   const [from, to] = [start, end].map((text) => Number(/^(\d{1,2}):00$/.exec(text ?? '')?.[1] ?? NaN));
   return from! <= to! && to! <= 23 ? `${from}-${to}` : undefined;
 }
 
-/** The interval that an expression stands for. */
+/** Returns undefined if the expression is not a plain interval. */
 export function parseCloudIntervalExpr(expression: string): IntervalSchedule | undefined {
   const [minute, hour, day, month, dow] = normalizeFiveField(expression) ?? [];
   if (minute === undefined || hour === undefined || dow === undefined || day !== '*' || month !== '*') return undefined;
@@ -61,13 +61,13 @@ export function parseCloudIntervalExpr(expression: string): IntervalSchedule | u
   };
 }
 
-/** Fails with a message for the user when no expression can keep to the interval. */
+/** Throws a user-facing error if cron can't express the interval. */
 export function intervalScheduleToCloudExpr(schedule: IntervalSchedule): string {
   const minutes = Math.max(1, Math.round(schedule.everyMs / MINUTE_MS));
   const range = hourRangeFromWindow(schedule.windowStart, schedule.windowEnd);
   const days = weekdayListToCloudDow(schedule.weekdays);
   if (minutes % 60 !== 0) {
-    // Also for an interval that is no number.
+    // Negated so that NaN is rejected too.
     if (!(minutes <= INTERVAL_MINUTES_MAX)) {
       throw new Error(`间隔时间最大${INTERVAL_MINUTES_MAX}分钟，更长的间隔请选择整小时`);
     }
@@ -78,7 +78,7 @@ export function intervalScheduleToCloudExpr(schedule: IntervalSchedule): string 
   return `0 ${range ?? '*'}/${hours} * * ${days}`;
 }
 
-/** The run of an expression for one date: the first after `refMs`, in the time zone of this computer. */
+/** For an expression with a fixed date, returns its first run after `refMs` in the local time zone. */
 export function parseFixedDateFiveFieldCronRunAt(
   expression: string,
   refMs = Date.now(),

@@ -2,7 +2,7 @@ import type { DevuMode } from '../chat/chat.ts';
 
 /** Where a task runs: on this computer or on the user's computer in the cloud. */
 export type CronScope = 'my-pc' | 'cloud-pc';
-/** Made in the task editor, or by asking the agent in a conversation. */
+/** Whether the task was created in the task editor or by the agent in a conversation. */
 export type CronSource = 'manual' | 'chat';
 
 export type TaskSchedule =
@@ -14,7 +14,7 @@ export type TaskSchedule =
 export interface IntervalSchedule {
   kind: 'interval';
   everyMs: number;
-  /** From 0, Sunday, to 6; absent for the whole week. */
+  /** From 0 (Sunday) to 6. Omit for every day. */
   weekdays?: number[];
   /** Whole hours such as "09:00"; both or neither. */
   windowStart?: string;
@@ -26,7 +26,7 @@ export type CronRunStatus = 'running' | 'success' | 'failed' | 'pending';
 export interface CronTask {
   id: string;
   name: string;
-  /** What each run asks of the agent. */
+  /** Sent to the agent on each run. */
   prompt: string;
   schedule: TaskSchedule;
   enabled: boolean;
@@ -34,7 +34,7 @@ export interface CronTask {
   updatedAt?: number;
   scope: CronScope;
   source?: CronSource;
-  /** The conversation that the task's runs go to. */
+  /** The conversation in which the task runs. */
   conversationId?: string;
   lastRunAt?: number;
   lastRunStatus?: CronRunStatus;
@@ -66,6 +66,6 @@ export interface CronRun {
   /** The conversation in which the task ran. */
   sessionId?: string;
   consumedPoints?: number;
-  /** The run is still being followed. */
+  /** The run is still being tracked. */
   active?: true;
 }

@@ -1,6 +1,6 @@
 export const COMPLAIN_WEBVIEW_PARTITION = 'persist:zarn-complain';
 
-/** What the complaint page tells the dialog around it. */
+/** Channels on which the complaint page sends messages to its host dialog. */
 export const COMPLAIN_BRIDGE = {
   afterSubmit: 'zarn:complain:after-submit',
   event: 'zarn:complain:event',

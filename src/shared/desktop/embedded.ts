@@ -1,16 +1,16 @@
-/** Where the interface and an embedded page meet: one socket for each page, opened with the page's ticket. */
+/** WebSocket path for embedded pages. Each page has its own socket, authorized by a ticket. */
 export const EMBEDDED_PATH = '/embedded';
 
-/** From the interface to the page. Places and sizes are in the pixels of the page. */
+/** Sent from the renderer to an embedded page. Coordinates and sizes are in the page's CSS pixels. */
 export type EmbeddedCommand =
   | { type: 'view'; width: number; height: number; colorScheme: 'light' | 'dark' }
   | { type: 'navigate'; url: string }
   | { type: 'focus'; hasFocus: boolean }
-  /** The last picture is on the screen, and the next one may come. */
+  /** Acknowledges the last frame so that the next one can be sent. */
   | { type: 'drawn' }
   | ({ type: 'mouse' } & MouseInput)
   | ({ type: 'key' } & KeyInput)
-  /** What an input method would write if it were asked now. */
+  /** The uncommitted IME composition text. */
   | { type: 'compose'; text: string }
   | { type: 'insert'; text: string }
   | { type: 'copy'; isCut: boolean }
@@ -21,7 +21,7 @@ export interface MouseInput {
   x: number;
   y: number;
   button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
-  /** Which are held down, as a sum of bits. */
+  /** Bit mask of the pressed buttons. */
   buttons: number;
   clickCount: number;
   modifiers: number;
@@ -37,11 +37,11 @@ export interface KeyInput {
   modifiers: number;
   location: number;
   isRepeated: boolean;
-  /** What the key writes; empty for one that only does something. */
+  /** The text that the key inserts; empty for non-printing keys. */
   text: string;
 }
 
-/** From the page to the interface, besides its pictures: these are PNG files. */
+/** Sent from an embedded page to the renderer. Frames are sent separately, as binary PNG messages. */
 export type EmbeddedEvent =
   | { type: 'start'; url: string }
   | { type: 'dom-ready' }
@@ -49,9 +49,9 @@ export type EmbeddedEvent =
   | { type: 'fail'; errorDescription: string; isMainFrame: boolean; url: string }
   | { type: 'gone'; reason: string }
   | { type: 'message'; channel: string; text: string }
-  /** How the pointer looks where it is. */
+  /** The CSS cursor under the pointer. */
   | { type: 'cursor'; cursor: string }
-  /** Below the field that takes the keyboard: where an input method shows its candidates. */
+  /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
   | { type: 'copied'; text: string }
   | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string };

@@ -1,19 +1,19 @@
-/** The newest release of the application, and how far this installation is on the way to it. */
+/** The latest release and the progress of updating to it. */
 export interface UpdateState {
   status: 'checking' | 'up-to-date' | 'available' | 'downloading' | 'installing' | 'error';
-  /** What the user should be told now: nothing, that he has the newest version, or that there is a newer one. */
+  /** The notice to show to the user. */
   notice: 'none' | 'upToDate' | 'available';
-  /** Whether an update is waiting, also after the user has put the notice away. */
+  /** Whether an update is available, even after the user dismissed the notice. */
   badge: boolean;
   currentVersion: string;
   availableVersion: string;
   notes?: string;
   /** Newest first. */
   changelog: ChangelogRelease[];
-  /** A downloaded and verified installer is at hand. */
+  /** The installer is downloaded and verified. */
   installReady?: boolean;
   installKind?: InstallKind;
-  /** The running version is older than the service still supports. */
+  /** The running version is below the minimum that the service supports. */
   forced?: boolean;
   downloadBytes?: number;
   downloadTotal?: number;
@@ -21,7 +21,7 @@ export interface UpdateState {
   error?: string;
 }
 
-/** Whether an installer brings the whole application or only what changed since one version. */
+/** Whether an installer contains the whole application or only the changes since a given version. */
 export type InstallKind = 'full' | 'delta';
 
 export interface ChangelogRelease {
@@ -35,7 +35,7 @@ export interface ChangelogItem {
   description?: string;
 }
 
-/** All that the user is ever told of a failed update. */
+/** The only update errors that are shown to the user. */
 export const UPDATE_ERROR_MESSAGES = {
   check: '检查更新失败，请稍后重试',
   download: '更新安装包下载失败，请稍后重试',
@@ -53,7 +53,7 @@ export const UPDATE_ERROR_MESSAGES = {
   network: '更新网络连接失败，请检查网络后重试',
 };
 
-/** The text itself when it is one of the messages above, else the fallback: no other text reaches the user. */
+/** Returns the text if it is one of `UPDATE_ERROR_MESSAGES`, otherwise `fallback`. */
 export function updateErrorForDisplay(raw: string, fallback = UPDATE_ERROR_MESSAGES.unknown): string {
   const text = raw.replace(/^\s*Error:\s*/, '').trim();
   return Object.values(UPDATE_ERROR_MESSAGES).includes(text) ? text : fallback;

@@ -9,10 +9,10 @@ export interface ConversationArtifactEntry {
   conversationTitle: string;
   workspaceId?: string;
   workspaceName: string;
-  /** From the folder in which the conversation works; the name alone for a file elsewhere. */
+  /** Relative to the conversation's folder, or just the name for a file outside it. */
   relativePath: string;
   origin: 'local' | 'cloud';
-  /** The answer that named the file; absent while the turn still runs. */
+  /** The answer that references the file; absent while the turn is running. */
   messageId?: string;
 }
 
@@ -22,7 +22,7 @@ export type ConversationArtifactListing =
       /** Newest first. */
       entries: ConversationArtifactEntry[];
       truncated: boolean;
-      /** How far the first look through all conversations has come. */
+      /** Progress of the initial scan of all conversations. */
       indexing?: { active: boolean; scanned: number; total: number };
     }
   | { ok: false; error: string };

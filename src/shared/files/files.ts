@@ -9,16 +9,16 @@ export interface PageOptions {
 interface FolderEntry {
   name: string;
   kind: 'directory' | 'file';
-  /** Bytes; of files only, like the time. */
+  /** In bytes. Only files have a size and a modification time. */
   size?: number;
   /** ISO 8601 in UTC. */
   modifiedAt?: string;
 }
 
-/** One page of a folder; `nextOffset` tells where the next one begins. */
+/** One page of a folder listing. `nextOffset` is the start of the next page. */
 export type FolderPage<Entry> = Result<{ entries: Entry[]; nextOffset?: number; truncated?: true }>;
 
-/** Segments of `relativePath` are joined with "/", whatever the system. */
+/** `relativePath` uses "/" on every platform. */
 export type DirectoryListing = FolderPage<FolderEntry & { relativePath: string }>;
 export type LocalListing = FolderPage<FolderEntry & { path: string }>;
 
@@ -34,17 +34,17 @@ export type FileSearchResult = Result<{ entries: FoundFile[]; truncated?: true }
 
 export type CloudUploadResult = Result<{ fileId: string; fileUrl: string; name: string; mimeType?: string }>;
 
-/** `content` is the text itself for the kind "text", else the bytes in Base64. */
+/** `content` is plain text for the kind "text" and base64 otherwise. */
 export type FilePreviewResult = Result<{ kind: PreviewKind; content: string; mime?: string }>;
 
-/** `mtimeMs` names the version of the file that the editor has. */
+/** `mtimeMs` identifies the version that was read. */
 export type EditorFileReadResult = Result<{ content: string; mtimeMs: number }>;
 
 export interface EditorFileWriteRequest {
   base64: string;
-  /** Refuses to write over another version. */
+  /** The write fails with a conflict if the file has a different modification time. */
   expectedMtimeMs?: number;
-  /** Keeps the present content in a file beside it. */
+  /** Copies the current content to a backup file in the same folder. */
   backup?: boolean;
 }
 

@@ -6,7 +6,7 @@ const MIB = 1024 * 1024;
 export const MAX_TEXT_PREVIEW_BYTES = 2 * MIB;
 export const MAX_IMAGE_PREVIEW_BYTES = 20 * MIB;
 export const MAX_MEDIA_PREVIEW_BYTES = 50 * MIB;
-/** Of documents, shown or edited. */
+/** Applies to both previewing and editing documents. */
 export const MAX_BINARY_PREVIEW_BYTES = 50 * MIB;
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
@@ -47,7 +47,7 @@ const MIME_TYPES: Record<Exclude<PreviewKind, 'text'>, Record<string, string>> =
   },
 };
 
-/** How a file is shown, by its name alone. */
+/** Picks the preview kind from the file name. */
 export function previewKindOf(path: string): { kind: PreviewKind; mime?: string } {
   const extension = fileExtension(path);
   for (const [kind, types] of Object.entries(MIME_TYPES)) {

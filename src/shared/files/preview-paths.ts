@@ -14,7 +14,7 @@ const TEXT_BASENAMES = new Set([
 
 const MAX_QUOTES = 2;
 
-/** The path in a text that a person or the agent wrote: without quotes, and no file address. */
+/** Strips quotes from a path written by the user or the agent, and converts a file URL to a path. */
 export function normalizePreviewPath(text: string): string {
   let path = text.trim();
   for (let layer = 0; layer < MAX_QUOTES && /^(["'`])[\s\S]*\1$/.test(path) && path.length > 1; layer += 1) {
@@ -23,7 +23,7 @@ export function normalizePreviewPath(text: string): string {
   return /^file:\/\//i.test(path) ? fileUrlToFsPath(path) : path;
 }
 
-/** Merely to look at a network share sends the user's login there. */
+/** Any access to a network share sends the user's credentials to it. */
 export function isNetworkPath(path: string): boolean {
   return /^[\\/]{2}/.test(path);
 }
@@ -39,7 +39,7 @@ function fileUrlToFsPath(address: string): string {
   }
 }
 
-/** The last segment of a path, or of a web address as people read it. */
+/** Returns the last segment of a path, or the decoded last segment of a URL. */
 export function fileNameFromPath(text: string): string {
   const name =
     normalizePreviewPath(text)

@@ -5,7 +5,7 @@ export interface ReviewDiffHunk {
   oldLines: number;
   newStart: number;
   newLines: number;
-  /** Each begins with " ", "+", "-" or, for git's own remark, "\". */
+  /** Each starts with " ", "+", "-" or, for git's "No newline" marker, "\". */
   lines: string[];
 }
 
@@ -17,7 +17,7 @@ export interface ReviewDiffFile {
   isDeletedFile: boolean;
   isBinary: boolean;
   isLargeFile: false;
-  /** Not all of the change is here. */
+  /** The hunks are incomplete. */
   isTruncated: boolean;
   isUntracked: boolean;
   linesAdded: number;
@@ -25,21 +25,21 @@ export interface ReviewDiffFile {
   lastEditTime: null;
 }
 
-/** What changed in a folder since its last commit. */
+/** The uncommitted changes in a folder. */
 export interface ReviewDiffResult {
   type: 'list';
   turns: [];
   /** Absent when nothing changed. */
   gitDiff?: {
     stats: { filesChanged: number; linesAdded: number; linesRemoved: number };
-    /** By absolute path. */
+    /** Keyed by absolute path. */
     files: Record<string, ReviewDiffFile>;
   };
 }
 
 export interface ReviewBranch {
   name: string;
-  /** Names the branch when it is switched to. */
+  /** The ref to pass to `switchBranch`. */
   checkoutRef: string;
 }
 
@@ -52,6 +52,6 @@ export interface ReviewBranchList {
 
 export interface ReviewWatch {
   watchId: string;
-  /** Empty when it can't be read. */
+  /** Empty if the branch can't be determined. */
   branch: string;
 }

@@ -1,7 +1,7 @@
 const FORBIDDEN_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f]/;
 const RESERVED_NAMES = /^(?:\.|\.\.|con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])(?:\..*)?$/i;
 
-/** The trimmed name; fails with a message for the user when a folder could not bear it. */
+/** Returns the trimmed name. Throws a user-facing error if it is not a valid folder name. */
 export function normalizeWorkspaceName(raw: string): string {
   const name = raw.trim();
   if (!name) throw new Error('请输入工作空间名称');
@@ -14,7 +14,7 @@ export function normalizeWorkspaceName(raw: string): string {
 
 const MAX_ENTRY_NAME = 255;
 
-/** Whether a file or folder may bear the name on every system. */
+/** Whether the file or folder name is valid on every platform. */
 export function isValidEntryName(name: string): boolean {
   const isBearable = !FORBIDDEN_CHARACTERS.test(name) && !RESERVED_NAMES.test(name) && !/[. ]$/.test(name);
   return name !== '' && name.length <= MAX_ENTRY_NAME && isBearable;

@@ -2,7 +2,7 @@ export interface Workspace {
   id: string;
   name: string;
   hostPath: string;
-  /** The folder as the agent names it. */
+  /** The folder's path as seen by the agent. */
   runtimePath: string;
   kind?: 'user' | 'cron' | 'default';
   /** Decides whether removing the workspace may delete its folder. */
@@ -15,7 +15,7 @@ export const DEFAULT_TASK_WORKSPACE_NAME = '不选择工作空间';
 
 const CRON_WORKSPACE_NAME = new RegExp(`^${CRON_WORKSPACE_NAME_PREFIX}\\d{4}(?:-\\d{2}){5}$`);
 
-/** Knows the folder of a scheduled task by its name, for records that don't say so themselves. */
+/** Recognizes a scheduled task's workspace by name, for records without a `kind`. */
 export function isSystemCronWorkspace({ name }: Pick<Workspace, 'name'>): boolean {
   return CRON_WORKSPACE_NAME.test(name);
 }

@@ -1,6 +1,6 @@
 import { ZarnError } from './errors.ts';
 
-/** Callers that come while the operation runs share its outcome. */
+/** Concurrent calls share one run and its result. */
 export function singleFlight<T>(run: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
   return () => {
@@ -11,7 +11,7 @@ export function singleFlight<T>(run: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Runs operations one after the other, whatever the outcome of those before. */
+/** Runs operations one at a time. A failure does not block later operations. */
 export class SerialQueue {
   #last: Promise<unknown> = Promise.resolve();
 
@@ -37,7 +37,7 @@ export function delay(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
-/** Answers in the order of the items, with at most `limit` of them under way. */
+/** Maps with at most `limit` calls in flight, preserving the order of the items. */
 export async function mapLimited<T, R>(items: readonly T[], limit: number, run: (item: T) => Promise<R>): Promise<R[]> {
   const results: R[] = Array.from({ length: items.length });
   const queue = items.entries();

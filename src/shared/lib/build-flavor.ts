@@ -1,4 +1,4 @@
 export type BuildFlavor = 'prod' | 'debug';
 
-/** Fixed when the application is built; runs from the sources are debug runs. */
+/** Set at build time. Running from source counts as "debug". */
 export const BUILD_FLAVOR: BuildFlavor = process.env.BUILD_FLAVOR === 'prod' ? 'prod' : 'debug';

@@ -1,4 +1,4 @@
-/** The text that a program printed: programs on a Chinese Windows write either encoding. */
+/** Decodes process output, which on Chinese Windows may be UTF-8 or GB18030. */
 export function decodeOutput(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);

@@ -1,4 +1,4 @@
-/** Base of every error that carries a code the callers may test. */
+/** Base class of errors with a code that callers can branch on. */
 export class ZarnError extends Error {
   readonly code: string;
 
@@ -25,7 +25,7 @@ const FILE_FAILURES: Record<string, string> = {
   EROFS: '这个磁盘是只读的，无法写入',
 };
 
-/** The message for the user, in his own words where his disk or his rights are the reason. */
+/** Returns a user-facing message, with friendly text for disk and permission errors. */
 export function failureText(error: unknown): string {
   return FILE_FAILURES[errorCode(error) ?? ''] ?? errorMessage(error);
 }

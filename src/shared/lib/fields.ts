@@ -1,4 +1,4 @@
-/** Reads records that others have written: any field may be missing or of another kind. */
+/** An untrusted record: any field may be missing or have an unexpected type. */
 export type Fields = Record<string, unknown>;
 
 export function isFields(value: unknown): value is Fields {
@@ -9,22 +9,22 @@ export function fieldsOf(value: unknown): Fields {
   return isFields(value) ? value : {};
 }
 
-/** The records of a list; nothing for anything else. */
+/** Returns the records in an array, or an empty array for any other value. */
 export function itemsOf(value: unknown): Fields[] {
   return Array.isArray(value) ? value.filter(isFields) : [];
 }
 
-/** The trimmed text, or nothing when there is none. */
+/** Returns the trimmed string, or undefined if the value is blank or not a string. */
 export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
 }
 
-/** The first of the values that is a text with content. */
+/** Returns the first non-empty string. */
 export function firstText(...values: unknown[]): string | undefined {
   return values.find((value): value is string => typeof value === 'string' && value !== '');
 }
 
-/** A text that some writers give as a number. */
+/** Like `textOf`, but also accepts a number. */
 export function idOf(value: unknown): string | undefined {
   return textOf(typeof value === 'number' ? String(value) : value);
 }

@@ -5,7 +5,7 @@ export const FRAME_MAX_BYTES = 64 * 1024 * 1024;
 const HEADER_BYTES = 4;
 
 export class FrameCodecError extends Error {
-  /** The values of the frames that came whole before the bad one. */
+  /** The values of the valid frames decoded before the error. */
   readonly values: unknown[];
 
   constructor(message: string, values: unknown[] = []) {
@@ -15,7 +15,7 @@ export class FrameCodecError extends Error {
   }
 }
 
-/** The announced length can't be right: what follows may be no frame at all. */
+/** The length header is invalid, so the stream may be out of sync. */
 export class FrameLengthError extends FrameCodecError {}
 
 export function encodeFrame(value: unknown): Buffer {
@@ -29,22 +29,22 @@ export function encodeFrame(value: unknown): Buffer {
   return frame;
 }
 
-/** Reads the frames of one stream. After an error, an empty chunk brings out the frames behind the bad one. */
+/** Decodes the frames of one stream. After an error, feed an empty chunk to decode the remaining frames. */
 export class FrameDecoder {
   readonly #maxBytes: number;
-  // Joined once per frame: joining at every chunk would cost the square of a frame's length.
+  // Concatenated once per frame: doing so for every chunk would take quadratic time.
   #chunks: Buffer[] = [];
   #buffered = 0;
-  /** The announced length of the frame whose body is awaited. */
+  /** Body length of the frame being received. */
   #length: number | undefined;
-  /** Bytes of a refused body that are still to come. */
+  /** Bytes of an oversized body that are still to be skipped. */
   #refused = 0;
 
   constructor(maxBytes = FRAME_MAX_BYTES) {
     this.#maxBytes = maxBytes;
   }
 
-  /** Hands over each frame in order; a damaged one is reported and costs only itself. */
+  /** Passes each frame to `onFrame` in order. An invalid frame is reported and skipped. */
   read(chunk: Buffer, onFrame: (value: unknown) => void, onDamage: (error: FrameCodecError) => void): void {
     for (let rest = chunk; ; rest = Buffer.alloc(0)) {
       const { values, damage } = this.#tryFeed(rest);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { maskSecretsInText } from './secret-text.ts';
 
-test('secrets are masked in JSON, forms and addresses', () => {
+test('masks secrets in JSON, form data and URLs', () => {
   const json = '{"access_token": "abc", "Authorization":"Bearer abc", "scope":"s"}';
   expect(maskSecretsInText(json)).toBe('{"access_token": "***_3", "Authorization":"***_10", "scope":"s"}');
   expect(maskSecretsInText('code=abc&scope=s&refresh_token=abcd')).toBe('code=***_3&scope=s&refresh_token=***_4');

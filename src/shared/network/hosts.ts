@@ -1,4 +1,3 @@
-/** Whether the host of a URL is this computer itself. */
 export function isLoopbackHost(hostname: string): boolean {
   return /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(hostname);
 }
@@ -10,7 +9,7 @@ export function splitBypassList(list = ''): string[] {
     .filter(Boolean);
 }
 
-/** Whether the list names the host, a domain that it lies in, or every host by "*". */
+/** Whether the list contains the host, one of its parent domains, or "*". */
 export function isProxyBypassedHost(hostname: string, noProxy: string | undefined): boolean {
   const host = hostname.toLowerCase().replaceAll(/^\[|\]$/g, '');
   return splitBypassList(noProxy?.toLowerCase()).some((entry) => {

@@ -1,8 +1,8 @@
 export const APP_PROXY_MODES = ['auto', 'system', 'none', 'manual'] as const;
 
 /**
- * How the application reaches the network: "system" as the system is set, "none" straight, "manual" through one
- * proxy; "auto" as "system", and once more through the system's proxy where a straight connection fails.
+ * "system" uses the system's proxy settings, "none" connects directly and "manual" uses the given proxy. "auto" is like
+ * "system", but retries a failed direct connection through the system proxy.
  */
 export type AppProxyMode = (typeof APP_PROXY_MODES)[number];
 
@@ -10,7 +10,7 @@ export interface ManualProxy {
   host: string;
   port: number;
   username?: string;
-  /** Hosts that are reached straight, with commas between them. */
+  /** Comma-separated hosts that bypass the proxy. */
   noProxy?: string;
 }
 
@@ -22,10 +22,10 @@ export type AppProxyConfig =
 export interface AppProxyInput {
   mode: AppProxyMode;
   manual?: {
-    /** Host and port as the user writes them; may name user and password too. */
+    /** Host and port as typed by the user, optionally with credentials. */
     address: string;
     username?: string;
-    /** Blank: the stored one stays, as long as it goes to the same proxy and user. */
+    /** Leave blank to keep the stored password, provided that the proxy and username are unchanged. */
     password?: string;
     noProxy?: string;
   };
@@ -33,7 +33,7 @@ export interface AppProxyInput {
 
 export interface ProxyTestResult {
   ok: boolean;
-  /** The way that the request took; empty when none was sent. */
+  /** The route that the request took; empty if no request was sent. */
   via: '经手动代理' | '经系统代理' | '直连' | '';
   status?: number;
   latencyMs?: number;

@@ -11,7 +11,7 @@ test.each([
   ['[::1]:80', { host: '::1', port: 80 }],
   ['lin:p%40ss%@proxy.test:80', { host: 'proxy.test', port: 80, username: 'lin', password: 'p%40ss%' }],
   ['lin:p%40ss@proxy.test', { host: 'proxy.test', port: 8080, username: 'lin', password: 'p@ss' }],
-])('the address %s', (address, expected) => {
+])('parses the address %s', (address, expected) => {
   expect(parseManualProxyAddress(address)).toEqual(expected);
 });
 
@@ -22,11 +22,11 @@ test.each([
   ['proxy.test:0', /^代理端口需在 1-65535 之间$/],
   ['proxy.test:65536', /^代理地址格式不正确/],
   ['two words', /^代理地址格式不正确/],
-])('the address %j is refused', (address, message) => {
+])('rejects the address %j', (address, message) => {
   expect(() => parseManualProxyAddress(address)).toThrow(message);
 });
 
-test('a URL gives back every user and password', () => {
+test('the proxy URL preserves special characters in credentials', () => {
   const url = new URL(buildManualProxyUrl({ host: '::1', port: 3128, username: 'a@b' }, 'p:/#?'));
   expect([url.host, decodeURIComponent(url.username), decodeURIComponent(url.password)]).toEqual([
     '[::1]:3128',
@@ -42,6 +42,6 @@ test.each([
   ['[fd00::1]', 'fd00::1', true],
   ['any.test', ' * ', true],
   ['any.test', ' , ;', false],
-])('%s with the list %j', (host, list, isBypassed) => {
+])('matches %s against the bypass list %j', (host, list, isBypassed) => {
   expect(isProxyBypassedHost(host, list)).toBe(isBypassed);
 });

@@ -10,7 +10,7 @@ export interface ProxyAddress {
   password?: string;
 }
 
-/** Reads what the user typed. Fails with a message for him. */
+/** Throws a user-facing error if the input is invalid. */
 export function parseManualProxyAddress(input: string): ProxyAddress {
   const text = input.trim();
   if (!text) throw new Error('请填写代理地址');
@@ -32,7 +32,7 @@ export function parseManualProxyAddress(input: string): ProxyAddress {
   return { host, port, ...(username && { username }), ...(password && { password }) };
 }
 
-/** A parsed URL no longer tells whether the usual port of its scheme was written. */
+/** `URL` drops an explicit default port, so it has to be read from the original text. */
 function writtenPort(address: string): number {
   const authority = /^[^/]+:\/\/([^/?#]*)/.exec(address)?.[1] ?? '';
   const digits = /^(?:\[[^\]]*\]|[^:]*):(\d+)$/.exec(authority.slice(authority.lastIndexOf('@') + 1))?.[1];

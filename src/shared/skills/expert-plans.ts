@@ -1,14 +1,14 @@
 import type { ExpertAvatar } from './experts.ts';
 
-/** What the agent decides when it looks for experts who could do a task. */
+/** Results of the agent's search for experts that fit a task. */
 
-/** On this computer, or fetched and kept for later. */
+/** Installed locally, or downloaded to the cache. */
 export type ExpertSource = 'local' | 'cache';
 
 export interface PlannedExpert extends ExpertAvatar {
   id: string;
   label: string;
-  /** Names the expert among those who work; each stands once in a plan. */
+  /** Identifies the expert's subagent; unique within a plan. */
   subagentType: string;
   task?: string;
   description?: string;
@@ -18,12 +18,12 @@ export interface PlannedExpert extends ExpertAvatar {
 export interface DynamicExpertTeamSnapshot {
   planId: string;
   nodes: PlannedExpert[];
-  /** The target can use what the source has made. */
+  /** The target may use the output of the source. */
   edges: { source: string; target: string }[];
   composedAt: number;
 }
 
-/** One expert goes on with the conversation. */
+/** A single expert takes over the conversation. */
 export interface ExpertHandoff {
   planId: string;
   expert: { id: string; name: string; source: ExpertSource; avatar?: string };
@@ -35,7 +35,7 @@ export interface ExpertNoPlanDecision {
   decision: 'continue' | 'summon';
 }
 
-/** What the result of the planning tool tells; nothing for every other tool. */
+/** Parsed from the result of the planning tool; empty for other tools. */
 export interface ExpertToolOutcome {
   dynamicExpertTeam?: DynamicExpertTeamSnapshot;
   expertHandoff?: ExpertHandoff;
@@ -50,7 +50,7 @@ export interface ExpertPlanDisplay {
   feedbackPlaceholder?: string;
 }
 
-/** A team that the user is asked to agree to. */
+/** A proposed team that needs the user's confirmation. */
 export interface ExpertPlan {
   planId: string;
   candidateCount: number;
@@ -58,7 +58,7 @@ export interface ExpertPlan {
   display?: ExpertPlanDisplay;
 }
 
-/** The user is asked how to go on without a team. */
+/** Asks the user how to continue when no team was found. */
 export interface ExpertNoPlan {
   confirmationId: string;
   candidateCount: number;

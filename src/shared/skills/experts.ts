@@ -1,10 +1,10 @@
 import type { FileBlock } from '../chat/chat.ts';
 
-/** Ready-made roles of the agent, alone or as a team. */
+/** Predefined agent roles, either single experts or teams. */
 
 export type ExpertType = 'agent' | 'team';
 
-/** A picture that can be shown directly, or else the path of one that has to be read first. */
+/** `avatar` can be displayed directly; `avatarPath` is a file that must be loaded first. */
 export interface ExpertAvatar {
   avatar?: string;
   avatarPath?: string;
@@ -25,13 +25,13 @@ export interface ExpertRecord extends ExpertAvatar {
   description: string;
   categoryId?: string;
   tags: string[];
-  /** What the user might ask first. */
+  /** Suggested first prompts. */
   quickPrompts: string[];
   available: boolean;
   unavailableReason?: string;
   /** Installed, or offered by the repository. */
   source: 'local' | 'repo';
-  /** Of a team. */
+  /** Only for teams. */
   members?: ExpertMember[];
 }
 
@@ -44,9 +44,9 @@ export interface ExpertInstallResult {
 export interface ExpertLoadResult extends ExpertInstallResult {
   teamName?: string;
   applied: boolean;
-  /** It takes effect later. */
+  /** The change takes effect later. */
   pending: boolean;
-  /** Empty when the conversation had none. */
+  /** Empty if the conversation had no expert. */
   previousExpertId: string;
 }
 
@@ -57,13 +57,13 @@ export type TeamMemberStatus = 'busy' | 'done' | 'error' | 'paused' | 'offline' 
 export interface TeamTask {
   taskId: string;
   title: string;
-  /** In the agent's own words. */
+  /** As reported by the agent. */
   status: string;
   assigneeId?: string;
   content?: string;
 }
 
-/** How a team stands now. */
+/** The current state of a team. */
 export interface TeamSnapshot {
   teamId: string | null;
   members: { memberId: string; name: string; role: 'lead' | 'human' | 'member'; status: TeamMemberStatus }[];
@@ -80,7 +80,6 @@ interface OfMember {
   memberName?: string;
 }
 
-/** What happens in a team, one thing at a time. */
 export type TeamEvent =
   | (TeamNews & { kind: 'round-complete'; action: 'completed'; summary: string })
   | (TeamNews & OfMember & { kind: 'member-status'; action: string; status: TeamMemberStatus })

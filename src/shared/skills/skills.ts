@@ -1,27 +1,26 @@
 /** A skill that is installed in the agent. */
 export interface SkillRecord {
-  /** Its name, by which the agent knows it. */
+  /** The name that the agent uses for the skill. */
   id: string;
   name: string;
-  /** Its name in the market, when that is another one. */
+  /** The name in the market, if different. */
   slug?: string;
   description: string;
   source: 'builtin' | 'market' | 'local';
-  /** The user has not switched it off. */
   enabled: boolean;
-  /** Nothing is missing that it needs. */
+  /** All of its requirements are met. */
   ready: boolean;
-  /** The model may choose it by itself. */
+  /** The model may invoke it without being asked. */
   modelVisible: boolean;
   userInvocable: boolean;
   commandVisible: boolean;
-  /** What it needs and the computer lacks. */
+  /** Requirements that this computer doesn't meet. */
   missing?: string[];
   version?: string;
   icon?: string;
 }
 
 export interface SkillDetail extends SkillRecord {
-  /** What the agent is told when it uses the skill. */
+  /** The prompt that the agent receives when it uses the skill. */
   instructions?: string;
 }

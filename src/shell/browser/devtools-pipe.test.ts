@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, test } from 'vitest';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
-test('messages arrive whole however the stream cuts them', async () => {
+test('reassembles messages split across chunks', async () => {
   const fromBrowser = new PassThrough();
   const pipe = new DevToolsPipe(new PassThrough(), fromBrowser);
   const titles: string[] = [];
@@ -21,7 +21,7 @@ test('messages arrive whole however the stream cuts them', async () => {
   expect(titles).toEqual(['对话', '设置']);
 });
 
-test('a call fails when its page or the browser goes before the answer', async () => {
+test('a pending call rejects when its page or the browser closes', async () => {
   const fromBrowser = new PassThrough();
   const pipe = new DevToolsPipe(new PassThrough(), fromBrowser);
   const page = pipe.page('first');

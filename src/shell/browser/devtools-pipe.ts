@@ -4,7 +4,7 @@ import { type DevToolsMessage, DevToolsSession } from './devtools-session.ts';
 const SEPARATOR = 0;
 const BROWSER = '';
 
-/** The browser's debugging protocol: JSON messages, each ended by a zero byte. */
+/** The browser's debugging protocol over a pipe: JSON messages, each terminated by a zero byte. */
 export class DevToolsPipe {
   readonly #toBrowser: Writable;
   readonly #sessions = new Map<string, DevToolsSession>();
@@ -18,7 +18,7 @@ export class DevToolsPipe {
       this.#sessions.get(sessionId)?.end();
       this.#sessions.delete(sessionId);
     });
-    // A broken pipe also closes the stream below, and that is where it is dealt with.
+    // A broken pipe also closes `fromBrowser`, which is handled below.
     toBrowser.on('error', () => undefined);
     fromBrowser.on('error', () => undefined);
     fromBrowser.on('data', (chunk: Buffer) => this.#read(chunk));
@@ -27,7 +27,7 @@ export class DevToolsPipe {
     });
   }
 
-  /** The conversation with a page to which the browser has attached us. */
+  /** Returns the session of an attached page. */
   page(sessionId: string): DevToolsSession {
     return this.#sessions.get(sessionId) ?? this.#open(sessionId);
   }

@@ -18,7 +18,7 @@ interface PendingCall {
   reject(error: Error): void;
 }
 
-/** A conversation with the browser itself or with one of its pages. */
+/** A debugging-protocol session with the browser or one of its pages. */
 export class DevToolsSession {
   readonly #write: (message: DevToolsMessage) => void;
   readonly #calls = new Map<number, PendingCall>();
@@ -26,7 +26,7 @@ export class DevToolsSession {
   #lastId = 0;
   #isOpen = true;
   #close!: () => void;
-  /** Settles when the page was closed or the browser has ended. */
+  /** Resolves when the page closes or the browser exits. */
   readonly closed = new Promise<void>((resolve) => {
     this.#close = resolve;
   });
@@ -62,7 +62,7 @@ export class DevToolsSession {
     else call?.resolve(result);
   }
 
-  /** The browser leaves the calls to a closed page unanswered. */
+  /** Rejects pending calls, because the browser never responds to calls to a closed page. */
   end(): void {
     this.#isOpen = false;
     this.#close();

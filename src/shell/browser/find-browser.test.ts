@@ -2,7 +2,7 @@ import { posix, win32 } from 'node:path';
 import { expect, test } from 'vitest';
 import { browserCandidates } from './find-browser.ts';
 
-test('on Windows the browser that comes with the system is preferred', () => {
+test('prefers the preinstalled browser on Windows', () => {
   const env = { 'ProgramFiles(x86)': 'C:\\Program Files (x86)', ProgramFiles: 'C:\\Program Files' };
   expect(browserCandidates({ kind: 'windows', path: win32 }, env)).toEqual([
     'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
@@ -12,7 +12,7 @@ test('on Windows the browser that comes with the system is preferred', () => {
   ]);
 });
 
-test('a browser named by the user goes before those on the search path', () => {
+test('ZARN_BROWSER takes precedence over the search path', () => {
   const candidates = browserCandidates(
     { kind: 'linux', path: posix },
     { ZARN_BROWSER: '/opt/browser/run', PATH: '/usr/local/bin:/usr/bin' },

@@ -5,7 +5,7 @@ import type { Platform } from '../platform.ts';
 const LINUX_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 const WINDOWS_PROGRAMS = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'];
 
-/** Every place where a browser may lie, the preferred first. */
+/** Returns the possible browser paths in order of preference. */
 export function browserCandidates({ kind, path }: Pick<Platform, 'kind' | 'path'>, env: NodeJS.ProcessEnv): string[] {
   const chosen = env.ZARN_BROWSER ? [env.ZARN_BROWSER] : [];
   const [names, folders] =

@@ -2,10 +2,9 @@ import type { Protocol } from 'devtools-protocol';
 import type { DevToolsSession } from './devtools-session.ts';
 import type { BrowserProxy } from './start-browser.ts';
 
-/** What the user has chosen by now. */
+/** The user's current proxy settings. */
 export interface ProxySetting {
   browserProxy(): BrowserProxy | undefined;
-  /** What the proxy asks for. */
   readManualProxyAuth(): Promise<ProxyAccess | undefined>;
 }
 
@@ -14,7 +13,7 @@ export interface ProxyAccess {
   password: string;
 }
 
-/** The user has told the proxy's password before. Where it is refused, or not known, the browser asks him. */
+/** Supplies the saved proxy credentials. If they are missing or rejected, the browser prompts the user. */
 export function answerProxy(session: DevToolsSession, proxyAccess: () => Promise<ProxyAccess | undefined>): void {
   const answered = new Set<string>();
   session.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {

@@ -3,14 +3,14 @@ import type { DevToolsSession } from './devtools-session.ts';
 const NO_NETWORK = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
 
 /**
- * To be done before a page is closed that another one has just opened: the opener stands still until the new page
- * runs, for good if it never does. What runs then can load nothing.
+ * Call before closing a page that another page has just opened: the opener is blocked until the new page runs. The new
+ * page is taken offline first so that it can't load anything.
  */
 export async function releaseOpener(opened: DevToolsSession): Promise<void> {
   try {
     await opened.send('Network.emulateNetworkConditions', NO_NETWORK);
     await opened.send('Runtime.runIfWaitingForDebugger');
   } catch {
-    // It has gone by itself.
+    // The page has already closed.
   }
 }

@@ -5,7 +5,7 @@ import { DevToolsPipe } from './devtools-pipe.ts';
 
 export interface BrowserProxy {
   server: string;
-  /** Hosts that are reached straight. */
+  /** Hosts that bypass the proxy. */
   bypassed: string[];
 }
 
@@ -13,19 +13,19 @@ export interface BrowserOptions {
   program: string;
   profileDir: string;
   headless: boolean;
-  /** Taken by every page but our own; the system's own setting when absent. */
+  /** Applies to all pages except our own. Omit to use the system's settings. */
   proxy?: BrowserProxy;
-  /** What this browser is started for. */
+  /** Additional command-line arguments. */
   args: string[];
-  /** The browser ended by a fault, and not because it was asked to. */
+  /** Called when the browser exits abnormally, but not after `end`. */
   onCrash(crash: { type: 'browser'; reason: string; exitCode?: number }): void;
 }
 
 export interface Browser {
   pipe: DevToolsPipe;
-  /** Unknown when it couldn't start. */
+  /** Undefined if the browser failed to start. */
   pid: number | undefined;
-  /** Answers the browser's last words, which say why it couldn't start. */
+  /** Closes the browser and resolves with the tail of its stderr, which explains a failed start. */
   end(): Promise<string>;
 }
 

@@ -13,7 +13,7 @@ import { createPlatform } from '../platform/create.ts';
 import { EmbeddedBrowser } from './embedded-browser.ts';
 import type { EmbeddedPartition, PartitionData } from './partition.ts';
 
-/** What the sites' pages do, by path. */
+/** The script of each test page, by path. */
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
   '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
@@ -68,7 +68,7 @@ afterAll(async () => {
   await rm(dir, { recursive: true, force: true });
 });
 
-/** Opens the page in a partition that stays on the site, and follows it as the interface would. */
+/** Opens the page in a partition restricted to the test site, and acts as the renderer. */
 async function visit(path: string, name = 'test') {
   const partition: EmbeddedPartition = {
     name,
@@ -100,13 +100,13 @@ async function visit(path: string, name = 'test') {
   };
 }
 
-test('a page finds nothing of the application but what its script gives it', async () => {
+test('exposes no application globals to a page', async () => {
   const page = await visit('/globals');
   expect(await page.told()).toBe('');
   page.close();
 });
 
-test('a page leads nowhere else, opens no window and loads nothing down', async () => {
+test('blocks external navigation, popups and downloads', async () => {
   expect(await (await visit('/leave')).told()).toBe('still here');
   expect(openExternal).toHaveBeenCalledWith('https://elsewhere.example/page?a=1');
 
@@ -130,13 +130,13 @@ test('a page leads nowhere else, opens no window and loads nothing down', async 
   expect(await readdir(dir)).toEqual(['profile']);
 });
 
-test('sites see an ordinary browser', async () => {
+test('does not reveal headless mode in the user agent', async () => {
   const page = await visit('/browser');
   expect(await page.told()).toMatch(/ Chrome\/\d+/);
   page.close();
 });
 
-test('a question of the page waits for its answer', async () => {
+test('a confirm dialog waits for the response', async () => {
   const page = await visit('/confirm');
   expect(await page.event('dialog')).toMatchObject({ kind: 'confirm', message: '删除？' });
   page.command({ type: 'answerDialog', isAccepted: true });
@@ -144,7 +144,7 @@ test('a question of the page waits for its answer', async () => {
   page.close();
 });
 
-test('pictures have the pixels of the screen, and follow the size of their place', async () => {
+test('frames use the screen scale factor and follow the view size', async () => {
   const page = await visit('/text');
   const isShown = (width: number, height: number) =>
     vi.waitFor(
@@ -153,14 +153,14 @@ test('pictures have the pixels of the screen, and follow the size of their place
     );
   await isShown(600, 400);
   await page.event('finish');
-  // By now nothing moves any more.
+  // Wait until the page is static.
   await delay(1000);
   page.command({ type: 'view', width: 300, height: 150, colorScheme: 'light' });
   await isShown(600, 300);
   page.close();
 });
 
-test('sites find what they stored, in their own partition and until it is cleared', async () => {
+test('site data persists per partition until it is cleared', async () => {
   const page = await visit('/write', 'kept');
   await page.told();
   page.close();

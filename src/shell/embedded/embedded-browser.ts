@@ -18,7 +18,7 @@ export interface EmbeddedBrowserDeps {
   proxy?: ProxySetting;
   store: PartitionStore;
   log: { warn(message: string): void };
-  /** Pixels of the screen for each pixel of the interface. */
+  /** The screen's device pixel ratio. */
   scaleFactor(): Promise<number>;
   openExternal(url: string): void;
 }
@@ -39,17 +39,17 @@ interface PageView {
   show(picture: Buffer): void;
 }
 
-/** A browser without pages costs memory, and starting it costs a second. */
+/** An idle browser wastes memory, but restarting it takes about a second. */
 const IDLE_LIMIT_MS = 60_000;
 
 /**
- * The browser behind the pages that the interface shows inside its own. It has no window; each page is drawn by the
- * interface, which holds one socket for it: the page ends with the socket.
+ * The headless browser that runs embedded pages. The renderer draws each page and holds one socket for it; closing the
+ * socket closes the page.
  */
 export class EmbeddedBrowser {
   readonly #deps: EmbeddedBrowserDeps;
   readonly #tickets = new Map<string, EmbeddedPartition>();
-  /** Opening and ending of the browser and its partitions, one after the other. */
+  /** Serializes opening and closing the browser and its partitions. */
   readonly #changes = new SerialQueue();
   readonly #partitions = new Map<string, OpenPartition>();
   #running: Running | undefined;
@@ -59,7 +59,7 @@ export class EmbeddedBrowser {
     this.#deps = deps;
   }
 
-  /** Answers the ticket with which the interface opens the socket of a new page. */
+  /** Returns a ticket with which the renderer opens the socket of a new page. */
   async open(partition: EmbeddedPartition): Promise<string> {
     await this.#changes.run(() => this.#start());
     const ticket = randomBytes(32).toString('hex');
@@ -67,14 +67,14 @@ export class EmbeddedBrowser {
     return ticket;
   }
 
-  /** What to do with the socket that came with the ticket, which is good for one. */
+  /** Consumes the ticket and returns the handler for its socket, or undefined if the ticket is invalid. */
   takeTicket(ticket: string): ((socket: WebSocket) => void) | undefined {
     const partition = this.#tickets.get(ticket);
     this.#tickets.delete(ticket);
     return partition && ((socket) => void this.#serve(partition, socket));
   }
 
-  /** Ends all pages and forgets what their sites have stored, also in earlier runs. */
+  /** Closes all pages and deletes all site data, including that of earlier runs. */
   clearPartitions(): Promise<void> {
     return this.#changes.run(async () => {
       await this.#end();
@@ -93,7 +93,7 @@ export class EmbeddedBrowser {
     const { log } = this.#deps;
     const emit = (event: EmbeddedEvent) => socket.send(JSON.stringify(event));
     const isClosed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
-    // What follows an error is the end of the socket.
+    // `close` always follows `error`.
     socket.on('error', () => undefined);
     const opened = this.#changes.run(() =>
       this.#openPage(partition, { emit, show: (picture) => socket.send(picture) }),
@@ -102,7 +102,7 @@ export class EmbeddedBrowser {
       try {
         await (await opened).page.obey(JSON.parse(String(data)) as EmbeddedCommand);
       } catch (error) {
-        // A page that has gone has already been told of.
+        // A closed page has already been reported.
         if (socket.readyState === socket.OPEN) log.warn(`[embedded] ${partition.name}: ${errorMessage(error)}`);
       }
     });
@@ -135,7 +135,7 @@ export class EmbeddedBrowser {
   }
 
   async #closePage(open: OpenPartition, target: Target): Promise<void> {
-    // The browser may have ended meanwhile, and another one begun.
+    // The browser may have exited or restarted in the meantime.
     if (!this.#running || this.#partitions.get(open.name) !== open) return;
     open.pages -= 1;
     await open.sites.capture(target.session);

@@ -15,21 +15,21 @@ export interface EmbeddedPageDeps {
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
   emit(event: EmbeddedEvent): void;
-  /** A new picture of the page, as PNG. */
+  /** Receives each new frame as PNG. */
   show(picture: Buffer): void;
 }
 
 const HOST_BINDING = 'zarnSendToHost';
 const DOCUMENTS = { resourceType: 'Document' } as const;
-/** While the user drags the window's edge, sizes come one after the other. */
+/** Debounces the resizes that arrive while the user drags the window's edge. */
 const SETTLED_MS = 80;
 
-/** One page of the hidden browser, steered by commands and seen in pictures. */
+/** A page of the headless browser. It executes the renderer's commands and streams frames back. */
 export class EmbeddedPage {
   readonly #deps: EmbeddedPageDeps;
   #hasStarted = false;
   #screencastId = 0;
-  /** Pictures of the screencast that the browser has not yet been told were drawn. */
+  /** Screencast frames not yet acknowledged to the browser. */
   #undrawn = 0;
   #settling: NodeJS.Timeout | undefined;
 
@@ -76,7 +76,7 @@ export class EmbeddedPage {
       sites.watch(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    // Refused while the page is on its way to another one.
+    // The browser rejects this during a navigation.
     await session.send('Page.startScreencast', { format: 'png' });
   }
 
@@ -141,14 +141,14 @@ export class EmbeddedPage {
   async #setView({ width, height, colorScheme }: EmbeddedCommand & { type: 'view' }): Promise<void> {
     const { session } = this.#deps.target;
     await Promise.all([
-      // The scale stays that of the browser, which is the window's.
+      // 0 keeps the browser's scale factor, which matches the window's.
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
       session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: colorScheme }] }),
     ]);
     this.#showSettled();
   }
 
-  /** The screencast tells what moves: of a page that stands still it may miss the new size, or what came last. */
+  /** Sends a screenshot, because the screencast can miss a resize or the last change of a static page. */
   #showSettled(): void {
     const { target, show } = this.#deps;
     clearTimeout(this.#settling);
@@ -164,11 +164,11 @@ export class EmbeddedPage {
     const { target, sites } = this.#deps;
     const { session } = target;
     session.on('Fetch.requestPaused', (paused) => {
-      // The page may have given the request up.
+      // The page may have cancelled the request.
       this.#decide(paused).catch(() => undefined);
     });
     const report = (event: EmbeddedEvent) => () => {
-      // The blank page before the first one is nobody's news.
+      // Don't report events of the initial blank page.
       if (this.#hasStarted) this.#emit(event);
     };
     session.on('Page.domContentEventFired', report({ type: 'dom-ready' }));
@@ -201,13 +201,13 @@ export class EmbeddedPage {
       }
       this.#hasStarted = true;
       this.#emit({ type: 'start', url });
-      // A site that has lost what it stored is still worth a visit.
+      // Load the site even if its storage can't be restored.
       await sites.restore(new URL(url).origin).catch(() => undefined);
     }
     await session.send('Fetch.continueRequest', { requestId });
   }
 
-  /** Whatever would open a window of the browser's own, which nobody sees, is asked elsewhere. */
+  /** Forwards dialogs and file choosers, which a headless browser can't show. */
   #answerQuestions(): void {
     const { target, platform } = this.#deps;
     const { session } = target;
@@ -224,7 +224,7 @@ export class EmbeddedPage {
   }
 }
 
-/** The page's own scripts find no way to the host but the one that the script gives them. */
+/** Hides the host binding from the page's own scripts, so that only `script` can use it. */
 function withHost(script: string): string {
   return `{
     const send = globalThis.${HOST_BINDING};

@@ -1,8 +1,8 @@
-/** The world of its own in which the helper runs: the page's scripts neither see nor reach it. */
+/** The isolated world in which the helper runs, out of reach of the page's scripts. */
 export const HELPER_WORLD = 'pelvodevu';
 export const HELPER_REPORT = 'report';
 
-/** Runs in every document and tells what pictures of the page don't. */
+/** Runs in every document and reports what frames don't show: the cursor and the caret position. */
 export const PAGE_HELPER = `{
   const tell = (event) => ${HELPER_REPORT}(JSON.stringify(event));
   const writes = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
@@ -19,13 +19,13 @@ export const PAGE_HELPER = `{
     const { left, bottom } = target.getBoundingClientRect();
     tell({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
   }, true);
-  // Lists of choices open in windows of their own, which no picture shows, unless they are drawn by the page.
+  // Native dropdowns open in separate windows that frames don't capture, so make the page draw them.
   const styles = new CSSStyleSheet();
   styles.replaceSync('select:not([multiple], [size]), ::picker(select) { appearance: base-select; }');
   document.adoptedStyleSheets.push(styles);
 }`;
 
-/** Answers the selected text; removes it as well when the user cuts it out. */
+/** Builds a script that returns the selected text, and deletes it if `isCut` is set. */
 export function selectionScript(isCut: boolean): string {
   return `(() => {
     const field = document.activeElement;

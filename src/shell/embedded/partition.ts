@@ -1,15 +1,15 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedEvent } from '#shared/desktop/embedded';
 
-/** Pages that share cookies and storage, and what they may do. */
+/** A group of pages that share cookies, storage and navigation rules. */
 export interface EmbeddedPartition {
   name: string;
-  /** Runs in the page before its own scripts; calls `sendToHost(channel, text)` to reach the interface. */
+  /** Runs before the page's own scripts. It can call `sendToHost(channel, text)` to message the renderer. */
   script?(): Promise<string>;
-  /** Whether the page may lead there; a web address that it may not opens in the system's browser. */
+  /** Whether the page may navigate to the URL. Disallowed web URLs open in the system browser. */
   allows(url: string): boolean;
   onEvent(event: EmbeddedEvent): void;
-  /** Told of every request; costly for busy pages. */
+  /** Called for every request, which is expensive on busy pages. */
   onRequest?(request: EmbeddedRequest): void;
 }
 
@@ -19,7 +19,7 @@ export interface EmbeddedRequest {
   postData?: string;
 }
 
-/** Keeps what the sites of a partition have stored. */
+/** Persists the site data of partitions. */
 export interface PartitionStore {
   read(partition: string): Promise<PartitionData | undefined>;
   write(partition: string, data: PartitionData): Promise<void>;
@@ -28,9 +28,9 @@ export interface PartitionStore {
 
 export interface PartitionData {
   cookies: SiteCookie[];
-  /** By origin, what its pages hold in their local storage. */
+  /** `localStorage` contents by origin. */
   origins: Record<string, Record<string, string>>;
 }
 
-/** As the browser gives and takes it. */
+/** In the format of the debugging protocol. */
 export type SiteCookie = Protocol.Network.CookieParam & { domain: string; path: string };

@@ -8,13 +8,13 @@ import type { Targets } from './targets.ts';
 export interface SiteDataOptions {
   store: PartitionStore;
   partition: string;
-  /** The system's own setting when absent. */
+  /** Omit to use the system's settings. */
   proxy?: BrowserProxy;
 }
 
 interface StorageChange {
   storageId: Protocol.DOMStorage.StorageId;
-  /** Absent when everything was removed. */
+  /** Absent when the storage was cleared. */
   key?: string;
   newValue?: string;
 }
@@ -22,14 +22,14 @@ interface StorageChange {
 const SAVE_DELAY_MS = 3000;
 const CAPTURE_LIMIT_MS = 500;
 
-/** The browser forgets what sites have stored as soon as their context ends; this keeps it. */
+/** Persists cookies and `localStorage`, which the browser discards with their context. */
 export class SiteData {
   readonly contextId: string;
   readonly #targets: Targets;
   readonly #store: PartitionStore;
   readonly #partition: string;
   readonly #origins: PartitionData['origins'];
-  /** Origins whose storage the browser holds as well. */
+  /** Origins whose storage has been restored into the browser. */
   readonly #restored = new Map<string, Promise<void>>();
   readonly #saves = new SerialQueue();
   #saveTimer: NodeJS.Timeout | undefined;
@@ -60,11 +60,11 @@ export class SiteData {
     return new SiteData(targets, options, { contextId: browserContextId, origins });
   }
 
-  /** Follows what the sites in a page store. */
+  /** Tracks a page's `localStorage` changes. */
   async watch(session: DevToolsSession): Promise<void> {
     const follow = ({ storageId, key, newValue }: StorageChange) => {
       const origin = storageId.storageKey?.replace(/\/$/, '');
-      // What a site stores inside another one has a longer key.
+      // Skip third-party storage, whose key has a "^" suffix.
       if (!storageId.isLocalStorage || !origin || origin.includes('^')) return;
       const items = (this.#origins[origin] ??= {});
       if (key === undefined) this.#origins[origin] = {};
@@ -78,17 +78,17 @@ export class SiteData {
     await session.send('DOMStorage.enable');
   }
 
-  /** Takes over what the page's site has stored up to now; the browser reports the latest changes too late. */
+  /** Reads the page's current `localStorage`, because the last change events can arrive too late. */
   async capture(session: DevToolsSession): Promise<void> {
     const expression = '({ origin: location.origin, items: { ...localStorage } })';
     const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true });
-    // A page that hangs answers nothing.
+    // A hung page never responds.
     const response = await withTimeout(evaluation, CAPTURE_LIMIT_MS, () => undefined).catch(() => undefined);
     const site = response?.result.value as { origin: string; items: Record<string, string> } | undefined;
     if (site) this.#origins[site.origin] = site.items;
   }
 
-  /** Gives the site what it had stored. Ends before its first page in this browser may load. */
+  /** Restores the origin's `localStorage`. Await this before its first page loads. */
   restore(origin: string): Promise<void> {
     const running = this.#restored.get(origin);
     if (running) return running;
@@ -98,7 +98,7 @@ export class SiteData {
     return restored;
   }
 
-  /** Only a page of the site reaches its storage, so one is made up. */
+  /** Storage is only accessible from a page of its origin, so this loads an empty one. */
   async #fill(origin: string, items: Record<string, string>): Promise<void> {
     const { session, close } = await this.#targets.open(this.contextId);
     try {
@@ -132,7 +132,7 @@ export class SiteData {
     });
   }
 
-  /** Nothing is saved once this has ended. */
+  /** Waits for a running save and prevents further ones. */
   stop(): Promise<void> {
     clearTimeout(this.#saveTimer);
     this.#isStopped = true;
@@ -140,7 +140,7 @@ export class SiteData {
   }
 }
 
-/** By its domain alone, the browser would show a cookie of one host to all hosts below it. */
+/** A host-only cookie must be set by URL: setting its domain would expose it to subdomains. */
 function toCookieParameter({ domain, ...cookie }: SiteCookie): Protocol.Network.CookieParam {
   if (domain.startsWith('.')) return { ...cookie, domain };
   return { ...cookie, url: `${cookie.secure ? 'https' : 'http'}://${domain}${cookie.path}` };

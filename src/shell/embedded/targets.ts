@@ -8,7 +8,7 @@ export interface Target {
   close(): Promise<void>;
 }
 
-/** The pages of a browser without windows: there are none but those that were opened here. */
+/** The pages of a headless browser. Only pages opened through this class are allowed. */
 export class Targets {
   readonly browser: DevToolsSession;
   readonly #pipe: DevToolsPipe;
@@ -24,18 +24,18 @@ export class Targets {
     this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, openerId } = targetInfo;
       if (!openerId) this.#sessionIds.set(targetId, sessionId);
-      // A window that a page asked for, which nobody would see.
+      // Close popups, which would be invisible.
       else void releaseOpener(this.#pipe.page(sessionId)).then(() => this.#close(targetId));
     });
     const filter = [{ type: 'page' }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     await this.browser.send('Target.setAutoAttach', options);
     const { userAgent } = await this.browser.send('Browser.getVersion');
-    // Sites turn a browser without a window away, since few of them have a user.
+    // Many sites block headless browsers.
     this.#userAgent = userAgent.replace('Headless', '');
   }
 
-  /** A blank page, which waits for `Runtime.runIfWaitingForDebugger`. */
+  /** Opens a blank page that is paused until `Runtime.runIfWaitingForDebugger`. */
   async open(browserContextId: string): Promise<Target> {
     const options = { url: 'about:blank', browserContextId };
     const { targetId } = await this.browser.send('Target.createTarget', options);
@@ -45,7 +45,7 @@ export class Targets {
     return { targetId, session, close: () => this.#close(targetId) };
   }
 
-  /** It may have gone by itself. */
+  /** Ignores errors because the page may already be closed. */
   async #close(targetId: string): Promise<void> {
     await this.browser.send('Target.closeTarget', { targetId }).catch(() => undefined);
   }

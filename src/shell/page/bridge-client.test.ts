@@ -18,7 +18,7 @@ afterEach(() => {
   server.close();
 });
 
-/** Ends the connection at "cut" and answers every other call with its own name. */
+/** Drops the connection on "cut" and responds to any other call with its name. */
 function answerCalls(socket: WebSocket): void {
   socket.on('message', (data) => {
     const { id, op } = JSON.parse(String(data)) as { id: number; op: string };
@@ -27,7 +27,7 @@ function answerCalls(socket: WebSocket): void {
   });
 }
 
-test('a lost connection fails the calls under way, and later ones wait for the next', async () => {
+test('a lost connection rejects pending calls, and later calls wait for the reconnect', async () => {
   server.on('connection', answerCalls);
   const client = new BridgeClient(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, 'key');
   expect(await client.call('early', [])).toBe('early');

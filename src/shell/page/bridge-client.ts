@@ -10,13 +10,13 @@ type Listener = (data: unknown) => void;
 const FIRST_RETRY_MS = 100;
 const MAX_RETRY_MS = 2000;
 
-/** The page's end of the bridge. Calls wait until the socket is open. */
+/** The page's side of the bridge. Calls are queued until the socket is open. */
 export class BridgeClient {
   readonly #address: string;
   readonly #key: string;
   readonly #pending = new Map<number, PendingCall>();
   readonly #listeners = new Map<string, Set<Listener>>();
-  /** Calls that no socket has taken yet. */
+  /** Calls queued while the socket is not open. */
   readonly #unsent = new Map<number, string>();
   #lastId = 0;
   #retryMs = FIRST_RETRY_MS;
@@ -39,7 +39,7 @@ export class BridgeClient {
   }
 
   subscribe(channel: string, listener: Listener): () => void {
-    // A function may be subscribed twice, and each subscription ends alone.
+    // Wrapped so that two subscriptions of the same function can be removed independently.
     const entry: Listener = (data) => listener(data);
     const listeners = this.#listeners.get(channel) ?? new Set();
     this.#listeners.set(channel, listeners.add(entry));
@@ -75,7 +75,7 @@ export class BridgeClient {
     else call?.resolve('value' in frame ? frame.value : undefined);
   }
 
-  /** Whether the core has carried out what was sent is unknown, so nothing is sent twice. */
+  /** The core may already have executed these calls, so they are rejected instead of retried. */
   #failSentCalls(): void {
     for (const [id, call] of this.#pending) {
       if (this.#unsent.has(id)) continue;

@@ -4,7 +4,7 @@ import { HELD_FILES } from '../page-origin.ts';
 const held = new Map<number, File>();
 let lastNumber = 0;
 
-/** Keeps the files among the arguments in the page, where the shell finds them until the call has been answered. */
+/** Replaces `File` arguments with handles that the shell can resolve until the call settles. */
 export async function callHoldingFiles<T>(args: unknown[], call: (args: unknown[]) => Promise<T>): Promise<T> {
   const numbers: number[] = [];
   const sent = args.map((arg) => {
@@ -20,7 +20,7 @@ export async function callHoldingFiles<T>(args: unknown[], call: (args: unknown[
   }
 }
 
-/** For the shell, which can only look at what the page's own scripts could see. */
+/** The shell can only read the files through a page global. */
 export function showHeldFiles(): void {
   Object.defineProperty(window, HELD_FILES, { value: held });
 }

@@ -2,7 +2,7 @@ import { PAGE_ORIGIN } from '../page-origin.ts';
 
 const RIGHT_BUTTON = 2;
 
-/** Hands clicked web links to the system's browser. Left to itself, a link with a target would flash up a window. */
+/** Opens clicked web links in the system browser. Otherwise a link with a target would briefly open a window. */
 export function openWebLinksOutside(open: (url: string) => void): void {
   const follow = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button === RIGHT_BUTTON || !(event.target instanceof Element)) return;

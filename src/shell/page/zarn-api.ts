@@ -4,7 +4,7 @@ import { callHoldingFiles } from './held-files.ts';
 
 type Listener = (payload: unknown) => void;
 
-/** One member for each area, with a function for every operation and an "on…" for every push. */
+/** Builds one object per area, with a function for each operation and an `on…` subscriber for each push. */
 export function createZarnApi(client: Pick<BridgeClient, 'call' | 'subscribe'>): ZarnApi {
   const pushes = new Set<string>(PUSH_CHANNELS);
   const areas = Object.entries(IPC).map(([area, channels]) => {

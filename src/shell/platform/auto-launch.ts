@@ -1,8 +1,8 @@
 /** A program that the system starts when the user signs in. */
 export interface AutoLaunchEntry {
-  /** Under which the system keeps it. */
+  /** The key under which the system stores the entry. */
   id: string;
-  /** As the system's settings show it. */
+  /** The name shown in the system's settings. */
   name: string;
   /** A program and its arguments. */
   launch: string[];

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** The short name of a local channel; runs on different data folders never meet on one. */
+/** A short name for a local channel, unique per key and data folder. */
 export function channelName(key: string, root: string | undefined): string {
   return createHash('sha256')
     .update(`${root ?? ''}\0${key}`)

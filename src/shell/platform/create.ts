@@ -5,7 +5,7 @@ import { createLinuxPlatform } from './linux/index.ts';
 import { createWindowsPlatform } from './windows/index.ts';
 
 export interface PlatformOptions {
-  /** Takes all data, documents and keys too, in place of the user's own folders. */
+  /** Holds all data, including documents and keys, instead of the user's standard folders. */
   dataDir?: string;
 }
 

@@ -10,14 +10,13 @@ export interface InstallerLaunch {
   kind: InstallKind;
 }
 
-/** What our installers are told. */
 export function installerSpawnArgs({ installDir, kind }: Pick<InstallerLaunch, 'installDir' | 'kind'>): string[] {
   return ['/UPDATE', `/KIND=${kind}`, `/INSTDIR=${installDir}`];
 }
 
-/** Why the system didn't start an installer. */
+/** Why an installer failed to start. */
 export interface InstallerLaunchDiagnostic {
-  /** The system's own error code. */
+  /** The OS error code. */
   code: number;
   exceptionType: string;
   message: string;
@@ -27,7 +26,7 @@ export interface InstallerLaunchDiagnostic {
 
 export const LAUNCH_ERROR_MARKER = 'INSTALL_LAUNCH_ERROR:';
 
-/** Finds the line in which the launch script, or the failure made of it, tells what went wrong. */
+/** Parses the diagnostic line from the launch script's output or from the resulting error message. */
 export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDiagnostic | undefined {
   const [, rest = ''] = text.split(LAUNCH_ERROR_MARKER);
   const line = rest.split(/[\r\n]/, 1)[0]!.trim();

@@ -1,14 +1,14 @@
 export interface PresenceOptions {
-  /** How the application calls itself towards the user. */
+  /** The application's display name. */
   name: string;
-  /** How the system knows it. */
+  /** The id by which the system identifies the application. */
   appId: string;
-  /** The class through which the system reports clicks on notifications. */
+  /** The COM class that receives notification clicks on Windows. */
   activatorId: string;
-  /** A picture in PNG. */
+  /** A PNG file. */
   iconPath: string;
   dataDir: string;
-  /** What starts the application: a program and its arguments. */
+  /** The program and arguments that start the application. */
   launch: string[];
   log: { warn(message: string): void };
   onTrayClick(): void;
@@ -20,19 +20,19 @@ export interface PresenceOptions {
 export interface DesktopNotification {
   title: string;
   body?: string;
-  /** Comes back with the click. */
+  /** Passed to `onNotificationClick`. */
   key: string;
 }
 
-/** What the desktop shows of the application beside its window. Where a desktop can't, nothing is shown. */
+/** The tray icon, notifications and taskbar flashing. Features that the desktop lacks do nothing. */
 export interface DesktopPresence {
   notify(notification: DesktopNotification): void;
-  /** Lets the task bar's button of a process's window flash until the user comes to it. */
+  /** Flashes the taskbar button of the process's window until it is focused. */
   flashWindow(pid: number): void;
   dispose(): void;
 }
 
-/** Takes what the program behind the icon reports: "tray", "menu 1" or "notification KEY". */
+/** Dispatches a line from the tray helper: "tray", "menu 1" or "notification KEY". */
 export function hearPresence(line: string, options: PresenceOptions): void {
   const [, event, detail = ''] = /^(\w+) ?(.*)$/.exec(line) ?? [];
   if (event === 'tray') options.onTrayClick();

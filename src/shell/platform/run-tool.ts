@@ -9,15 +9,14 @@ export interface ToolResult {
 
 export interface ToolOptions {
   input?: string;
-  /** Absent or 0: the tool may take as long as it likes. */
+  /** Omit or pass 0 for no timeout. */
   timeoutMs?: number;
-  /** Ends the tool early. */
   signal?: AbortSignal;
 }
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 
-/** Runs a tool of the system to its end, whatever its exit code; fails when it can't start or passes a limit. */
+/** Runs a system tool and resolves with any exit code. Rejects if it can't start, is aborted or exceeds a limit. */
 export function runTool(command: string, args: string[], options: ToolOptions = {}): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
     const limits = {
@@ -31,13 +30,13 @@ export function runTool(command: string, args: string[], options: ToolOptions = 
       if (typeof code === 'number') resolve({ code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) });
       else reject(error);
     });
-    // A tool may end without reading its input; its exit code tells what happened.
+    // A tool may exit without reading stdin; its exit code reports the outcome.
     tool.stdin?.on('error', () => undefined);
     tool.stdin?.end(options.input);
   });
 }
 
-/** The output of a tool that must succeed. */
+/** Returns a tool's stdout. Throws on a non-zero exit code. */
 export async function toolOutput(command: string, args: string[], options?: ToolOptions): Promise<string> {
   const { code, stdout, stderr } = await runTool(command, args, options);
   if (code !== 0) throw new Error(stderr.trim() || `${command} ended with code ${code}`);

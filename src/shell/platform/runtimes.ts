@@ -1,13 +1,13 @@
-/** A runtime that an installation carries as an archive, and what its unpacked folder holds. */
+/** The layout of a bundled runtime archive. */
 export interface RuntimeLayout<Program extends string> {
-  /** Below the resources folder. */
+  /** Relative to the resources folder. */
   archive: string;
-  /** How many folders the archive has around the runtime. */
+  /** Number of leading folders to strip when extracting. */
   outerFolders: number;
   programs: Record<Program, string>;
-  /** Without one of these files the folder is not whole. */
+  /** Files that must exist for the extraction to count as complete. */
   required: readonly string[];
-  /** Folders with programs that are called by name. */
+  /** Folders to add to PATH. */
   path: readonly string[];
 }
 

@@ -1,6 +1,6 @@
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
-/** Other schemes can start programs of this computer: an agent's text must not reach them by a click. */
+/** Rejects other schemes, because they could let a link written by the agent launch local programs. */
 export function webAddress(url: string): string {
   const address = new URL(url);
   if (!OPENABLE.includes(address.protocol)) throw new Error(`不支持打开该地址: ${address.protocol}`);

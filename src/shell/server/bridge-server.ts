@@ -11,10 +11,10 @@ import { errorCode, errorMessage } from '#shared/lib/errors';
 
 type Operation = (...args: unknown[]) => unknown;
 
-/** Runs a call and answers what it answers; the core measures its calls with it. */
+/** Wraps a call and returns its result. The core uses it to time calls. */
 export type TrackCall = (channel: string, run: () => unknown) => unknown;
 
-/** Answers the page's calls and sends it what the core pushes, all in one order. */
+/** Handles the page's calls and sends pushes. Both use one socket, so their order is preserved. */
 export class BridgeServer {
   readonly #log: { warn(message: string): void };
   readonly #sockets = new Set<WebSocket>();
@@ -27,7 +27,7 @@ export class BridgeServer {
     this.#log = log;
   }
 
-  /** Opens the bridge; calls that came earlier have waited. */
+  /** Starts handling calls, including those received earlier. */
   serve(handlers: BridgeHandlers, track: TrackCall): void {
     this.#open(listOperations(handlers, track));
   }
@@ -38,7 +38,7 @@ export class BridgeServer {
     socket.on('message', (data) => {
       this.#answer(socket, String(data)).catch(() => socket.close());
     });
-    // What follows an error is the end of the socket.
+    // `close` always follows `error`.
     socket.on('error', () => undefined);
   }
 
@@ -53,12 +53,12 @@ export class BridgeServer {
     try {
       const operation = (await this.#operations).get(op);
       if (!operation) throw new Error(`unknown operation ${op}`);
-      // JSON has no undefined: an argument that the page left out arrives as null.
+      // JSON has no undefined, so an omitted argument arrives as null.
       const value = await operation(...args.map((arg) => arg ?? undefined));
       reply = toText({ id, value });
     } catch (error) {
       const record = toErrorRecord(error);
-      // Errors with a code are expected; of the others the page shows no more than the message.
+      // Errors with a code are expected. Log the stack of the others, since the page only gets the message.
       const place = error instanceof Error ? error.stack : record.message;
       if (!record.code) this.#log.warn(`[bridge] ${op} 失败: ${place}`);
       reply = toText({ id, error: record });

@@ -37,14 +37,14 @@ export interface PageFile {
   headers: Record<string, string>;
 }
 
-/** The file of the built page behind a request path, or undefined when there is none. */
+/** Returns the built file for a request path, or undefined if there is none. */
 export async function readPageFile(pageDir: string, requestPath: string): Promise<PageFile | undefined> {
   const path = filePath(requestPath);
   const type = path && TYPES[extname(path)];
   if (!type) return undefined;
   const body = await readFile(join(pageDir, path)).catch(() => undefined);
   if (!body) return undefined;
-  // The build names these files by their content.
+  // Asset names contain a content hash.
   const caching = path.startsWith(join('/', 'assets/')) ? 'public, max-age=31536000, immutable' : 'no-cache';
   return {
     body,

@@ -32,9 +32,9 @@ afterAll(async () => {
 test.each<[string, { origin: string; host: string; key?: string }, string]>([
   ['the page with its key', { origin: ORIGIN, host: HOST }, 'open'],
   ['another site that knows the key', { origin: 'http://evil.localhost', host: HOST }, 'refused'],
-  ['another port of this computer', { origin: `${ORIGIN}:8080`, host: HOST }, 'refused'],
+  ['another local port', { origin: `${ORIGIN}:8080`, host: HOST }, 'refused'],
   ['a file page', { origin: 'null', host: HOST }, 'refused'],
-  ['a foreign name that leads here', { origin: ORIGIN, host: 'evil.example' }, 'refused'],
+  ['another host name that resolves to loopback', { origin: ORIGIN, host: 'evil.example' }, 'refused'],
   ['our own origin without the key', { origin: ORIGIN, host: HOST, key: 'f'.repeat(64) }, 'refused'],
 ])('%s: the bridge is %s', async (_who, { origin, host, key }, outcome) => {
   expect(await tryToOpen('/bridge', key ?? server.bridgeKey, { origin, host })).toBe(outcome);
@@ -66,7 +66,7 @@ test.each([
   ['/../../../../../../etc/hosts', HOST, 404],
   ['/%2e%2e/%2e%2e/%2e%2e/%2e%2e/%2e%2e/etc/passwd', HOST, 404],
   ['/%zz', HOST, 404],
-])('%s asked of %s answers %i', async (path, host, status) => {
+])('GET %s with host %s returns %i', async (path, host, status) => {
   const response = await new Promise<{ statusCode?: number }>((resolve) => {
     get({ port: server.port, host: '127.0.0.1', path, headers: { host } }, (answer) => resolve(answer.resume()));
   });

@@ -8,22 +8,22 @@ import { readPageFile } from './page-files.ts';
 
 export interface PageServerOptions {
   pageDir: string;
-  /** The page itself is held back until this settles. */
+  /** The page's HTML is not served until this resolves. */
   beforePage(): Promise<void>;
   onBridge(socket: WebSocket): void;
-  /** Who takes the socket that was opened with this ticket. */
+  /** Returns the socket handler for a valid ticket. */
   takeTicket(ticket: string): ((socket: WebSocket) => void) | undefined;
   onRefused(reason: string): void;
 }
 
 export interface PageServer {
   port: number;
-  /** Made at each start; whoever holds it may call the core. */
+  /** A random key, new at each start, that authorizes bridge connections. */
   bridgeKey: string;
   close(): Promise<void>;
 }
 
-/** Serves the page and its bridge to this computer alone. */
+/** Serves the page and its bridge on loopback only. */
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
   const bridgeKey = randomBytes(32).toString('hex');
   const sockets = new WebSocketServer({ noServer: true });
@@ -58,12 +58,12 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   };
 }
 
-/** No other page can claim our origin. */
+/** Other pages can't forge the `Origin` header. */
 function isTrustedRendererFrame({ headers }: IncomingMessage): boolean {
   return headers.host === PAGE_HOST && headers.origin === PAGE_ORIGIN;
 }
 
-/** Only the top frame of our own page was given the bridge's key, and over the bridge the tickets. */
+/** Only our own top frame has the bridge key, and tickets are only issued over the bridge. */
 function findAcceptor({ url, headers }: IncomingMessage, bridgeKey: string, options: PageServerOptions) {
   const secret = headers['sec-websocket-protocol'] ?? '';
   if (url === EMBEDDED_PATH) return options.takeTicket(secret);
@@ -74,7 +74,7 @@ function findAcceptor({ url, headers }: IncomingMessage, bridgeKey: string, opti
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse, options: PageServerOptions): Promise<void> {
-  // A foreign name that was made to point at this computer would otherwise read our files.
+  // The host check prevents DNS rebinding.
   if (request.headers.host !== PAGE_HOST || request.method !== 'GET') {
     response.writeHead(403).end();
     return;

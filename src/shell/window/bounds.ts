@@ -1,4 +1,4 @@
-/** A rectangle of the desktop, in the pixels in which the system places windows. */
+/** A desktop rectangle in the system's window coordinates. */
 export interface Bounds {
   x: number;
   y: number;
@@ -15,8 +15,8 @@ export interface WindowPlacement {
 
 export interface Display {
   bounds: Bounds;
-  /** The part that no task bar covers. */
+  /** The area not covered by the taskbar. */
   workArea: Bounds;
-  /** Pixels of the screen for each pixel of these rectangles. */
+  /** Physical pixels per unit of these rectangles. */
   scaleFactor: number;
 }

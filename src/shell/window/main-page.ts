@@ -6,11 +6,11 @@ export interface MainPageOptions {
   script: string;
   openExternal(url: string): void;
   onCrash(): void;
-  /** The page was loaded anew: what it held is lost. */
+  /** Called when the page is reloaded or replaced and has lost its state. */
   onGone(): void;
 }
 
-/** Puts the bridge into the page and keeps the window on it. */
+/** Injects the bridge into the page and prevents navigation away from it. */
 export async function prepareMainPage(page: Promise<Page>, options: MainPageOptions): Promise<void> {
   const { targetId, session } = await page;
   session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
@@ -19,12 +19,12 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
     const decision = stays
       ? session.send('Fetch.continueRequest', { requestId })
       : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    // The page may have given the request up.
+    // The page may have cancelled the request.
     decision.catch(() => undefined);
   });
 
   const reopen = () => void session.send('Page.navigate', { url: PAGE_URL }).catch(() => undefined);
-  // A blank page causes no request that could be refused.
+  // Navigating to a blank page makes no request that could be blocked.
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;
     options.onGone();

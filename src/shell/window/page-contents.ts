@@ -14,7 +14,7 @@ export async function localPathOf(page: Promise<Page>, { heldFile }: HeldFile): 
   }
 }
 
-/** The page draws the picture anew, so that what arrives is a whole PNG whatever was copied. */
+/** Redraws the image on a canvas, so that the result is a valid PNG whatever format was copied. */
 const READ_IMAGE = `(async () => {
   const items = await navigator.clipboard.read();
   const offers = items.flatMap((item) => item.types.map((type) => ({ item, type })));

@@ -10,10 +10,10 @@ export interface Page {
   session: DevToolsSession;
 }
 
-// Tells a popup of ours from one that a link has opened.
+// Distinguishes our own popups from those opened by links.
 const POPUP_URL = 'about:blank#popup';
 
-/** The pages of the browser. The first is the window's own; a later one was asked for here, or is closed at once. */
+/** The browser's pages. The first is the main page; later ones are closed unless `openPopup` requested them. */
 export class Pages {
   readonly main: Promise<Page>;
   readonly #pipe: DevToolsPipe;
@@ -28,7 +28,7 @@ export class Pages {
     this.main = this.#attach();
   }
 
-  /** A blank window that waits for `Runtime.runIfWaitingForDebugger`. */
+  /** Opens a blank window that is paused until `Runtime.runIfWaitingForDebugger`. */
   async openPopup(detour?: BrowserProxy): Promise<Page> {
     const popup = new Promise<Page>((resolve) => {
       this.#takePopup = resolve;
@@ -37,7 +37,7 @@ export class Pages {
     return popup;
   }
 
-  /** Without tabs. */
+  /** Opened from the main page so that the window has no tab strip. */
   async #openBesideMain(): Promise<void> {
     const { session } = await this.main;
     await session.send('Runtime.evaluate', {
@@ -46,7 +46,7 @@ export class Pages {
     });
   }
 
-  /** The browser takes another proxy only for a profile of its own, which then remembers the user for the next page. */
+  /** A different proxy needs its own browser context. It is reused so that the user stays signed in. */
   async #openBehind(proxy: BrowserProxy): Promise<void> {
     const { browser } = this.#pipe;
     if (!isDeepStrictEqual(proxy, this.#detour?.proxy)) {
@@ -59,7 +59,7 @@ export class Pages {
   }
 
   close({ targetId }: Page): void {
-    // The user may have been quicker.
+    // The user may have closed it already.
     this.#pipe.browser.send('Target.closeTarget', { targetId }).catch(() => undefined);
   }
 
@@ -97,7 +97,7 @@ export class Pages {
   }
 
   async #refuse(page: Page, url: string): Promise<void> {
-    // The browser's own menu opens links too.
+    // Links can also be opened from the browser's context menu.
     if (/^https?:/i.test(url)) this.#openExternal(url);
     await releaseOpener(page.session);
     this.close(page);

@@ -7,7 +7,7 @@ const WATCH_MS = 1000;
 const SETTLE_STEP_MS = 20;
 const SETTLE_LIMIT_MS = 160;
 
-/** The frame around the page. Every operation waits until the window is there. */
+/** Controls the native window. Every method waits until the window exists. */
 export class ShellWindow {
   readonly #page: Promise<Page>;
 
@@ -31,13 +31,13 @@ export class ShellWindow {
     }));
   }
 
-  /** Leaves the maximised state first: the browser places no other window. */
+  /** Restores the window first, because the browser only positions windows in the normal state. */
   async setBounds({ x, y, width, height }: Bounds): Promise<void> {
     await this.setState('normal');
     await this.#change({ left: x, top: y, width, height });
   }
 
-  /** Answers the state afterwards, which the desktop may have refused to change. */
+  /** Returns the resulting state, since the window manager may refuse the change. */
   async setState(state: WindowState): Promise<WindowState> {
     let { state: current } = await this.getPlacement();
     if (current === state) return current;
@@ -49,7 +49,7 @@ export class ShellWindow {
     return current;
   }
 
-  /** Whether the user has it before him, so that he sees what happens in it. */
+  /** Whether the window is focused and not minimized. */
   async isForeground(): Promise<boolean> {
     const { session } = await this.#page;
     if ((await this.getPlacement()).state === 'minimized') return false;
@@ -70,7 +70,7 @@ export class ShellWindow {
     await session.send('Page.close');
   }
 
-  /** Reports each new placement, whoever caused it. */
+  /** Reports every placement change, whether made by the user or by code. */
   async watch(listener: (placement: WindowPlacement) => void): Promise<void> {
     const { session } = await this.#page;
     let last = '';
@@ -81,7 +81,7 @@ export class ShellWindow {
       last = text;
     };
     const checkOpenWindow = () => void check().catch(() => undefined);
-    // The browser reports a new size at once and a new position never.
+    // The browser reports resizes but not moves, so the position is polled.
     session.on('Page.frameResized', checkOpenWindow);
     const timer = setInterval(checkOpenWindow, WATCH_MS);
     void session.closed.then(() => clearInterval(timer));

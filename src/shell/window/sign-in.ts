@@ -10,13 +10,12 @@ export interface SignInPage {
   url: string;
   callback: string;
   signal: AbortSignal;
-  /** Another proxy than the browser's own. */
+  /** Used instead of the proxy that the browser was started with. */
   detour?: BrowserProxy;
-  /** What the proxy may ask for. */
   proxyAccess(): Promise<ProxyAccess | undefined>;
 }
 
-/** Shows an authorisation page; answers the callback address that it led to, or null when it was closed before. */
+/** Shows an authorization page. Resolves with the callback URL that it redirects to, or null if it is closed first. */
 export async function showSignIn(
   { pages, window }: { pages: Pages; window: ShellWindow },
   { url, callback, signal, detour, proxyAccess }: SignInPage,
@@ -32,7 +31,7 @@ export async function showSignIn(
     return waitForCallback(popup, url, callback);
   };
   try {
-    // What is said to a window fails only when it has been closed.
+    // Commands to the popup fail only when it has been closed.
     return await Promise.race([reached().catch(() => closed), closed]);
   } finally {
     signal.removeEventListener('abort', close);
@@ -50,7 +49,7 @@ async function centre(popup: ShellWindow, window: ShellWindow): Promise<void> {
   });
 }
 
-/** Nobody listens at the callback address: the browser hands the request to us instead. */
+/** No server listens at the callback URL; the request is intercepted in the browser. */
 async function waitForCallback({ session }: Page, url: string, callback: string): Promise<string> {
   const reached = new Promise<string>((resolve) => {
     session.on('Fetch.requestPaused', ({ requestId, request }) => {
@@ -58,10 +57,10 @@ async function waitForCallback({ session }: Page, url: string, callback: string)
       else session.send('Fetch.continueRequest', { requestId }).catch(() => undefined);
     });
   });
-  // The browser tells what a proxy asks for only where it hands us the request as well.
+  // The browser reports proxy auth challenges only for intercepted requests.
   await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true });
   await session.send('Runtime.runIfWaitingForDebugger');
-  // Its answer would wait for a callback that is reached without a click.
+  // Not awaited: it would never resolve if the page redirects straight to the callback.
   session.send('Page.navigate', { url }).catch(() => undefined);
   return reached;
 }

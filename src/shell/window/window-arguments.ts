@@ -2,9 +2,9 @@ import { PAGE_HOST, PAGE_URL } from '../page-origin.ts';
 import type { Bounds } from './bounds.ts';
 
 export interface WindowArguments {
-  /** The port on which the page is served today. */
+  /** The port of the page server. */
   pagePort: number;
-  /** Where the window appears. */
+  /** Initial window bounds. */
   bounds?: Bounds;
   headless: boolean;
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
@@ -17,15 +17,15 @@ const DISABLED_FEATURES = [
   'FluentScrollbar',
   'FluentOverlayScrollbar',
   'Translate',
-  // With it the browser compiles the page's scripts anew at each start and passes over what it has kept of them.
+  // This feature bypasses the code cache, so the page's scripts would be recompiled at each start.
   'BackgroundResourceFetch',
 ];
 
-/** Makes a browser the application's window. */
+/** Arguments that run the browser as the application's window. */
 export function windowArguments({ pagePort, bounds, headless, debugPort }: WindowArguments): string[] {
   return [
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${pagePort}`,
-    // Hides the bar that warns of the rule above.
+    // Hides the warning bar about the flag above.
     '--test-type',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',

@@ -2,10 +2,10 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { AutoLaunch, AutoLaunchEntry } from '../auto-launch.ts';
 
-/** Desktops keep an entry that the user has switched off in their own settings. */
+/** Desktops mark an entry like this when the user disables it in their settings. */
 const SWITCHED_OFF = /^\s*(?:Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$/m;
 
-/** Desktop entries in the folder that every desktop looks through at sign-in. */
+/** Manages desktop entries in the XDG autostart folder. */
 export function createAutoLaunch(configDir: string): AutoLaunch {
   const fileOf = ({ id }: AutoLaunchEntry) => join(configDir, 'autostart', `${id}.desktop`);
   return {
@@ -26,7 +26,7 @@ function desktopEntry({ name, launch }: AutoLaunchEntry): string {
   return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${launch.map(quoteArgument).join(' ')}\nTerminal=false\n`;
 }
 
-/** Quoted for the command line, and then once more as every text of an entry. */
+/** Quotes for the command line, then escapes again as a desktop entry value. */
 function quoteArgument(argument: string): string {
   const quoted = `"${argument.replaceAll(/["`$\\]/g, String.raw`\$&`)}"`;
   return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
 import { runTool } from '../run-tool.ts';
 
-// Some desktops keep the opener running for as long as the opened program.
+// On some desktops xdg-open runs until the opened program exits.
 const OPENER_LIMIT_MS = 3000;
 
-/** Opens a file, a folder or an address with the program that the desktop knows for it. */
+/** Opens a file, folder or URL with the default program. */
 export function openWithDesktop(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
@@ -41,7 +41,7 @@ async function askForFiles(kind: string[], startPath: string | undefined): Promi
 
 const CLIPBOARD_LIMIT_MS = 2000;
 
-/** A clipboard without files, and a desktop without the tool, have none to give. */
+/** Returns an empty string if the clipboard has no files or xclip is missing. */
 export async function readClipboardUriList(): Promise<string> {
   const args = ['-selection', 'clipboard', '-target', 'text/uri-list', '-out'];
   const answer = await runTool('xclip', args, { timeoutMs: CLIPBOARD_LIMIT_MS }).catch(() => undefined);

@@ -6,11 +6,11 @@ import { channelName } from '../channel-name.ts';
 export interface Folders {
   appData: string;
   documents: string;
-  /** Keys lie apart from the data that they seal. */
+  /** Keys are stored separately from the data that they encrypt. */
   keys: string;
 }
 
-/** Everything lies inside `root` when one is given, else where the desktop's rules put it. */
+/** Uses `root` for everything if given, otherwise the XDG directories. */
 export function findFolders(root: string | undefined, env: NodeJS.ProcessEnv): Folders {
   if (root) return { appData: root, documents: join(root, 'Documents'), keys: join(root, 'keys') };
   const home = homedir();
@@ -25,15 +25,15 @@ function documentsFolder(config: string, home: string): string {
     const folder = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(settings)?.[1]?.replace('$HOME', home);
     if (folder) return folder;
   } catch {
-    // No such file on a system without a desktop.
+    // The file doesn't exist on systems without a desktop.
   }
   return join(home, 'Documents');
 }
 
-// Longer socket paths are cut without an error, so that two different ones may meet.
+// Long socket paths are silently truncated, which could make two of them collide.
 const MAX_RUNTIME_FOLDER = 60;
 
-/** The socket file for a key, in a folder that only this user may enter. */
+/** Returns the socket path for a key, in a folder that only the current user can access. */
 export function socketPath(key: string, root: string | undefined, env: NodeJS.ProcessEnv): string {
   const runtime = env.XDG_RUNTIME_DIR;
   const folder =

@@ -71,7 +71,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
   };
 }
 
-/** The text of the first file that exists and isn't empty. */
+/** Returns the content of the first file that exists and isn't empty. */
 async function readFirst(paths: string[]): Promise<string | undefined> {
   for (const path of paths) {
     const text = await readFile(path, 'utf8').catch(() => '');

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { chmod } from 'node:fs/promises';
 import { type InstallerLaunch, installerSpawnArgs } from '../installer.ts';
 
-/** Runs an installer with the user's own rights, and lets it outlive the application. */
+/** Runs the installer detached and without elevation. */
 export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   await chmod(launch.path, 0o700);
   const installer = spawn(launch.path, installerSpawnArgs(launch), { detached: true, stdio: 'ignore' });

@@ -9,7 +9,7 @@ import { createLinuxPlatform } from './index.ts';
 import { retentionPruneCount } from './presence.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 
-describe.runIf(process.platform === 'linux')('the Linux side', () => {
+describe.runIf(process.platform === 'linux')('Linux platform', () => {
   let dir: string;
 
   beforeEach(async () => {
@@ -18,9 +18,9 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
 
   afterEach(() => rm(dir, { recursive: true }));
 
-  test('a tree ends whole, with the children whose parent has gone', async () => {
+  test('killTree kills all descendants, including orphans', async () => {
     const platform = createLinuxPlatform(dir, process.env);
-    // The inner shell ends at once and leaves a sleeper that belongs to nobody; another one ignores signals.
+    // The inner shell exits at once and orphans its child; another child ignores signals.
     const script = `sh -c 'sleep 300 & echo $!'; (trap '' TERM INT; sleep 300) & echo $!; echo $$; wait`;
     const child = spawn('sh', ['-c', script], { detached: platform.childrenLeadGroups });
     let output = '';
@@ -34,7 +34,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await platform.killTree(0);
   });
 
-  test('what starts at sign-in is started with its own arguments', async () => {
+  test('the auto-launch entry preserves its arguments', async () => {
     const { autoLaunch } = createLinuxPlatform(dir, process.env);
     const output = join(dir, 'output');
     const argument = 'a "b" $HOME `id` \\ 100% 中';
@@ -46,7 +46,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
 
     const file = join(dir, 'autostart/pelvo.desktop');
     const text = await readFile(file, 'utf8');
-    // Once unescaped, the rules for quotes are those of the shell.
+    // After unescaping, the quoting rules match the shell's.
     const command = /^Exec=(.*)$/m.exec(text)![1]!.replaceAll('\\\\', '\\').replaceAll('%%', '%');
     await once(spawn('sh', ['-c', command]), 'exit');
     expect(await readFile(output, 'utf8')).toBe(argument);
@@ -58,7 +58,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     expect(await readdir(join(dir, 'autostart'))).toEqual([]);
   });
 
-  test('processes are found by program, a script by its own name', async () => {
+  test('lists processes by executable name, and scripts by script name', async () => {
     const platform = createLinuxPlatform(dir, process.env);
     const program = join(dir, 'agent-program');
     const script = join(dir, 'agent-script');
@@ -66,7 +66,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await writeFile(script, `#!${process.execPath}\nconsole.log(1); setInterval(() => {}, 1000);\n`);
     await chmod(script, 0o755);
     const children = [spawn(program, ['-c', 'echo 1; read answer']), spawn(script, ['x'])];
-    // An editor that holds the script's path is not the script.
+    // A process that only has the script's path as an argument must not match.
     children.push(spawn('sh', ['-c', 'echo 1; sleep 300; :', script]));
     await Promise.all(children.map((child) => once(child.stdout, 'data')));
 
@@ -78,7 +78,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await Promise.all(children.map((child) => platform.killTree(child.pid!)));
   });
 
-  test('a sealed secret opens on this computer only, and only unchanged', async () => {
+  test('a secret decrypts only with the same key and unmodified data', async () => {
     const platform = createLinuxPlatform(dir, process.env);
     const sealed = await Promise.all(['密码', ''].map(platform.protect));
     expect(sealed.join()).not.toContain('密码');
@@ -91,13 +91,13 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     const [key] = await readdir(join(dir, 'keys'));
     expect((await stat(join(dir, 'keys', key!))).mode & 0o777).toBe(0o600);
 
-    // A damaged key opens nothing any more, but the next secret needs one.
+    // A corrupt key is replaced so that new secrets can be encrypted.
     await writeFile(join(dir, 'keys', key!), 'half');
     expect(await platform.unprotect(await platform.protect('新的'))).toBe('新的');
     expect(await readdir(join(dir, 'keys'))).toHaveLength(2);
   });
 
-  test('channels are private, short, and differ between data folders', async () => {
+  test('socket paths are private, short and unique per data folder', async () => {
     const env = { XDG_RUNTIME_DIR: join(dir, 'x'.repeat(200)) };
     const paths = ['a', 'b'].flatMap((name) =>
       ['one', 'two'].map((key) => createLinuxPlatform(join(dir, name), env).pipePath(key)),
@@ -119,13 +119,13 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await withProgram('zenity', dialog, async () => expect(await selectDirectory('/home')).toBe(answer));
   });
 
-  test('a dialog that could not open is no closed dialog', async () => {
+  test('a dialog that fails to open rejects instead of counting as cancelled', async () => {
     await withProgram('zenity', 'echo "cannot open display: " >&2; exit 1', () =>
       expect(selectDirectory()).rejects.toThrow('cannot open display'),
     );
   });
 
-  test('addresses open in the browser, other schemes never', async () => {
+  test('opens web URLs and rejects other schemes', async () => {
     const platform = createLinuxPlatform(dir, process.env);
     await withProgram('xdg-open', `echo "$1" > ${dir}/opened`, async () => {
       await platform.openExternal('https://example.com/a b');
@@ -136,7 +136,7 @@ describe.runIf(process.platform === 'linux')('the Linux side', () => {
     await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('code 2'));
   });
 
-  /** Puts a program of ours first on the path. */
+  /** Puts a fake program first on PATH. */
   async function withProgram(name: string, script: string, run: () => Promise<unknown>) {
     const path = process.env.PATH;
     await writeFile(join(dir, name), `#!/bin/sh\n${script}\n`);
@@ -155,7 +155,7 @@ test.each([
   ['http://a.test', 'http://one:1'],
   ['http://b.near.test', undefined],
   ['http://localhost:80', undefined],
-])('the environment takes %s to %s', (url, proxy) => {
+])('the proxy variables route %s through %s', (url, proxy) => {
   const env = { http_proxy: 'one:1', HTTPS_PROXY: 'http://two:2', NO_PROXY: 'other, .near.test' };
   expect(proxyFromEnvironment(url, env)).toBe(proxy);
   expect(proxyFromEnvironment(url, { all_proxy: 'socks5://three:3' })).toBeUndefined();
@@ -167,7 +167,7 @@ test.each([
   { ages: [12, 11], pruned: 2 },
   { ages: [2, 1], pruned: 0 },
   { ages: [], pruned: 0 },
-])('of notifications shown $ages seconds ago $pruned are given up', ({ ages, pruned }) => {
+])('of the notifications aged $ages seconds, prunes $pruned', ({ ages, pruned }) => {
   const entries = ages.map((age) => ({ at: 100 - age }));
   expect(retentionPruneCount(entries, 100, 2, 10)).toBe(pruned);
 });

@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { type DesktopNotification, type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
 
-/** A notification whose click is still waited for. */
+/** A notification that can still be clicked. */
 interface Retained {
   notification: AbortController;
   /** When it was shown. */
@@ -16,7 +16,7 @@ const NOTIFY_RETENTION_MS = 60 * 60 * 1000;
 const TOOL_LIMIT_MS = 3000;
 const SOUND = '--hint=string:sound-name:message-new-instant';
 
-/** Speaks to the desktop through its usual tools; a desktop without one of them goes without what it shows. */
+/** Uses common desktop tools. If one is missing, its feature is unavailable. */
 export function openPresence(options: PresenceOptions): DesktopPresence {
   const tray = startTray(options);
   const retained: Retained[] = [];
@@ -55,7 +55,7 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
   };
 }
 
-/** How many of the entries, the oldest first, are too many or too old. */
+/** Returns how many entries to drop from the start of an oldest-first list to meet the count and age limits. */
 export function retentionPruneCount(
   entries: { at: number }[],
   now: number,
@@ -70,7 +70,7 @@ function startTray(options: PresenceOptions): ChildProcess {
   const menu = options.trayMenu.map(({ label }, index) => `${label}!echo menu ${index}`).join('|');
   const texts = [`--image=${options.iconPath}`, `--text=${options.name}`, `--menu=${menu}`];
   const icon = ['yad', '--notification', '--listen', '--command=echo tray', ...texts];
-  // The icon must not outlive an application that was killed.
+  // Removes the icon even if the application is killed.
   const tray = spawn('setpriv', ['--pdeathsig', 'TERM', ...icon], { stdio: ['pipe', 'pipe', 'ignore'] });
   tray.on('error', () => undefined);
   createInterface(tray.stdout).on('line', (line) => hearPresence(line, options));
@@ -87,7 +87,7 @@ async function demandAttention(pid: number): Promise<void> {
   if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_LIMIT_MS });
 }
 
-/** Servers read the text below the title as markup. */
+/** Notification servers parse the body as markup. */
 function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

@@ -13,11 +13,11 @@ interface ProcessState {
 
 const KILL_LIMIT_MS = 3000;
 
-/** Undefined for a process that has gone. */
+/** Returns undefined if the process no longer exists. */
 function readState(pid: number): ProcessState | undefined {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The program's name stands in brackets and may hold anything, brackets too.
+    // The program name is in parentheses and may itself contain them.
     const [state, ppid, group, session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     return { pid, state: state!, ppid: Number(ppid), group: Number(group), session: Number(session) };
   } catch {
@@ -32,7 +32,7 @@ function listStates(): ProcessState[] {
     .filter((state) => state !== undefined);
 }
 
-/** A zombie has ended and only waits for its parent to ask. */
+/** A zombie has exited and is only waiting to be reaped. */
 function isRunning(state: ProcessState | undefined): boolean {
   return state !== undefined && state.state !== 'Z' && state.state !== 'X';
 }
@@ -42,8 +42,8 @@ export function isAlive(pid: number): boolean {
 }
 
 /**
- * Adds to `tree` every process that one of its members started. A child whose parent has ended belongs to
- * the init process; its group and session still name the member that led them.
+ * Adds all descendants of its members to `tree`. An orphan is reparented to init, but its group and session still
+ * identify its ancestor.
  */
 function growTree(tree: Set<number>, states: ProcessState[]): void {
   let size: number;
@@ -59,7 +59,7 @@ export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
   const tree = new Set([pid]);
   const deadline = Date.now() + KILL_LIMIT_MS;
-  // Again until none is left: a member may start another one while the list is read.
+  // Repeat, because a member may spawn another process while the list is read.
   while (Date.now() < deadline) {
     const states = listStates();
     growTree(tree, states);
@@ -74,7 +74,7 @@ function kill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended by itself, or belongs to another user.
+    // It has already exited or belongs to another user.
   }
 }
 
@@ -88,7 +88,7 @@ export async function listProcesses(...imageNames: string[]): Promise<ProcessEnt
     });
 }
 
-/** A script that was started by its name runs as its interpreter, with the script's path as first argument. */
+/** A script with a shebang runs as its interpreter, with the script's path as the first argument. */
 function isScriptRun([interpreter, script]: string[]): boolean {
   try {
     return readFileSync(script!, 'utf8').startsWith(`#!${interpreter}`);
@@ -105,7 +105,7 @@ function readCommandLine(pid: number): string[] {
   }
 }
 
-/** Empty for processes of the system and of other users. */
+/** Returns an empty string for kernel threads and other users' processes. */
 function executableOf(pid: number): string {
   try {
     return readlinkSync(`/proc/${pid}/exe`).replace(/ \(deleted\)$/, '');

@@ -1,6 +1,6 @@
 import { isLoopbackHost, isProxyBypassedHost } from '#shared/network/hosts';
 
-/** The environment says it in small letters, or in capitals. */
+/** Lowercase variables take precedence over uppercase ones. */
 export function proxyFromEnvironment(address: string, env: NodeJS.ProcessEnv): string | undefined {
   const { protocol, hostname } = new URL(address);
   const setting = (name: string) => env[name] || env[name.toUpperCase()] || undefined;

@@ -6,7 +6,7 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** The value that the first caller ever stored under this name; only the user may read it. */
+/** Reads the stored value, creating it on first use. Only the current user can read the file. */
 export function storedOnce(folder: string, name: string, make: () => Buffer): Buffer {
   const path = join(folder, name);
   try {
@@ -18,7 +18,7 @@ export function storedOnce(folder: string, name: string, make: () => Buffer): Bu
   const temporary = `${path}.${process.pid}`;
   writeFileSync(temporary, make(), { mode: 0o600 });
   try {
-    // A link fails when another process was faster, and never shows a half-written file.
+    // Linking is atomic and fails if another process created the file first.
     linkSync(temporary, path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
@@ -32,7 +32,7 @@ function readKey(folder: string): Buffer {
   const read = () => storedOnce(folder, 'seal.key', () => randomBytes(KEY_BYTES));
   const key = read();
   if (key.length === KEY_BYTES) return key;
-  // What it sealed is lost; without a new key nothing could be sealed any more.
+  // The old secrets are lost, but a new key is needed to encrypt new ones.
   renameSync(join(folder, 'seal.key'), join(folder, `seal.key.damaged-${Date.now()}`));
   return read();
 }

@@ -4,9 +4,9 @@ import { runRegistryTool } from './registry.ts';
 
 const VERSION = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
 const RUN = `${VERSION}\\Run`;
-/** Holds what the user has switched off in the Task Manager. */
+/** Records which entries the user has disabled in Task Manager. */
 const APPROVED = `${VERSION}\\Explorer\\StartupApproved\\Run`;
-/** Off when the first byte is odd. */
+/** An odd first byte means disabled. */
 const SWITCHED_OFF = /REG_BINARY\s+[\da-f][13579bdf]/i;
 
 export function createAutoLaunch(registry = runRegistryTool): AutoLaunch {
@@ -27,7 +27,7 @@ export function createAutoLaunch(registry = runRegistryTool): AutoLaunch {
         return;
       }
       await change(['add', RUN, '/v', id, '/t', 'REG_SZ', '/d', launch.map(quoteArgument).join(' '), '/f']);
-      // Fails when the user never switched it off.
+      // Fails harmlessly if the user never disabled the entry.
       await registry(['delete', APPROVED, '/v', id, '/f']);
     },
   };

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const HEADER_BYTES = 22;
 
-/** Keeps an icon file of the picture in the data directory; answers nothing when it can't. */
+/** Creates an ICO copy of the image in the data directory. Returns its path, or undefined on failure. */
 export async function ensureBrandIco(pngPath: string, dataDir: string): Promise<string | undefined> {
   const target = join(dataDir, 'pelvo-devu-notify.ico');
   try {
@@ -12,7 +12,7 @@ export async function ensureBrandIco(pngPath: string, dataDir: string): Promise<
     if (icon && icon.mtimeMs >= picture.mtimeMs) return target;
     const bytes = await readFile(pngPath);
     await mkdir(dirname(target), { recursive: true });
-    // A picture that is an icon file already is taken as it is.
+    // A source that is not a PNG is assumed to be an ICO already.
     await writeFile(`${target}.new`, bytes.subarray(0, 8).equals(PNG_SIGNATURE) ? pngBufferToIco(bytes) : bytes);
     await rename(`${target}.new`, target);
     return target;
@@ -21,9 +21,9 @@ export async function ensureBrandIco(pngPath: string, dataDir: string): Promise<
   }
 }
 
-/** An icon file holds a PNG unchanged behind a header. */
+/** An ICO file can embed an unmodified PNG after its header. */
 function pngBufferToIco(png: Buffer): Buffer {
-  // One byte each, in which 0 stands for 256 and more.
+  // Width and height are one byte each; 0 means 256 or more.
   const size = (offset: number) => (png.length < 24 || png.readUInt32BE(offset) >= 256 ? 0 : png.readUInt32BE(offset));
   const header = Buffer.alloc(HEADER_BYTES);
   header.writeUInt16LE(1, 2);

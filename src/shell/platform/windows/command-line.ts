@@ -1,4 +1,4 @@
-/** As programs on Windows take their command line apart. */
+/** Quotes an argument according to the Windows command-line parsing rules. */
 export function quoteArgument(argument: string): string {
   return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 }

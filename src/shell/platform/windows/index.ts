@@ -28,7 +28,7 @@ import {
 import { createWindowsTerminalTools } from './terminal.ts';
 
 const LIMIT_MS = 20_000;
-// The user may take as long as he likes.
+// For dialogs, which wait for the user.
 const WITHOUT_LIMIT = 0;
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
@@ -102,7 +102,7 @@ async function listDrives(): Promise<string[]> {
   return roots.filter((_, index) => isFolder[index]);
 }
 
-/** Often moved into the folder of a cloud drive. */
+/** Read from the registry because it is often redirected to a cloud drive. */
 function documentsFolder(env: NodeJS.ProcessEnv): string {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
   try {

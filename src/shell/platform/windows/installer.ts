@@ -8,7 +8,7 @@ import { runTool } from '../run-tool.ts';
 import { quoteArgument } from './command-line.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 
-/** Starts an installer with administrator rights; it goes on by itself. The user is asked first, for as long as he likes. */
+/** Starts the installer detached and elevated. Waits for the elevation prompt without a timeout. */
 export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   const script = buildElevatedInstallerScript(launch.path, installerSpawnArgs(launch));
   const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', encodedPowershellArgs(script));
@@ -21,7 +21,7 @@ export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   throw new Error(`${said}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
 }
 
-/** A virus scanner may hold the new file for a moment: those failures (32 and 33) are tried again. */
+/** Retries on errors 32 and 33 (sharing and lock violations), since a virus scanner may briefly lock the file. */
 export function buildElevatedInstallerScript(path: string, args: string[]): string {
   return `
 $ErrorActionPreference='Stop'

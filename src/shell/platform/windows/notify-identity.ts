@@ -21,8 +21,8 @@ const STAMP_LIMIT_MS = 20_000;
 const CLASSES = 'HKCU\\SOFTWARE\\Classes';
 
 /**
- * Notifications bear the application's name and icon, and their clicks reach it, only when the Start menu and the
- * registry know both. Never fails.
+ * Registers the application in the Start menu and the registry. Windows needs both to show its name and icon on
+ * notifications and to deliver clicks. Never rejects.
  */
 export async function ensureWindowsNotifyIdentity(
   { name, appId, activatorId, iconPath, dataDir, launch }: Omit<PresenceOptions, 'log'>,
@@ -58,7 +58,7 @@ async function registerAumidDisplay(displayName: string, aumid: string, iconUri:
   );
 }
 
-/** What the system starts for a click on a notification of an application that has ended. */
+/** Registers the command that Windows runs when a notification is clicked after the application has exited. */
 async function registerToastActivatorLocalServer(clsid: string, command: string): Promise<boolean> {
   const key = `${CLASSES}\\CLSID\\${clsid}\\LocalServer32`;
   return succeeds(runRegistryTool(['add', key, '/ve', '/t', 'REG_SZ', '/d', command, '/f']));
@@ -74,7 +74,7 @@ function succeeds(run: Promise<{ code: number }>): Promise<boolean> {
 const APP_MODEL = '9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3';
 const SUMMARY = 'F29F85E0-4FF9-1068-AB91-08002B27B3D9';
 
-/** Writes the shortcut over an older one, which keeps its place where the user has pinned it. */
+/** Overwrites an existing shortcut in place, so that it stays pinned. */
 export function buildLnkIdentityScript(shortcut: IdentityShortcut): string {
   const { shortcutPath, launch, aumid, displayName, iconPath, toastClsid } = shortcut;
   const [program = '', ...args] = launch;
@@ -106,7 +106,7 @@ using System.Runtime.InteropServices.ComTypes;
 [ComImport, Guid("00021401-0000-0000-C000-000000000046")]
 public class ShellLink { }
 
-// The order of the operations is the system's; those without a name are not used.
+// Methods must be in vtable order. The numbered ones are unused placeholders.
 [ComImport, Guid("000214F9-0000-0000-C000-000000000046"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
 public interface IShellLink {
   void _0(); void _1(); void _2(); void _3();

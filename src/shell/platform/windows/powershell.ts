@@ -1,4 +1,4 @@
-/** A text as PowerShell reads it back unchanged: four typographic marks end a quoted text like the plain one. */
+/** Quotes a PowerShell string literal. Four typographic quotes also end a literal, so they are escaped too. */
 export function psLiteral(text: string): string {
   return `'${text.replaceAll(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`;
 }
@@ -7,7 +7,7 @@ export function powershellArgs(script: string): string[] {
   return ['-NoProfile', '-NonInteractive', '-Command', `[Console]::OutputEncoding=[Text.Encoding]::UTF8; ${script}`];
 }
 
-/** For scripts of many lines, whose quotes no command line would keep. */
+/** For multi-line scripts, whose quotes would not survive the command line. */
 export function encodedPowershellArgs(script: string): string[] {
   const encoded = Buffer.from(script, 'utf16le').toString('base64');
   return ['-NoProfile', '-STA', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];

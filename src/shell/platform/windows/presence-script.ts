@@ -8,8 +8,8 @@ type Appearance = Pick<PresenceOptions, 'name' | 'appId' | 'activatorId' | 'icon
 const ICON_SIZE = 30;
 
 /**
- * Shows the icon with its menu and then does what it reads: {"toast": XML} and {"flash": PID}, one a line. It writes
- * down what the user chooses, and ends with its input.
+ * Builds the tray helper. It reads one command per line from stdin, {"toast": XML} or {"flash": PID}, writes the user's
+ * clicks to stdout, and exits when stdin closes.
  */
 export function presenceScript({ name, appId, activatorId, iconPath, trayMenu }: Appearance): string {
   const menu = trayMenu.map(
@@ -51,7 +51,7 @@ $tray.Visible=$true
 $tray.Dispose()`.trim();
 }
 
-/** The system starts the activator's class by its id and hands it the key of the notification that was clicked. */
+/** Windows activates the class by its id and passes it the key of the clicked notification. */
 function desktopTypes(activatorId: string): string {
   return `
 using System;
@@ -84,7 +84,7 @@ public static class Desktop {
 
   static readonly TextWriter output = new StreamWriter(Console.OpenStandardOutput()) { AutoFlush = true };
 
-  // The click gives this process the right to bring a window forward; the browser needs it.
+  // The click lets this process take the foreground. Pass that right on to the browser.
   public static void Tell(string choice) { AllowSetForegroundWindow(-1); output.WriteLine(choice); }
 
   public static void HearClicks() {
@@ -92,14 +92,14 @@ public static class Desktop {
       RegistrationClassContext.LocalServer, RegistrationConnectionType.MultipleUse);
   }
 
-  // 14: the button flashes, until the window comes to the front.
+  // Flags 14: flash the taskbar button until the window is in the foreground.
   public static void Flash(int process) {
     var info = new FlashInfo { Window = Process.GetProcessById(process).MainWindowHandle, Flags = 14 };
     info.Size = Marshal.SizeOf(info);
     FlashWindowEx(ref info);
   }
 
-  // Orders are read beside the window's messages and carried out among them.
+  // Commands are read on a background thread and executed on the UI thread.
   public static void Listen(Action<string> obey) {
     var messages = new Form();
     var handle = messages.Handle;

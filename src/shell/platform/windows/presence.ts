@@ -6,14 +6,14 @@ import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 
-/** One script shows everything for as long as the application runs. */
+/** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
   const { log } = options;
   void ensureWindowsNotifyIdentity(options, appDataDir).then(({ ok }) => {
     if (!ok) log.warn('[notify] 系统未登记应用的通知身份');
   });
 
-  // Otherwise PowerShell itself would read what is meant for the script.
+  // Stops PowerShell from consuming the script's stdin.
   const args = ['-InputFormat', 'None', ...encodedPowershellArgs(presenceScript(options))];
   const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
   script.on('error', (error) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`));

@@ -17,13 +17,13 @@ export async function killTree(pid: number): Promise<void> {
     const coreStartedAt = Math.floor(Date.now() - process.uptime() * 1000);
     await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)));
   } catch {
-    // Nobody could do more about it.
+    // Best effort: there is no other way to kill it.
   }
 }
 
 /**
- * What a process has started still names it as its parent when it has gone. Its number may have belonged to another
- * one before, whose children must go on: those are older.
+ * Orphans keep the id of their exited parent. The id may have been used by an earlier process, so children created
+ * before `since` are spared.
  */
 export function endOrphansScript(parentPid: number, since: number): string {
   return (
@@ -58,7 +58,7 @@ export function processListScript(imageNames: string[]): string {
 export function parseProcessList(output: string): ProcessEntry[] {
   if (!output.trim()) return [];
   const parsed: unknown = JSON.parse(output);
-  // A single process is printed without a list around it.
+  // A single process is printed as an object instead of an array.
   const items = (Array.isArray(parsed) ? parsed : [parsed]) as (Record<string, unknown> | null)[];
   return items.flatMap((item) => {
     if (typeof item?.ProcessId !== 'number') return [];

@@ -4,7 +4,7 @@ import { parseRegistryValue } from './registry.ts';
 
 export const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
-/** What is set for the user's connections, read from the registry tool's output. */
+/** Returns the proxy for a URL, given the reg.exe output for the user's Internet Settings. */
 export function findProxy(settings: string, address: string): string | undefined {
   const { protocol, hostname } = new URL(address);
   const setting = parseRegistryValue(settings, 'ProxyServer');
@@ -19,7 +19,7 @@ export function findProxy(settings: string, address: string): string | undefined
   return /^https?:\/\//i.test(server) ? server : `http://${server}`;
 }
 
-/** The exceptions are patterns with "*"; "<local>" stands for every name without a dot. */
+/** Exceptions are patterns with "*" wildcards. "<local>" matches any name without a dot. */
 function isExcepted(hostname: string, exceptions = ''): boolean {
   return exceptions.split(';').some((entry) => {
     const pattern = entry.trim().replace(/^https?:\/\//i, '');
@@ -29,12 +29,12 @@ function isExcepted(hostname: string, exceptions = ''): boolean {
   });
 }
 
-/** A script of the network's administrator may choose the proxy; only the system can run it. */
+/** Whether a PAC script selects the proxy, in which case the system has to evaluate it. */
 export function hasProxyScript(settings: string): boolean {
   return Boolean(parseRegistryValue(settings, 'AutoConfigURL'));
 }
 
-/** Prints the proxy's address, or nothing. */
+/** The script prints the proxy URL, or nothing for a direct connection. */
 export function proxyScript(address: string): string {
   return [
     "$ErrorActionPreference='Stop'",

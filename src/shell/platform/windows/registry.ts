@@ -22,7 +22,7 @@ export function parseRegistryValue(output: string, name: string): string | undef
   return undefined;
 }
 
-/** Replaces "%NAME%" as the system does. */
+/** Expands "%NAME%" references and leaves unknown ones unchanged. */
 export function expandVariables(text: string, env: NodeJS.ProcessEnv): string {
   return text.replaceAll(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

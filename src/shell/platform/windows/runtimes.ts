@@ -24,7 +24,7 @@ export const WINDOWS_RUNTIMES: RuntimeLayouts = {
   },
 };
 
-/** The system's own: another "tar" on the search path may read no ZIP. */
+/** Uses the system's tar, because another one on PATH may not support ZIP. */
 export function tarProgram(env: NodeJS.ProcessEnv): string {
   return `${env.SystemRoot ?? 'C:\\Windows'}\\System32\\tar.exe`;
 }

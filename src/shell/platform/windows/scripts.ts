@@ -1,6 +1,6 @@
 import { psLiteral } from './powershell.ts';
 
-/** Both read base64 on the standard input, where no process list shows it, and answer base64. */
+/** Both read base64 from stdin, which keeps it out of the process list, and print base64. */
 export const SEAL_SCRIPT = dataProtectionScript('Protect');
 export const UNSEAL_SCRIPT = dataProtectionScript('Unprotect');
 
@@ -13,7 +13,7 @@ function dataProtectionScript(operation: 'Protect' | 'Unprotect'): string {
   ].join('; ');
 }
 
-/** The system forgets the request (to go on, with the screen off if need be) when the process ends. */
+/** Prevents system sleep, but lets the display turn off, until the process exits. */
 export const STAY_AWAKE_SCRIPT = [
   "$ErrorActionPreference='Stop'",
   '$power=Add-Type -PassThru -Namespace PelvoDevu -Name Power -MemberDefinition ' +
@@ -31,12 +31,12 @@ export function openPathScript(path: string): string {
   return `$ErrorActionPreference='Stop'; Invoke-Item -LiteralPath ${psLiteral(path)}`;
 }
 
-/** Prints the picked folder, or nothing when the dialog was closed. */
+/** Prints the selected folder, or nothing if the dialog is cancelled. */
 export function folderDialogScript(startPath = ''): string {
   return dialogScript('FolderBrowserDialog', [`$dialog.SelectedPath=${psLiteral(startPath)}`], '$dialog.SelectedPath');
 }
 
-/** Prints the picked files, one a line. */
+/** Prints the selected files, one per line. */
 export function fileDialogScript(startPath = ''): string {
   const settings = ['$dialog.Multiselect=$true', `$dialog.InitialDirectory=${psLiteral(startPath)}`];
   return dialogScript('OpenFileDialog', settings, '$dialog.FileNames');
@@ -48,12 +48,12 @@ function dialogScript(kind: string, settings: string[], answer: string): string 
     'Add-Type -AssemblyName System.Windows.Forms',
     `$dialog=New-Object System.Windows.Forms.${kind}`,
     ...settings,
-    // Without an owner in front the dialog opens behind the window that asked for it.
+    // Without a topmost owner, the dialog opens behind the application's window.
     '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true}',
     `if($dialog.ShowDialog($owner) -eq 'OK'){${answer}}`,
   ].join('; ');
 }
 
-/** Prints the address of each file that was copied in the file manager. */
+/** Prints the URI of each file on the clipboard. */
 export const CLIPBOARD_FILES_SCRIPT =
   'Get-Clipboard -Format FileDropList | ForEach-Object { ([Uri]$_.FullName).AbsoluteUri }';

@@ -8,7 +8,7 @@ import { expandVariables, parseRegistryValue, runRegistryTool } from './registry
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
-/** Commands that users know from elsewhere. */
+/** Emulates common Unix commands. */
 const ALIASES = {
   'ls.cmd': '@echo off\r\ndir %*\r\n',
   'll.cmd': '@echo off\r\ndir %*\r\n',
@@ -21,7 +21,7 @@ const ALIASES = {
 
 export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTools {
   return {
-    // The code page of UTF-8: otherwise programs write the one of the system's language.
+    // Switch to the UTF-8 code page; otherwise programs write in the locale's encoding.
     resolveWorkspaceShell: () => ({
       program: env.ComSpec || systemPath(env, 'cmd.exe'),
       args: ['/k', 'chcp 65001>nul'],
@@ -31,13 +31,12 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
     aliases: ALIASES,
     variables: { PATHEXT: env.PATHEXT || '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.MSC' },
     interruptProcessChildren(pid) {
-      // Nobody waits for it: the user sees in the terminal what has ended.
+      // Not awaited: the user sees the result in the terminal.
       runTool(powershellPath(env), powershellArgs(endChildrenScript(pid))).catch(() => undefined);
     },
   };
 }
 
-/** Where the usual tools lie, whether they are installed or not. */
 export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, home: string): string[] {
   const below = (folder: string | undefined, ...path: string[]) =>
     folder?.trim() ? [win32.join(folder, ...path)] : [];
@@ -54,13 +53,13 @@ export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, 
   ];
 }
 
-/** Ends what runs in a shell, and leaves the shell with its console. */
+/** Kills the shell's children except its console host. */
 export function endChildrenScript(shellPid: number): string {
   const filter = psLiteral(`ParentProcessId=${shellPid} AND Name<>'conhost.exe'`);
   return `Get-CimInstance Win32_Process -Filter ${filter} | ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }`;
 }
 
-/** The machine's part comes first, as in every program that the desktop starts. */
+/** The machine PATH comes before the user's, as Windows orders them. */
 async function readWindowsPathFromRegistry(env: NodeJS.ProcessEnv): Promise<string> {
   const parts = await Promise.all(
     PATH_KEYS.map(async (key) => {

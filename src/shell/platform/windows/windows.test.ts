@@ -22,7 +22,7 @@ import {
 } from './scripts.ts';
 import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
-test('no quote of a path ends its PowerShell text', () => {
+test('escapes all quote characters in PowerShell literals', () => {
   expect(psLiteral(`a'b‘c’d‚e‛f"$x`)).toBe(`'a''b‘‘c’’d‚‚e‛‛f"$x'`);
   const path = 'C:\\Users\\O’Brien; Remove-Item x';
   for (const script of [openPathScript(path), folderDialogScript(path), fileDialogScript(path)]) {
@@ -30,18 +30,18 @@ test('no quote of a path ends its PowerShell text', () => {
   }
 });
 
-test('secrets travel on the standard input', () => {
+test('passes secrets on stdin', () => {
   for (const script of [SEAL_SCRIPT, UNSEAL_SCRIPT]) expect(script).toContain('[Console]::In.ReadToEnd()');
   expect(SEAL_SCRIPT).toContain("::Protect($data,$null,'CurrentUser')");
   expect(UNSEAL_SCRIPT).toContain("::Unprotect($data,$null,'CurrentUser')");
 });
 
-test("archives are unpacked by the system's own program, and a blocker of sleep ends with its input", () => {
+test('uses the system tar, and the sleep blocker exits when stdin closes', () => {
   expect(tarProgram({ SystemRoot: 'D:\\Windows' })).toBe('D:\\Windows\\System32\\tar.exe');
   expect(STAY_AWAKE_SCRIPT).toMatch(/SetThreadExecutionState\(\[uint32\]2147483649\); .*ReadToEnd\(\)$/);
 });
 
-test('processes are asked for by name', () => {
+test('builds the commands that list and kill processes', () => {
   expect(processListScript(['node.exe', "a'b.exe"])).toBe(
     "Get-CimInstance Win32_Process -Filter 'Name=''node.exe'' OR Name=''a''''b.exe''' | " +
       'Select-Object ProcessId,ParentProcessId,ExecutablePath,CommandLine | ConvertTo-Json -Compress',
@@ -61,11 +61,11 @@ test.each([
     [{ pid: 7, ppid: 1, exe: '', cmd: 'x y' }],
   ],
   ['[{"ProcessId":"7"},null,{"ProcessId":8}]', [{ pid: 8, ppid: 0, exe: '', cmd: '' }]],
-])('the process list %j', (output, entries) => {
+])('parses the process list %j', (output, entries) => {
   expect(parseProcessList(output)).toEqual(entries);
 });
 
-test('registry values', () => {
+test('parses and expands registry values', () => {
   const output = '\r\nHKEY_CURRENT_USER\\Key\r\n    Personal    REG_EXPAND_SZ    %USERPROFILE%\\My Documents\r\n\r\n';
   const value = parseRegistryValue(output, 'Personal');
   expect(value).toBe('%USERPROFILE%\\My Documents');
@@ -73,10 +73,10 @@ test('registry values', () => {
   expect(parseRegistryValue(output, 'Other')).toBeUndefined();
 });
 
-test('an installer is started with administrator rights and told its folder as one argument', () => {
+test('starts the installer elevated, with its folder as one argument', () => {
   const script = buildElevatedInstallerScript('C:\\Users\\O’Brien\\Setup 1.exe', ['/UPDATE', '/INSTDIR=D:\\My Apps\\']);
   expect(script).toContain("$start.FileName='C:\\Users\\O’’Brien\\Setup 1.exe'");
-  // A single backslash before the closing quote would take it into the argument.
+  // A single backslash would escape the closing quote.
   expect(script).toContain(`$start.Arguments='"/UPDATE" "/INSTDIR=D:\\My Apps\\\\"'`);
   expect(script).toContain("$start.Verb='runas'");
   expect(Buffer.from(encodedPowershellArgs(script).at(-1)!, 'base64').toString('utf16le')).toBe(script);
@@ -84,7 +84,7 @@ test('an installer is started with administrator rights and told its folder as o
 
 const IDENTITY = { appId: 'com.example', activatorId: '{8F3B9C21-0000-0000-0000-000000000000}', name: 'PelvoDevu' };
 
-test('the shortcut starts the application and tells the system who it is', () => {
+test('the shortcut launches the application and sets its identity properties', () => {
   const script = buildLnkIdentityScript({
     shortcutPath: 'C:\\Users\\O’Brien\\PelvoDevu.lnk',
     launch: ['C:\\My Apps\\node.exe', 'C:\\My Apps\\main.js'],
@@ -108,7 +108,7 @@ test('the shortcut starts the application and tells the system who it is', () =>
   ]);
 });
 
-test('what an agent writes stays text in a notification, and the script fits on a command line', () => {
+test('escapes notification text, and the tray script fits on a command line', () => {
   expect(toastXml({ title: 'a & b', body: '<audio silent="true"/>\u0000\ud800', key: 'c"1' })).toBe(
     '<toast launch="c&quot;1"><visual><binding template="ToastGeneric"><text>a &amp; b</text>' +
       '<text>&lt;audio silent=&quot;true&quot;/&gt;</text></binding></visual></toast>',
@@ -119,7 +119,7 @@ test('what an agent writes stays text in a notification, and the script fits on 
   expect(encodedPowershellArgs(script).join(' ').length).toBeLessThan(32_000);
 });
 
-test('a picture becomes an icon file, an icon file stays what it is, and a newer one replaces the old', async () => {
+test('converts a PNG to ICO, copies an ICO unchanged and refreshes a stale icon', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'icon-'));
   const source = join(dir, 'source');
   const png = Buffer.alloc(40, 7);
@@ -158,7 +158,7 @@ test.each([
   ['0x1', 'proxy:7890', 'http://10.1.2.3', undefined],
   ['0x1', 'proxy:7890', 'http://intranet', undefined],
   ['0x1', 'proxy:7890', 'http://127.0.0.1:80', undefined],
-])('the system proxy %s %s takes %s to %s', (enabled, server, url, expected) => {
+])('the system proxy %s %s routes %s through %s', (enabled, server, url, expected) => {
   const settings = internetSettings({
     ProxyEnable: `REG_DWORD    ${enabled}`,
     ProxyServer: `REG_SZ    ${server}`,
@@ -168,25 +168,25 @@ test.each([
   expect(hasProxyScript(settings)).toBe(false);
 });
 
-test('a proxy script is asked about the host alone', () => {
+test('passes only the origin to the PAC lookup', () => {
   expect(hasProxyScript(internetSettings({ AutoConfigURL: 'REG_SZ    http://corp.test/proxy.pac' }))).toBe(true);
   expect(proxyScript("wss://a.test/path'?key=secret")).toContain("[Uri]'https://a.test'");
 });
 
-test('what runs in a shell ends without the console that shows it', () => {
+test('kills the children of a shell except its console host', () => {
   expect(endChildrenScript(42)).toBe(
     "Get-CimInstance Win32_Process -Filter 'ParentProcessId=42 AND Name<>''conhost.exe''' | " +
       'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }',
   );
 });
 
-test('tools are looked for only below folders that have a name', () => {
+test('skips tool folders whose base variable is blank', () => {
   const dirs = wellKnownToolDirs({ LOCALAPPDATA: ' ', APPDATA: 'D:\\Roaming' }, 'C:\\Users\\a');
   expect(dirs).toHaveLength(7);
   expect(dirs).toContain('D:\\Roaming\\npm');
 });
 
-test('the registry starts the application at sign-in, unless the user switched that off', async () => {
+test('auto-launch uses the Run key and respects a Task Manager override', async () => {
   const version = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
   const run = `${version}\\Run`;
   const approved = `${version}\\Explorer\\StartupApproved\\Run`;
