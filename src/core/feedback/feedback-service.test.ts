@@ -13,7 +13,7 @@ import { FeedbackService } from './feedback-service.ts';
 import { packFeedbackLogs } from './log-pack.ts';
 import { composeFeedbackContent } from './submission.ts';
 
-type Answer = [status: number, body?: unknown];
+type Reply = [status: number, body?: unknown];
 
 let dir: string;
 let log: Logger;
@@ -21,17 +21,17 @@ let server: Server;
 let origin: string;
 let service: FeedbackService;
 /** Queued replies by path; the last one repeats. */
-let answers: Record<string, Answer[]>;
+let replies: Record<string, Reply[]>;
 let received: { path: string; body: Buffer }[];
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'feedback-'));
   log = createLogger(join(dir, 'logs'));
-  [answers, received] = [{}, []];
+  [replies, received] = [{}, []];
   server = createServer(async (request, response) => {
     const path = request.url!.split('?')[0]!;
     received.push({ path, body: await buffer(request) });
-    const queue = answers[path] ?? [[200, { code: 0, data: {} }]];
+    const queue = replies[path] ?? [[200, { code: 0, data: {} }]];
     const [status, body = ''] = queue.length > 1 ? queue.shift()! : queue[0]!;
     response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
   }).listen(0, '127.0.0.1');
@@ -76,10 +76,10 @@ test('adds tags and version to the content and measures its length in code point
 
 test('uploads each image to its own URL and continues after a failed upload', async () => {
   const target = (name: string) => ({ uploadUrl: `${origin}/put/${name}?signature=sign-${name}` });
-  answers['/submit'] = [
+  replies['/submit'] = [
     [200, { data: { feedbackId: 'F1', attachmentUploadList: [target('a'), target('b'), target('c')] } }],
   ];
-  answers['/put/a'] = [[403, '<Expected>sign-a</Expected>']];
+  replies['/put/a'] = [[403, '<Expected>sign-a</Expected>']];
   const attachments = ['a', 'b', 'no', 'c', 'd'].map((name) => picture(name, name === 'no' ? 'text/html' : undefined));
   await service.submit({ ...submission, srcChannel: 'other', contactInfo: ' lin@example.com ', attachments });
 
@@ -107,7 +107,7 @@ test('submits feedback without logs when packing them fails', async () => {
   expect(await mainLog()).toContain('日志打包失败，降级为无日志提交');
 });
 
-test.each<[string, Answer[], string | undefined, number]>([
+test.each<[string, Reply[], string | undefined, number]>([
   ['a temporarily unavailable service', [[503], [200, { code: 'success' }]], undefined, 2],
   ['an empty response', [[200]], undefined, 1],
   ['an HTTP error', [[400]], '反馈服务暂时无法处理请求（HTTP 400），请稍后重试', 1],
@@ -115,7 +115,7 @@ test.each<[string, Answer[], string | undefined, number]>([
   ['a nested error code without a message', [[200, { data: { code: 7 } }]], '反馈接口调用失败（code=7）', 1],
   ['an HTML response', [[200, '<html>']], '反馈接口返回了非法 JSON', 1],
 ])('%s', async (_name, given, failure, requests) => {
-  answers['/submit'] = given;
+  replies['/submit'] = given;
   const submitted = service.submit(submission);
   if (failure) await expect(submitted).rejects.toThrow(failure);
   else await submitted;
@@ -138,8 +138,8 @@ test('sends a vote with the message ids and rejects one without them', async () 
 });
 
 test('lists, reads and deletes earlier feedback', async () => {
-  answers['/query-list'] = [[200, { code: 0, data: { feedbackList: [{ feedbackId: 'F1' }] } }]];
-  answers['/query-by-id'] = [[200, { code: 0, data: { feedbackList: { feedbackId: 'F1', content: '好' } } }]];
+  replies['/query-list'] = [[200, { code: 0, data: { feedbackList: [{ feedbackId: 'F1' }] } }]];
+  replies['/query-by-id'] = [[200, { code: 0, data: { feedbackList: { feedbackId: 'F1', content: '好' } } }]];
   expect(await service.list()).toEqual({ total: 1, feedbackList: [{ feedbackId: 'F1' }] });
   await service.list({ limit: 500 });
   await service.list({ limit: 0, start: '20', type: 'PROBLEM' });

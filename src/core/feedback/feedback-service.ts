@@ -201,17 +201,17 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
   }
 
   async detail(feedbackId: string): Promise<unknown> {
-    const payload = await this.#call('/query-by-id', feedbackNumber(feedbackId));
+    const payload = await this.#call('/query-by-id', feedbackIdBody(feedbackId));
     const { feedbackList: record } = payload;
     return isFields(record) && record.feedbackId ? record : payload;
   }
 
   async receipt(feedbackId: string): Promise<void> {
-    await this.#call('/receipt', feedbackNumber(feedbackId));
+    await this.#call('/receipt', feedbackIdBody(feedbackId));
   }
 
   async remove(feedbackId: string): Promise<void> {
-    await this.#call('/delete', feedbackNumber(feedbackId));
+    await this.#call('/delete', feedbackIdBody(feedbackId));
   }
 
   async #call(path: string, body: object = {}): Promise<Fields> {
@@ -224,7 +224,7 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
   }
 }
 
-function feedbackNumber(feedbackId: string) {
+function feedbackIdBody(feedbackId: string) {
   const id = trimmed(feedbackId);
   if (!id) throw new Error('反馈编号不能为空');
   return { feedbackId: id };
@@ -235,11 +235,11 @@ function clipVoteText(text: string | undefined, maxChars: number): string | unde
   return whole && [...whole].slice(0, maxChars).join('');
 }
 
-function parseSubmitResult(answer: Fields): FeedbackSubmitResult {
-  const { feedbackId, toast, attachmentUploadList } = answer;
+function parseSubmitResult(reply: Fields): FeedbackSubmitResult {
+  const { feedbackId, toast, attachmentUploadList } = reply;
   return {
     ...(typeof feedbackId === 'string' && { feedbackId }),
-    ...parseUploadTarget(answer),
+    ...parseUploadTarget(reply),
     ...(Array.isArray(attachmentUploadList) && {
       // Invalid targets keep their position, because targets are matched to attachments by index.
       attachmentUploadList: attachmentUploadList.map((target) => (isFields(target) ? parseUploadTarget(target) : {})),

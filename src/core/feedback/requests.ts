@@ -10,6 +10,7 @@ import type { FeedbackUploadTarget } from '#shared/bridge/feedback';
 import { delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, firstText, isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 export interface FeedbackRoute {
   routes: NetworkRoutes;
@@ -51,11 +52,11 @@ export async function postFeedback(
   const reply = await withFeedbackRetry('重试', trace, () =>
     routes.requestWithProxyFallback(url, async (agent) => {
       const { status, text } = await httpRequest(url, { ...options, agent });
-      const answer = parseJson(text);
-      trace(`响应 status=${status} body=${describeReply(text, answer).slice(0, 4000)}`);
+      const parsed = parseBody(text);
+      trace(`响应 status=${status} body=${describeReply(text, parsed).slice(0, 4000)}`);
       requireSuccess(status);
-      if (!isFields(answer)) throw new Error('反馈接口返回了非法 JSON');
-      return answer;
+      if (!isFields(parsed)) throw new Error('反馈接口返回了非法 JSON');
+      return parsed;
     }),
   );
   return assertBusinessSuccess(reply);
@@ -76,10 +77,10 @@ export async function putObject(
 
   return withFeedbackRetry('上传重试', trace, () =>
     routes.requestWithProxyFallback(uploadUrl, async (agent) => {
-      const { status, text, headers: answered } = await httpRequest(uploadUrl, { ...options, agent });
-      const { etag } = answered;
+      const { status, text, headers: responseHeaders } = await httpRequest(uploadUrl, { ...options, agent });
+      const { etag } = responseHeaders;
       trace(
-        `上传响应 status=${status} etag=${etag ?? '-'} body=${describeReply(text, parseJson(text)).slice(0, 2000)}`,
+        `上传响应 status=${status} etag=${etag ?? '-'} body=${describeReply(text, parseBody(text)).slice(0, 2000)}`,
       );
       requireSuccess(status);
       return { status, etag };
@@ -96,7 +97,7 @@ async function withFeedbackRetry<T>(label: string, trace: FeedbackRoute['trace']
     try {
       return await run();
     } catch (error) {
-      if (attempt === RETRY_MAX || !isRetryableFeedbackFailure(error)) throw forUser(error);
+      if (attempt === RETRY_MAX || !isRetryableFeedbackFailure(error)) throw toUserError(error);
       const ms = retryDelayMs(attempt);
       trace(`${label} attempt=${attempt + 1}/${RETRY_MAX} delay=${ms}ms reason=${errorMessage(error)}`);
       await delay(ms);
@@ -114,7 +115,7 @@ function retryDelayMs(attempt: number): number {
 }
 
 /** Replaces low-level connection errors with a user-facing message. */
-function forUser(error: unknown): unknown {
+function toUserError(error: unknown): unknown {
   if (!isConnectError(error)) return error;
   const reason = errorCode(error) ?? errorMessage(error);
   return new Error(`无法连接反馈服务，请检查网络后重试（${reason}）`, { cause: error });
@@ -160,17 +161,13 @@ function describeJson(value: unknown): string {
 }
 
 /** The response to a rejected upload may contain the expected signature, so it is masked too. */
-function describeReply(text: string, answer: unknown): string {
-  return answer === undefined ? maskSecret(text) : describeJson(answer);
+function describeReply(text: string, parsed: unknown): string {
+  return parsed === undefined ? maskSecret(text) : describeJson(parsed);
 }
 
 /** Treats an empty body as an empty object. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text.trim() || '{}');
-  } catch {
-    return undefined;
-  }
+function parseBody(text: string): unknown {
+  return parseJson(text.trim() || '{}');
 }
 
 /** The query string of an upload URL contains its signature. */

@@ -17,7 +17,7 @@ export interface AgentFiles {
    * Call after starting the agent. Waits for it to update its files, then reapplies the settings. Returns early if the
    * signal aborts because the agent exited or the user signed out.
    */
-  settle(signal: AbortSignal): Promise<void>;
+  applyPostSyncRuntimePatches(signal: AbortSignal): Promise<void>;
 }
 
 /** Persistent storage for secrets. */

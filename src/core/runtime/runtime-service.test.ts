@@ -8,7 +8,7 @@ import { type Platform, createPlatform } from '#shell';
 import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
-import { type TestRun, layOutTestAgent, readTestRuns } from './testing/agent.ts';
+import { type TestRun, installTestAgent, readTestRuns } from './testing/agent.ts';
 
 /** Variable names allowed in a child's environment. */
 const KNOWN_NAMES =
@@ -20,7 +20,7 @@ let program: string;
 let lines: string[];
 let phases: HealthPhase[];
 let onConnectionNeeded: ReturnType<typeof vi.fn<() => void>>;
-let settle: (signal: AbortSignal) => Promise<void>;
+let applyPostSyncRuntimePatches: (signal: AbortSignal) => Promise<void>;
 let runtime: RuntimeService;
 let userLeaves: AbortController;
 
@@ -43,13 +43,13 @@ async function enter(): Promise<void> {
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'runtime-'));
   platform = createPlatform({ dataDir: root });
-  program = await layOutTestAgent(join(root, 'resources'), platform);
+  program = await installTestAgent(join(root, 'resources'), platform);
   lines = [];
   phases = [];
-  settle = async () => {};
+  applyPostSyncRuntimePatches = async () => {};
   onConnectionNeeded = vi.fn();
-  const note = (line: string) => void lines.push(line);
-  const log = { info: note, warn: note, error: note, writeAudit: () => {} };
+  const logLine = (line: string) => void lines.push(line);
+  const log = { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} };
   const resourcesDir = join(root, 'resources');
   runtime = new RuntimeService({
     resourcesDir,
@@ -69,7 +69,7 @@ beforeEach(async () => {
         platform,
         log,
       }),
-    files: { prepare: async () => {}, settle: (signal) => settle(signal) },
+    files: { prepare: async () => {}, applyPostSyncRuntimePatches: (signal) => applyPostSyncRuntimePatches(signal) },
     buildSecretsFrame: (role) => ({ role, secret: 'never-shown' }),
     proxyEnvironment: async () => ({ http_proxy: 'http://proxy.test:1' }),
     agentEnvironment: () => ({ ZARN_SKILL_TOKEN: 'skt' }),
@@ -142,7 +142,7 @@ test('two quick restarts run sequentially', async () => {
 
 test('sign-out cancels a start or restart in progress', async () => {
   const settling = vi.fn();
-  settle = (signal) => {
+  applyPostSyncRuntimePatches = (signal) => {
     settling();
     return new Promise((resolve) => signal.addEventListener('abort', () => resolve()));
   };
@@ -166,7 +166,7 @@ test('never starts a tampered executable, and repair reports why', async () => {
   await expect(runtime.repair(() => {})).rejects.toThrow('已损坏或被改动');
   expect(runs('agent')).toEqual([]);
 
-  await layOutTestAgent(join(root, 'resources'), platform);
+  await installTestAgent(join(root, 'resources'), platform);
   const percents: number[] = [];
   await runtime.repair(({ percent }) => void percents.push(percent));
   expect(percents.at(-1)).toBe(100);
@@ -191,11 +191,11 @@ test('the first start reports unpacking, and a broken runtime blocks startup unt
 });
 
 test('stops the agent when its settings cannot be written', async () => {
-  settle = async () => {
+  applyPostSyncRuntimePatches = async () => {
     throw new Error('busy');
   };
   expect(await runtime.ensureRunning()).toMatchObject({ phase: 'error', error: 'busy' });
   expect([runtime.isRunning(), runs('gateway')]).toEqual([false, []]);
-  settle = async () => {};
+  applyPostSyncRuntimePatches = async () => {};
   expect((await runtime.ensureRunning()).phase).toBe('connecting');
 });

@@ -165,7 +165,7 @@ export class RuntimeService implements AgentControl, UserArea {
       if ((phase === 'stopped' || phase === 'error') && waits.agent === 0) await this.#startAndConnect(session);
       if (phase !== 'connecting' && phase !== 'running') return;
       if (phase === 'connecting') this.#deps.onConnectionNeeded();
-      if (waits.gateway === 0) await session.processes.startGateway();
+      if (waits.gateway === 0) await session.processes.ensureGateway();
     });
   }
 
@@ -190,10 +190,10 @@ export class RuntimeService implements AgentControl, UserArea {
         await processes.prepare(() => this.#health.set('preparing'));
         if ((await processes.probe()).phase !== 'framework-missing') {
           this.#health.set('starting');
-          await processes.startAgent();
+          await processes.ensureRunning();
         }
       }
-      await processes.startGateway();
+      await processes.ensureGateway();
       return await this.probe();
     } catch (error) {
       if (signal.aborted) return this.current();

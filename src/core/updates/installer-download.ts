@@ -72,20 +72,20 @@ async function storeInstaller(
   response: IncomingMessage,
   idle: IdleWatch,
 ): Promise<DownloadedInstaller> {
-  const announced = response.headers['content-length'] ?? '';
-  const total = /^\d+$/.test(announced) ? Number(announced) : undefined;
+  const contentLength = response.headers['content-length'] ?? '';
+  const total = /^\d+$/.test(contentLength) ? Number(contentLength) : undefined;
   const part = join(folder, `${randomUUID()}.part`);
   try {
     const hash = createHash('sha256');
     let size = 0;
-    let toldAt = 0;
+    let lastProgressAt = 0;
     const measure = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         idle.restart();
         hash.update(chunk);
         size += chunk.length;
-        if (Date.now() - toldAt >= PROGRESS_MS) {
-          toldAt = Date.now();
+        if (Date.now() - lastProgressAt >= PROGRESS_MS) {
+          lastProgressAt = Date.now();
           onProgress(size, total);
         }
         done(null, chunk);
@@ -112,9 +112,9 @@ async function storeInstaller(
 
 type IdleWatch = ReturnType<typeof watchIdle>;
 
-function watchIdle(limitMs: number) {
+function watchIdle(timeoutMs: number) {
   const abort = new AbortController();
-  const timer = setTimeout(() => abort.abort(new Error(UPDATE_ERROR_MESSAGES.interrupted)), limitMs);
+  const timer = setTimeout(() => abort.abort(new Error(UPDATE_ERROR_MESSAGES.interrupted)), timeoutMs);
   return { signal: abort.signal, restart: () => void timer.refresh(), stop: () => clearTimeout(timer) };
 }
 
@@ -143,9 +143,9 @@ export async function commitPartialFile(part: string, destination: string): Prom
     return destination;
   } catch (error) {
     if (!isDestBusyError(error)) throw error;
-    const beside = join(dirname(destination), `${randomUUID().slice(0, 8)}-${basename(destination)}`);
-    await retryBusy(() => rename(part, beside));
-    return beside;
+    const fallbackPath = join(dirname(destination), `${randomUUID().slice(0, 8)}-${basename(destination)}`);
+    await retryBusy(() => rename(part, fallbackPath));
+    return fallbackPath;
   }
 }
 

@@ -2,6 +2,7 @@ import type { Agent } from 'node:http';
 import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/account';
 import { httpRequest } from '#core/base';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 export interface LocatorQuery {
   /** URL of the market's page query. */
@@ -28,11 +29,11 @@ export async function queryUpdateFeedLocatorUrl(query: LocatorQuery): Promise<st
   log(`[update] pages/query prdVer=${version}`);
   log(`[update] pages/query body=${body}`);
 
-  const answer = await tryTwice(() => postOnce(query, body));
-  const address = extractUpdateFeedUrlFromPagesQuery(answer);
+  const reply = await tryTwice(() => postOnce(query, body));
+  const address = extractUpdateFeedUrlFromPagesQuery(reply);
   if (!address) {
     const text = '更新清单地址查询未返回有效 itemValue';
-    throw hasSucceeded(answer) ? new NoUpdateFeedError(text) : new Error(text);
+    throw hasSucceeded(reply) ? new NoUpdateFeedError(text) : new Error(text);
   }
   log(`[update] pages/query itemValue=${address}`);
   return address;
@@ -48,11 +49,9 @@ async function postOnce({ url, auth, agent, log }: LocatorQuery, body: string): 
   const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
   if (status < 200 || status > 299) throw new Error(`更新清单地址查询错误（HTTP ${status}）: ${text.slice(0, 200)}`);
   log(`[update] pages/query http=${status} len=${text.length} raw=${text.slice(0, 800) || '(empty)'}`);
-  try {
-    return JSON.parse(text.trim() || '{}') as unknown;
-  } catch {
-    throw new Error(`更新清单地址查询返回了非法 JSON（HTTP ${status}, len=${text.length}）`);
-  }
+  const parsed = parseJson(text.trim() || '{}');
+  if (parsed === undefined) throw new Error(`更新清单地址查询返回了非法 JSON（HTTP ${status}, len=${text.length}）`);
+  return parsed;
 }
 
 function buildUpdatePagesQueryBody(version: string) {
@@ -80,15 +79,15 @@ function buildUpdatePagesQueryBody(version: string) {
   };
 }
 
-function extractUpdateFeedUrlFromPagesQuery(answer: unknown): string | undefined {
-  if (!hasSucceeded(answer)) return undefined;
-  const [page] = itemsOf(answer.pages);
+function extractUpdateFeedUrlFromPagesQuery(reply: unknown): string | undefined {
+  if (!hasSucceeded(reply)) return undefined;
+  const [page] = itemsOf(reply.pages);
   const [column] = itemsOf(page?.columns);
   const [content] = itemsOf(column?.contents);
   const address = firstText(content?.itemValue)?.trim();
   return address && /^https?:\/\/./i.test(address) ? address : undefined;
 }
 
-function hasSucceeded(answer: unknown): answer is Fields {
-  return isFields(answer) && String(answer.code) === '0';
+function hasSucceeded(reply: unknown): reply is Fields {
+  return isFields(reply) && String(reply.code) === '0';
 }

@@ -1,6 +1,7 @@
 import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import { httpRequest } from '#core/base';
+import { parseJson } from '#shared/lib/json';
 
 /** Connection options for update requests. */
 export interface UpdateRoute {
@@ -14,7 +15,7 @@ export const USER_AGENT = 'PelvoDevu-UpdateCheck';
 export const MAX_REDIRECTS = 5;
 const FETCH_TIMEOUT_MS = 15_000;
 
-const straight = { 'http:': new HttpAgent({ family: 4 }), 'https:': new HttpsAgent({ family: 4 }) };
+const directAgents = { 'http:': new HttpAgent({ family: 4 }), 'https:': new HttpsAgent({ family: 4 }) };
 
 /** Resolves and validates a URL, and picks the agent to request it with. */
 export function updateTarget(address: string, { agent, allowsHttp }: UpdateRoute, base?: URL) {
@@ -23,7 +24,7 @@ export function updateTarget(address: string, { agent, allowsHttp }: UpdateRoute
   if (protocol !== 'https:' && !(allowsHttp && protocol === 'http:')) {
     throw new Error(`更新地址不安全，已拒绝: ${url.href}`);
   }
-  return { url, agent: agent ?? straight[protocol] };
+  return { url, agent: agent ?? directAgents[protocol] };
 }
 
 /** Fetches JSON, following redirects. */
@@ -37,17 +38,15 @@ export async function fetchJson(address: string, route: UpdateRoute): Promise<un
       continue;
     }
     if (status < 200 || status > 299) throw new Error(`更新清单请求失败（HTTP ${status}）`);
-    try {
-      return JSON.parse(text.trim() || '{}') as unknown;
-    } catch {
-      throw new Error('更新清单返回了非法 JSON');
-    }
+    const parsed = parseJson(text.trim() || '{}');
+    if (parsed === undefined) throw new Error('更新清单返回了非法 JSON');
+    return parsed;
   }
 }
 
 async function getText({ url, agent }: ReturnType<typeof updateTarget>) {
   const headers = { Accept: 'application/json', 'User-Agent': USER_AGENT };
   const limit = { timeoutMs: FETCH_TIMEOUT_MS, timeoutText: '更新清单请求超时' };
-  const { status, text, headers: answer } = await httpRequest(url.href, { headers, agent, ...limit });
-  return { status, text, location: answer.location };
+  const { status, text, headers: responseHeaders } = await httpRequest(url.href, { headers, agent, ...limit });
+  return { status, text, location: responseHeaders.location };
 }

@@ -17,12 +17,12 @@ const sha256 = createHash('sha256').update(INSTALLER).digest('hex');
 let dir: string;
 let base: string;
 /** Handlers by path. Other paths return 404. */
-let answers: Record<string, RequestListener>;
+let handlers: Record<string, RequestListener>;
 let launches: object[];
 let changes: UpdateState[];
 const server = createServer((request, response) => {
-  const answer = answers[request.url ?? ''];
-  if (answer) answer(request, response);
+  const handler = handlers[request.url ?? ''];
+  if (handler) handler(request, response);
   else response.writeHead(404).end();
 });
 
@@ -40,7 +40,7 @@ beforeEach(async () => {
   vi.stubEnv('TMPDIR', dir);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  answers = {
+  handlers = {
     '/feed': json({ version: '1.1.0', win: { url: `${base}/installer`, sha256, size: INSTALLER.length } }),
     '/installer': redirect('/files/setup.exe'),
     '/files/setup.exe': (_, response) => response.end(INSTALLER),
@@ -76,9 +76,9 @@ function createService(deps: Partial<AppUpdateDeps> = {}) {
 
 test('shows the update notice once, and again on a manual check or sign-in', async () => {
   const updates = createService();
-  const [background, asked] = await Promise.all([updates.check(false), updates.check(true)]);
-  expect(background).toEqual(asked);
-  expect(asked).toMatchObject({ status: 'available', notice: 'available', badge: true, availableVersion: '1.1.0' });
+  const [background, manual] = await Promise.all([updates.check(false), updates.check(true)]);
+  expect(background).toEqual(manual);
+  expect(manual).toMatchObject({ status: 'available', notice: 'available', badge: true, availableVersion: '1.1.0' });
 
   expect(updates.dismiss()).toMatchObject({ notice: 'none', badge: true });
   expect(await updates.check(false)).toMatchObject({ notice: 'none', badge: true });
@@ -96,12 +96,12 @@ test('launches only a verified installer, and only once for concurrent calls', a
 
   const path = join(dir, 'pelvodevu-update/setup.exe');
   await writeFile(path, 'something else');
-  answers['/files/setup.exe'] = (_, response) => response.end('something else');
+  handlers['/files/setup.exe'] = (_, response) => response.end('something else');
   expect(await updates.apply()).toEqual({ ok: false, error: '安装包校验失败，请重试或改用完整安装包' });
   expect(await readdir(join(dir, 'pelvodevu-update'))).toEqual([]);
   expect(launches).toEqual([]);
 
-  answers['/files/setup.exe'] = (_, response) => response.end(INSTALLER);
+  handlers['/files/setup.exe'] = (_, response) => response.end(INSTALLER);
   expect(await updates.apply()).toEqual({ ok: true });
   expect(await readFile(path, 'utf8')).toBe(INSTALLER);
   expect(launches).toEqual([{ path, installDir: '/installed', kind: 'full' }]);
@@ -115,7 +115,7 @@ test('a failed installer launch can be retried', async () => {
   await updates.check(false);
   expect(await updates.apply()).toEqual({ ok: false, error: '已取消系统授权，安装未开始' });
   expect(updates.getState()).toMatchObject({ status: 'available', installReady: true });
-  answers = {};
+  handlers = {};
   expect(await updates.apply()).toEqual({ ok: true });
 });
 
@@ -137,8 +137,8 @@ test.each([
   ],
 ] as [string, RequestListener | undefined, object][])(
   'a manual check when the market %s',
-  async (_, answer, expected) => {
-    if (answer) answers['/pages'] = answer;
+  async (_, handler, expected) => {
+    if (handler) handlers['/pages'] = handler;
     const updates = createService({ feedUrl: undefined, accessZone: () => 'prod' });
     expect(await updates.check(true)).toMatchObject(expected);
     expect(await updates.check(false)).toMatchObject({ notice: 'none' });
@@ -147,7 +147,7 @@ test.each([
 
 test('retries a malformed market response, but not an HTTP error', async () => {
   const pages = vi.fn<RequestListener>((_, response) => void response.end('<html>'));
-  answers['/pages'] = pages;
+  handlers['/pages'] = pages;
   const updates = createService({ feedUrl: undefined });
   await updates.check(false);
   expect(pages).toHaveBeenCalledTimes(2);
@@ -162,8 +162,8 @@ test.each([
   ['is gone', (_, response) => void response.writeHead(410).end(), '安装包下载失败（HTTP 410）'],
 ] as [string, RequestListener, string, number?][])(
   'a download that %s leaves no file behind',
-  async (_, answer, message, idleMs) => {
-    answers['/installer'] = answer;
+  async (_, handler, message, idleMs) => {
+    handlers['/installer'] = handler;
     const download = { folder: dir, expectedSha256: sha256, onProgress() {}, idleMs };
     const route = { allowsHttp: true };
     await expect(downloadInstallerFile({ ...download, url: `${base}/installer`, route })).rejects.toThrow(message);

@@ -52,7 +52,7 @@ export class AppUpdateService {
 
   #check: Promise<UpdateState> | undefined;
   /** Whether the user requested the running check. */
-  #isAsked = false;
+  #isManual = false;
   /** Whether the running check is the first since startup or sign-in. */
   #isFirst = false;
   #isDownloading = false;
@@ -101,10 +101,10 @@ export class AppUpdateService {
   }
 
   /** Resolves with the state after the check. Concurrent callers share one check. Never rejects. */
-  check(isAsked: boolean): Promise<UpdateState> {
+  check(isManual: boolean): Promise<UpdateState> {
     if (this.#isLaunching) return Promise.resolve(this.getState());
-    if (isAsked) {
-      this.#isAsked = true;
+    if (isManual) {
+      this.#isManual = true;
       this.#change({ status: 'checking', notice: 'none', error: undefined });
     }
     this.#check ??= this.#runCheck().finally(() => {
@@ -121,22 +121,22 @@ export class AppUpdateService {
       if (!url) {
         log.info('[update] 云端清单地址不可用，视为已是最新版本');
         this.#feed = undefined;
-        return this.#setUpToDate(this.#takeReasons().isAsked, { ...this.#versions(), changelog: [] });
+        return this.#setUpToDate(this.#takeTriggers().isManual, { ...this.#versions(), changelog: [] });
       }
-      log.info(`[update] 拉取清单${this.#isAsked ? '（手动）' : ''} url=${url}`);
+      log.info(`[update] 拉取清单${this.#isManual ? '（手动）' : ''} url=${url}`);
       const feed = parseUpdateFeed(await routes.requestUpdateCdn(url, (agent) => fetchJson(url, this.#route(agent))));
       this.#feed = feed;
-      const { isAsked, isFirst } = this.#takeReasons();
+      const { isManual, isFirst } = this.#takeTriggers();
       const isNewer = isRemoteNewer(version, feed);
       log.info(`[update] 当前=${version} 远端=${feed.version} ${isNewer ? '有更新' : '已是最新'}`);
 
       const { notes, changelog } = feed;
       const found = { ...this.#versions(feed.version), notes, changelog };
-      if (!isNewer) return this.#setUpToDate(isAsked, found);
+      if (!isNewer) return this.#setUpToDate(isManual, found);
       this.#artifact = pickUpdateArtifact(version, feed);
       return this.#replace({
         status: 'available',
-        notice: isAsked || isFirst || this.#state.notice === 'available' ? 'available' : 'none',
+        notice: isManual || isFirst || this.#state.notice === 'available' ? 'available' : 'none',
         badge: true,
         ...found,
         installReady: this.#installer !== undefined,
@@ -144,11 +144,11 @@ export class AppUpdateService {
         ...(this.#artifact && { installKind: this.#artifact.kind }),
       });
     } catch (error) {
-      const { isAsked } = this.#takeReasons();
+      const { isManual } = this.#takeTriggers();
       log.warn(`[update] 检查失败: ${describeFailure(error)}`);
       return this.#change({
         status: 'error',
-        notice: !isAsked && this.#state.notice === 'available' ? 'available' : 'none',
+        notice: !isManual && this.#state.notice === 'available' ? 'available' : 'none',
         error: formatUpdateOperationError(describeFailure(error), 'check'),
       });
     }
@@ -170,27 +170,27 @@ export class AppUpdateService {
       return applyAccessZoneToUrl(address, accessZone());
     } catch (error) {
       // A manual check must report the failure instead of claiming that the app is up to date.
-      if (this.#isAsked && !(error instanceof NoUpdateFeedError)) throw error;
+      if (this.#isManual && !(error instanceof NoUpdateFeedError)) throw error;
       log.warn(`[update] 云端清单地址查询失败（${describeFailure(error)}），视为已是最新版本`);
       return undefined;
     }
   }
 
   #setUpToDate(
-    isAsked: boolean,
+    isManual: boolean,
     found: Pick<UpdateState, 'currentVersion' | 'availableVersion' | 'notes' | 'changelog'>,
   ): UpdateState {
     this.#artifact = undefined;
     this.#installer = undefined;
-    return this.#replace({ status: 'up-to-date', notice: isAsked ? 'upToDate' : 'none', badge: false, ...found });
+    return this.#replace({ status: 'up-to-date', notice: isManual ? 'upToDate' : 'none', badge: false, ...found });
   }
 
   /** Returns what triggered the current check, and resets the flags for the next one. */
-  #takeReasons() {
-    const reasons = { isAsked: this.#isAsked, isFirst: this.#isFirst };
-    this.#isAsked = false;
+  #takeTriggers() {
+    const triggers = { isManual: this.#isManual, isFirst: this.#isFirst };
+    this.#isManual = false;
     this.#isFirst = false;
-    return reasons;
+    return triggers;
   }
 
   /** Downloads and verifies the installer without launching it. */
@@ -269,8 +269,8 @@ export class AppUpdateService {
 
   async #ensureInstallerFile({ kind, url, sha256, size }: UpdateArtifact): Promise<string> {
     const { accessZone, log, routes } = this.#deps;
-    const held = await this.#verifyHeldInstaller(sha256);
-    if (held) return held;
+    const cached = await this.#verifyCachedInstaller(sha256);
+    if (cached) return cached;
 
     const progress = { status: 'downloading', notice: 'available', installKind: kind, installReady: false } as const;
     this.#change({ ...progress, badge: true, downloadBytes: 0, downloadTotal: size, error: undefined });
@@ -294,7 +294,7 @@ export class AppUpdateService {
   }
 
   /** Returns the cached installer if it still matches the digest. It may have been modified or deleted. */
-  async #verifyHeldInstaller(sha256: string): Promise<string | undefined> {
+  async #verifyCachedInstaller(sha256: string): Promise<string | undefined> {
     const path = this.#installer;
     this.#installer = undefined;
     if (!path) return undefined;

@@ -10,7 +10,7 @@ import {
   type RelaySettings,
   isRelayAddress,
   parseRelaySettings,
-  tidy,
+  omitEmpty,
 } from './relay-settings.ts';
 
 const MAX_UID = 200;
@@ -185,7 +185,7 @@ export class ChannelSettings {
 
   async #write(changes: Partial<RelaySettings>): Promise<void> {
     const { defaultAddresses, log } = this.#deps;
-    const settings = parseRelaySettings(tidy({ ...this.#settings, ...changes }), defaultAddresses)!;
+    const settings = parseRelaySettings(omitEmpty({ ...this.#settings, ...changes }), defaultAddresses)!;
     try {
       await writeFileAtomic(this.#file, JSON.stringify(settings, null, 2));
     } catch (error) {

@@ -16,8 +16,8 @@ export class KeepAwake {
     this.#deps = deps;
   }
 
-  set(isWanted: boolean): void {
-    if (!isWanted) return this.dispose();
+  set(enabled: boolean): void {
+    if (!enabled) return this.dispose();
     if (this.#blocker) return;
     const [command, ...args] = this.#deps.platform.sleepBlocker;
     // The blocker exits when its stdin closes, which also happens if the core is killed.

@@ -34,7 +34,7 @@ export function parseRelaySettings(value: unknown, defaultAddresses: string[]): 
   const flag = (field: unknown) => (typeof field === 'boolean' ? field : undefined);
   const address = (field: unknown) => (defaultAddresses.includes(text(field)) ? '' : text(field));
   const chat = text(fieldsOf(value.cloudChat).url);
-  return tidy({
+  return omitEmpty({
     enabled: value.enabled === true,
     wsUrl: address(value.wsUrl),
     fileUploadUrl: address(value.fileUploadUrl),
@@ -47,7 +47,7 @@ export function parseRelaySettings(value: unknown, defaultAddresses: string[]): 
 }
 
 /** Removes undefined and empty values. */
-export function tidy(settings: { [K in keyof RelaySettings]: RelaySettings[K] | undefined }): RelaySettings {
+export function omitEmpty(settings: { [K in keyof RelaySettings]: RelaySettings[K] | undefined }): RelaySettings {
   return Object.fromEntries(
     Object.entries(settings).filter(([, value]) => value !== undefined && value !== ''),
   ) as unknown as RelaySettings;

@@ -22,7 +22,7 @@ beforeEach(async () => {
   await mkdir(join(root, 'packaged'));
   await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
   lines = [];
-  const note = (line: string) => void lines.push(line);
+  const logLine = (line: string) => void lines.push(line);
   endpoint = { apiBase: 'http://127.0.0.1:4000/v1', modelName: 'm"1\\', provider: 'OpenAI' };
   config = new AgentConfig({
     agent: {
@@ -34,7 +34,7 @@ beforeEach(async () => {
     modelEndpoint: () => endpoint,
     phoneChannel: () => ({ enabled: true, uid: 'u1', fileUploadUrl: 'pipe://upload' }),
     hasMemory: async () => true,
-    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+    log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
 });
 
@@ -58,7 +58,7 @@ test('reapplies the core settings after the agent has updated its file', async (
   await config.applyPermissionProfile('default');
   const strict = await read('config.yaml');
 
-  const settled = config.settle(new AbortController().signal);
+  const settled = config.applyPostSyncRuntimePatches(new AbortController().signal);
   while (!lines.some((line) => line.includes('等待 Agent 写完模板戳'))) await new Promise(setImmediate);
   const updated = `${strict.replace('strict', 'normal')}sandbox:\n  enabled: true\n`;
   await writeFile(join(workspaceDir, 'config.yaml'), updated);

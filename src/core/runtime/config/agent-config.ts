@@ -39,7 +39,7 @@ export class AgentConfig implements AgentFiles {
     await this.syncModelEndpoint();
   }
 
-  async settle(signal: AbortSignal): Promise<void> {
+  async applyPostSyncRuntimePatches(signal: AbortSignal): Promise<void> {
     const { agent, log } = this.#deps;
     const folders = { workspaceDir: agent.workspaceDir(), packagedResourcesDir: agent.packagedResourcesDir() };
     try {

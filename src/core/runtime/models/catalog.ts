@@ -54,7 +54,7 @@ export class ModelCatalogs implements UserArea {
     const file = join(user.root, 'models.json');
     this.#catalog = (await readJsonFile(file, parseCatalog)) ?? BUILTIN_CATALOG;
     this.#file = file;
-    await this.#reconcileModelProxy();
+    await this.#reconcileModelProxyToCatalog();
   }
 
   async leave(): Promise<void> {
@@ -136,7 +136,7 @@ export class ModelCatalogs implements UserArea {
   }
 
   /** The proxy settings are machine-wide and may still contain the previous user's model. */
-  async #reconcileModelProxy(): Promise<void> {
+  async #reconcileModelProxyToCatalog(): Promise<void> {
     const { settings, log } = this.#deps;
     const { defaultModel } = this.#catalog;
     try {

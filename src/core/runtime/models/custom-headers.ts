@@ -1,5 +1,6 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
 import { isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 /** Headers controlled by the model proxy or the HTTP connection. */
 const PROTECTED_HEADERS = new Set([
@@ -21,10 +22,8 @@ const CANONICAL_HEADER_CASE: Record<string, string | undefined> = {
 };
 
 function parseObject(text: string): object {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
+  const value = parseJson(text);
+  if (value === undefined) {
     throw new Error('自定义 Header 不是合法 JSON，示例：{"Accept":"text/event-stream"}');
   }
   if (!isFields(value)) {

@@ -1,19 +1,19 @@
 import { BlockList, isIP } from 'node:net';
 import type { AccessZone } from '#shared/account/account';
 
-const OWN_NETWORKS = new BlockList();
-OWN_NETWORKS.addSubnet('127.0.0.0', 8);
-OWN_NETWORKS.addSubnet('10.0.0.0', 8);
-OWN_NETWORKS.addSubnet('172.16.0.0', 12);
-OWN_NETWORKS.addSubnet('192.168.0.0', 16);
-OWN_NETWORKS.addAddress('::1', 'ipv6');
-OWN_NETWORKS.addSubnet('fc00::', 7, 'ipv6');
+const PRIVATE_NETWORKS = new BlockList();
+PRIVATE_NETWORKS.addSubnet('127.0.0.0', 8);
+PRIVATE_NETWORKS.addSubnet('10.0.0.0', 8);
+PRIVATE_NETWORKS.addSubnet('172.16.0.0', 12);
+PRIVATE_NETWORKS.addSubnet('192.168.0.0', 16);
+PRIVATE_NETWORKS.addAddress('::1', 'ipv6');
+PRIVATE_NETWORKS.addSubnet('fc00::', 7, 'ipv6');
 
-function isOwnNetwork(hostname: string): boolean {
+function isPrivateHost(hostname: string): boolean {
   const host = hostname.replace(/^\[|\]$/g, '');
   if (host === 'localhost') return true;
   const family = isIP(host);
-  return family !== 0 && OWN_NETWORKS.check(host, family === 6 ? 'ipv6' : 'ipv4');
+  return family !== 0 && PRIVATE_NETWORKS.check(host, family === 6 ? 'ipv6' : 'ipv4');
 }
 
 /** The cloud's model gateways, one per access zone. */
@@ -44,6 +44,6 @@ export class ModelGateways {
 
   /** Whether the service uses the account credential and therefore needs no API key. */
   usesLoginCredential(apiBase: string): boolean {
-    return this.isGateway(apiBase) || (URL.canParse(apiBase) && isOwnNetwork(new URL(apiBase).hostname));
+    return this.isGateway(apiBase) || (URL.canParse(apiBase) && isPrivateHost(new URL(apiBase).hostname));
   }
 }

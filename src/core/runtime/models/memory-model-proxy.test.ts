@@ -35,16 +35,16 @@ test('proxies the memory sidecar to the account models and rejects other callers
     service.closeAllConnections();
   });
 
-  const ask = async (to: object, path: string, key = 'local-key') => {
+  const callModel = async (to: object, path: string, key = 'local-key') => {
     const call = openRequest({ ...to, path, method: 'POST', headers: { authorization: `Bearer ${key}` } });
-    const [answer] = (await once(call.end('{"model":"own"}'), 'response')) as [IncomingMessage];
-    await text(answer);
-    return answer.statusCode;
+    const [reply] = (await once(call.end('{"model":"own"}'), 'response')) as [IncomingMessage];
+    await text(reply);
+    return reply.statusCode;
   };
   const { port } = new URL(proxy.origin);
-  expect(await ask({ port, host: '127.0.0.1' }, '/any/embeddings')).toBe(200);
-  expect(await ask({ socketPath: pipePath }, '/tamsel/v1/sse-api/chat')).toBe(200);
-  expect(await ask({ socketPath: pipePath }, '/any/embeddings', 'guessed')).toBe(401);
+  expect(await callModel({ port, host: '127.0.0.1' }, '/any/embeddings')).toBe(200);
+  expect(await callModel({ socketPath: pipePath }, '/tamsel/v1/sse-api/chat')).toBe(200);
+  expect(await callModel({ socketPath: pipePath }, '/any/embeddings', 'guessed')).toBe(401);
   expect(received).toEqual([
     ['/any/embeddings', 'ticket', undefined, undefined],
     ['/tamsel/v1/sse-api/chat', 'ticket', 'memory_u1', undefined],

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { LocalServer } from '../proxies/local-server.ts';
 import { upstreamUrl } from '../proxies/upstream.ts';
-import { TRACE_HEADER, answerModelCall } from './model-call.ts';
+import { TRACE_HEADER, proxyModelCall } from './model-call.ts';
 import type { ModelProxyDeps } from './model-proxy.ts';
 
 /** Requests under this path are background work of the memory sidecar and belong to no turn. */
@@ -31,13 +31,13 @@ export class MemoryModelProxy {
     this.#port = new LocalServer({
       ...shared,
       listenError: '启动失败',
-      answer: (request, response) => this.#answer(request, response),
+      handle: (request, response) => this.#handle(request, response),
     });
     this.#pipe = new LocalServer({
       ...shared,
       listenError: '管道监听失败',
       pipePath: deps.pipePath,
-      answer: (request, response) => this.#answer(request, response, this.#backgroundTrace(request)),
+      handle: (request, response) => this.#handle(request, response, this.#backgroundTrace(request)),
     });
   }
 
@@ -54,10 +54,10 @@ export class MemoryModelProxy {
     return this.#port.origin;
   }
 
-  async #answer(request: IncomingMessage, response: ServerResponse, backgroundTrace?: string): Promise<void> {
+  async #handle(request: IncomingMessage, response: ServerResponse, backgroundTrace?: string): Promise<void> {
     const { gateways, account, routes, log } = this.#deps;
     const { origin } = new URL(gateways.defaultBase());
-    await answerModelCall(request, response, {
+    await proxyModelCall(request, response, {
       // The sidecar chooses its own models.
       config: { apiBase: origin, modelName: '', provider: '', customHeaders: '', apiKey: '' },
       url: upstreamUrl(origin, request.url ?? ''),

@@ -3,13 +3,13 @@ import { buffer } from 'node:stream/consumers';
 import type { Logger, NetworkRoutes } from '#core/base';
 import { type Headers, forwardedHeaders } from '../proxies/upstream.ts';
 import { type AccountCredential, accessHeaders } from './access.ts';
-import { observeAnswer } from './answer-log.ts';
 import type { ModelGateways } from './gateways.ts';
 import { chooseModel } from './model-choice.ts';
+import { observeResponse } from './response-log.ts';
 import type { ModelProxyConfig } from './settings.ts';
-import { type Refusal, forwardToUpstream } from './upstream.ts';
+import { type UpstreamFailure, forwardToUpstream } from './upstream.ts';
 
-const LOGGED_REFUSAL_BYTES = 2000;
+const LOGGED_ERROR_BYTES = 2000;
 export const SESSION_HEADER = 'x-session-id';
 export const TRACE_HEADER = 'x-quov-trace-id';
 
@@ -32,13 +32,13 @@ function requestHeaders(request: IncomingMessage, customHeaders: string): Header
   return headers;
 }
 
-function describeRefusal({ status, body }: Refusal): string {
-  const cut = body.length > LOGGED_REFUSAL_BYTES ? `…(truncated ${body.length})` : '';
-  return `[model-proxy] 上游响应 ${status}: ${body.subarray(0, LOGGED_REFUSAL_BYTES).toString()}${cut}`;
+function describeFailure({ status, body }: UpstreamFailure): string {
+  const cut = body.length > LOGGED_ERROR_BYTES ? `…(truncated ${body.length})` : '';
+  return `[model-proxy] 上游响应 ${status}: ${body.subarray(0, LOGGED_ERROR_BYTES).toString()}${cut}`;
 }
 
 /** Forwards an agent request to the model service and relays the response. */
-export async function answerModelCall(
+export async function proxyModelCall(
   request: IncomingMessage,
   response: ServerResponse,
   context: ModelCallContext,
@@ -51,39 +51,39 @@ export async function answerModelCall(
   const { body, fallback } = chooseModel(await buffer(request), config.modelName);
   const headers = requestHeaders(request, config.customHeaders);
 
-  const forward = async (access: Headers, requestBody: Buffer, canRepeat: boolean) => {
+  const forward = async (access: Headers, requestBody: Buffer, canRetry: boolean) => {
     const trace: Headers = access.businessCredential && traceId ? { [TRACE_HEADER]: traceId } : {};
-    const refusal = await forwardToUpstream(
+    const failure = await forwardToUpstream(
       {
         url,
         method: request.method ?? 'GET',
         headers: { ...headers, ...access, ...trace },
         body: requestBody,
-        canRepeat,
+        canRetry,
         routes,
         signal: cancel.signal,
       },
       response,
-      (answer, status) => observeAnswer(answer, { status, target: url.href, traceId, requestBody, log }),
+      (upstream, status) => observeResponse(upstream, { status, target: url.href, traceId, requestBody, log }),
     );
-    if (refusal) log.warn(describeRefusal(refusal));
-    return refusal;
+    if (failure) log.warn(describeFailure(failure));
+    return failure;
   };
 
   let access = await accessHeaders(config, gateways, account);
-  let refusal = await forward(access, body, fallback !== undefined);
-  if (refusal?.status === 401 && access.businessCredential) {
+  let failure = await forward(access, body, fallback !== undefined);
+  if (failure?.status === 401 && access.businessCredential) {
     await account.invalidate();
     const renewed = await accessHeaders(config, gateways, account);
     // A recently issued credential isn't replaced, and retrying with it would fail again.
     if (renewed.businessCredential !== access.businessCredential) {
       access = renewed;
-      refusal = await forward(access, body, fallback !== undefined);
+      failure = await forward(access, body, fallback !== undefined);
     }
   }
-  if (refusal?.modelError && fallback) {
-    log.warn(`[model-proxy] 模型不可用（${refusal.modelError}），改用默认模型重试: ${config.modelName}`);
-    refusal = await forward(access, fallback, false);
+  if (failure?.modelError && fallback) {
+    log.warn(`[model-proxy] 模型不可用（${failure.modelError}），改用默认模型重试: ${config.modelName}`);
+    failure = await forward(access, fallback, false);
   }
-  if (refusal) response.writeHead(refusal.status, refusal.headers).end(refusal.body);
+  if (failure) response.writeHead(failure.status, failure.headers).end(failure.body);
 }

@@ -1,4 +1,5 @@
 import { isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 export interface ModelChoice {
   body: Buffer;
@@ -6,19 +7,10 @@ export interface ModelChoice {
   fallback?: Buffer;
 }
 
-function parseRequest(body: Buffer): { model?: unknown } | undefined {
-  try {
-    const value: unknown = JSON.parse(body.toString());
-    return isFields(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 /** Resolves a request's model. A missing or "auto" model becomes the default, if one is set. */
 export function chooseModel(body: Buffer, defaultModel: string): ModelChoice {
-  const request = parseRequest(body);
-  if (!request || !defaultModel) return { body };
+  const request = parseJson(body.toString());
+  if (!isFields(request) || !defaultModel) return { body };
   const withDefault = Buffer.from(JSON.stringify({ ...request, model: defaultModel }));
   if (!request.model || request.model === 'auto') return { body: withDefault };
   return request.model === defaultModel ? { body } : { body, fallback: withDefault };

@@ -1,3 +1,6 @@
+import { withTimeout } from '#shared/lib/async';
+import { parseJson } from '#shared/lib/json';
+
 /** Error codes meaning that this model is unavailable but another may work. */
 const MODEL_ERRORS = new Set([
   'model_not_found',
@@ -10,7 +13,7 @@ const STATUSES_WITH_MODEL_ERROR = new Set([200, 400, 404, 422, 503]);
 const MAX_PREFIX_BYTES = 64 * 1024;
 const FIRST_FRAME_MS = 1000;
 
-interface ModelAnswer {
+interface ModelResponse {
   error?: { code?: unknown } | null;
   choices?: unknown[];
   output?: unknown[] | string;
@@ -18,14 +21,9 @@ interface ModelAnswer {
 
 export function modelErrorCode(body: Buffer | string, status: number): string | undefined {
   if (!STATUSES_WITH_MODEL_ERROR.has(status) || Buffer.byteLength(body) > MAX_PREFIX_BYTES) return undefined;
-  let answer: ModelAnswer | null;
-  try {
-    answer = JSON.parse(body.toString()) as ModelAnswer | null;
-  } catch {
-    return undefined;
-  }
-  if (!answer || answer.choices?.length || answer.output?.length) return undefined;
-  const code = answer.error?.code;
+  const response = parseJson(body.toString()) as ModelResponse | null | undefined;
+  if (!response || response.choices?.length || response.output?.length) return undefined;
+  const code = response.error?.code;
   return typeof code === 'string' && MODEL_ERRORS.has(code.toLowerCase()) ? code.toLowerCase() : undefined;
 }
 
@@ -40,7 +38,7 @@ function firstEventData(text: string): string | undefined {
   return undefined;
 }
 
-export interface InspectedAnswer {
+export interface InspectedResponse {
   modelError?: string;
   /** The full body, including the bytes already inspected. */
   body: AsyncIterable<Buffer>;
@@ -48,15 +46,15 @@ export interface InspectedAnswer {
 
 /** Checks the start of a response for a model error before any of it is forwarded. */
 export async function inspectInitialModelError(
-  answer: AsyncIterable<Buffer>,
+  response: AsyncIterable<Buffer>,
   headers: { 'content-type'?: string; 'content-encoding'?: string },
-): Promise<InspectedAnswer> {
+): Promise<InspectedResponse> {
   const type = headers['content-type']?.toLowerCase() ?? '';
   const isStream = type.includes('text/event-stream');
   const encoding = headers['content-encoding'] ?? 'identity';
-  if (encoding !== 'identity' || !(isStream || type.includes('application/json'))) return { body: answer };
+  if (encoding !== 'identity' || !(isStream || type.includes('application/json'))) return { body: response };
 
-  const chunks = answer[Symbol.asyncIterator]();
+  const chunks = response[Symbol.asyncIterator]();
   const pull = () => {
     const chunk = chunks.next();
     // Avoids an unhandled rejection if the connection breaks when nothing is awaiting this chunk.
@@ -65,28 +63,20 @@ export async function inspectInitialModelError(
   };
   let read: Buffer = Buffer.alloc(0);
   let next = pull();
-  async function* whole() {
+  async function* fullBody() {
     if (read.length > 0) yield read;
     for (let chunk = await next; !chunk.done; chunk = await chunks.next()) yield chunk.value;
   }
 
-  const late = Symbol('late');
-  let timer: NodeJS.Timeout | undefined;
-  const deadline = new Promise<typeof late>((resolve) => {
-    timer = setTimeout(resolve, FIRST_FRAME_MS, late);
-  });
-  try {
-    while (read.length <= MAX_PREFIX_BYTES) {
-      const chunk = await Promise.race([next, deadline]);
-      if (chunk === late) break;
-      if (chunk.done) return { modelError: isStream ? undefined : modelErrorCode(read, 200), body: whole() };
-      read = Buffer.concat([read, chunk.value]);
-      next = pull();
-      const data = isStream ? firstEventData(read.toString()) : undefined;
-      if (data !== undefined) return { modelError: modelErrorCode(data, 200), body: whole() };
-    }
-    return { body: whole() };
-  } finally {
-    clearTimeout(timer);
+  const deadline = performance.now() + FIRST_FRAME_MS;
+  while (read.length <= MAX_PREFIX_BYTES) {
+    const chunk = await withTimeout(next, Math.max(0, deadline - performance.now()), () => undefined);
+    if (!chunk) break;
+    if (chunk.done) return { modelError: isStream ? undefined : modelErrorCode(read, 200), body: fullBody() };
+    read = Buffer.concat([read, chunk.value]);
+    next = pull();
+    const data = isStream ? firstEventData(read.toString()) : undefined;
+    if (data !== undefined) return { modelError: modelErrorCode(data, 200), body: fullBody() };
   }
+  return { body: fullBody() };
 }

@@ -26,7 +26,7 @@ let service: ReturnType<typeof createServer>;
 let serviceBase: string;
 let proxy: ModelProxy;
 
-const note = (line: string) => void lines.push(line);
+const logLine = (line: string) => void lines.push(line);
 
 async function startProxy(gateway: string) {
   const zones = { prod: { modelApi: gateway }, green: { modelApi: gateway }, blue: { modelApi: gateway } };
@@ -36,7 +36,7 @@ async function startProxy(gateway: string) {
     account: { ensure: async () => credentials[0] ?? null, invalidate: async () => void credentials.shift() },
     routes: directRoutes,
     proxyKey: () => 'local-key',
-    log: { info: note, warn: note, error: note, writeRaw: (file, line) => note(`${file}: ${line}`) },
+    log: { info: logLine, warn: logLine, error: logLine, writeRaw: (file, line) => logLine(`${file}: ${line}`) },
   });
   await proxy.start();
 }
@@ -64,7 +64,7 @@ afterEach(() => {
   service.closeAllConnections();
 });
 
-function ask(model: string | undefined, init: RequestInit = {}): Promise<Response> {
+function callModel(model: string | undefined, init: RequestInit = {}): Promise<Response> {
   return fetch(`${proxy.apiBase}/chat/completions`, {
     method: 'POST',
     body: JSON.stringify({ model, stream: true }),
@@ -80,41 +80,41 @@ const MODEL_ERROR = { error: { code: 'Model_Not_Found', message: 'gone' } };
 
 test.each(['default-model', 'other-model'])('streams each chunk immediately (%s)', async (model) => {
   const pieces = ['a', 'b', 'c'].map((content) => event({ choices: [{ delta: { content } }] }));
-  let answer: ServerResponse;
+  let upstream: ServerResponse;
   replies.push((response) => {
-    answer = response;
+    upstream = response;
     response.writeHead(200, EVENTS);
     response.write(pieces[0]);
   });
-  const reader = (await ask(model)).body!.getReader();
+  const reader = (await callModel(model)).body!.getReader();
   for (const next of [pieces[1]!, pieces[2]!, undefined]) {
     // The service sends the next chunk only after the previous one has arrived.
     const { value } = await reader.read();
     expect(pieces).toContain(Buffer.from(value!).toString());
-    if (next) answer!.write(next);
-    else answer!.end();
+    if (next) upstream!.write(next);
+    else upstream!.end();
   }
   expect((await reader.read()).done).toBe(true);
 });
 
-const REPEATED: [string, number, Record<string, string>, string][] = [
+const RETRIED: [string, number, Record<string, string>, string][] = [
   ['the first event with data', 200, EVENTS, `: hello\r\n\r\nevent: x\r\n\r\n${event(MODEL_ERROR)}`],
-  ['a JSON answer', 200, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
+  ['a JSON response', 200, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
   ['an HTTP error', 404, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
   ['an overloaded service', 503, JSON_TYPE, JSON.stringify({ error: { code: 'model_overloaded' } })],
 ];
 
-test.each(REPEATED)('a model error in %s is retried once with the default model', async (_, status, headers, body) => {
+test.each(RETRIED)('a model error in %s is retried once with the default model', async (_, status, headers, body) => {
   replies.push(
     (response) => void response.writeHead(status, headers).end(body),
     (response) => void response.writeHead(200, EVENTS).end(event(MODEL_ERROR)),
   );
-  expect(await (await ask('other-model')).text()).toBe(event(MODEL_ERROR));
+  expect(await (await callModel('other-model')).text()).toBe(event(MODEL_ERROR));
   expect(received.map(({ model }) => model)).toEqual(['other-model', 'default-model']);
 });
 
 const GZIPPED = gzipSync(event(MODEL_ERROR));
-const PASSED_ON: [string, string, number, Record<string, string>, string | Buffer][] = [
+const FORWARDED: [string, string, number, Record<string, string>, string | Buffer][] = [
   ['an error of the default model', 'default-model', 200, EVENTS, event(MODEL_ERROR)],
   ['an error after the first data', 'other-model', 200, EVENTS, event({ choices: [{}] }) + event(MODEL_ERROR)],
   ['an error alongside model output', 'other-model', 200, JSON_TYPE, JSON.stringify({ ...MODEL_ERROR, choices: [{}] })],
@@ -123,24 +123,24 @@ const PASSED_ON: [string, string, number, Record<string, string>, string | Buffe
   ['an HTTP error with another status', 'other-model', 429, JSON_TYPE, JSON.stringify(MODEL_ERROR)],
 ];
 
-test.each(PASSED_ON)('forwards %s unchanged', async (_, model, status, headers, body) => {
+test.each(FORWARDED)('forwards %s unchanged', async (_, model, status, headers, body) => {
   replies.push((response) => void response.writeHead(status, headers).end(body));
-  const answer = await ask(model);
-  expect(answer.status).toBe(status);
-  expect(Object.fromEntries(answer.headers)).toMatchObject(headers);
+  const reply = await callModel(model);
+  expect(reply.status).toBe(status);
+  expect(Object.fromEntries(reply.headers)).toMatchObject(headers);
   // The client decompresses according to the content encoding.
-  expect(await answer.text()).toBe(body === GZIPPED ? event(MODEL_ERROR) : body);
+  expect(await reply.text()).toBe(body === GZIPPED ? event(MODEL_ERROR) : body);
   expect(received).toHaveLength(1);
 });
 
 test('does not hold back a response whose first chunk is slow', async () => {
-  let answer: ServerResponse;
+  let upstream: ServerResponse;
   replies.push((response) => {
-    answer = response.writeHead(200, EVENTS);
+    upstream = response.writeHead(200, EVENTS);
     response.write(': wait\n\n');
   });
-  const response = await ask('other-model');
-  answer!.end(event(MODEL_ERROR));
+  const response = await callModel('other-model');
+  upstream!.end(event(MODEL_ERROR));
   expect(await response.text()).toBe(`: wait\n\n${event(MODEL_ERROR)}`);
 });
 
@@ -149,14 +149,14 @@ test('propagates a mid-stream disconnect to the agent', async () => {
     response.writeHead(200, EVENTS);
     response.write(event({ choices: [{}] }), () => response.destroy());
   });
-  await expect((await ask('default-model')).text()).rejects.toThrow();
+  await expect((await callModel('default-model')).text()).rejects.toThrow();
 });
 
 test('responds with 502 when the service is unreachable', async () => {
   config.apiBase = 'http://127.0.0.1:1/v1';
-  const answer = await ask('default-model');
-  expect(answer.status).toBe(502);
-  expect(await answer.json()).toEqual({ error: { message: expect.stringMatching(/^upstream connect failed: /) } });
+  const reply = await callModel('default-model');
+  expect(reply.status).toBe(502);
+  expect(await reply.json()).toEqual({ error: { message: expect.stringMatching(/^upstream connect failed: /) } });
 });
 
 test('aborts the upstream request when the agent cancels', async () => {
@@ -168,14 +168,14 @@ test('aborts the upstream request when the agent cancels', async () => {
       response.write(event({ choices: [{}] }));
     });
   });
-  const answer = await ask('default-model', { signal: cancel.signal });
-  await answer.body!.getReader().read();
+  const reply = await callModel('default-model', { signal: cancel.signal });
+  await reply.body!.getReader().read();
   cancel.abort();
   await closed;
 });
 
 test('rejects a wrong key and a path outside the API base', async () => {
-  expect((await ask('m', { headers: { authorization: 'Bearer other' } })).status).toBe(401);
+  expect((await callModel('m', { headers: { authorization: 'Bearer other' } })).status).toBe(401);
   expect((await fetch(`${proxy.apiBase}/models`)).status).toBe(401);
   const escape = await rawGet('/v1/%2e%2e/%2e%2e/account/tokens');
   expect(escape).toBe(404);
@@ -186,9 +186,9 @@ async function rawGet(path: string): Promise<number> {
   const { request } = await import('node:http');
   const { port } = new URL(proxy.apiBase);
   const call = request({ host: '127.0.0.1', port, path, headers: { authorization: 'Bearer local-key' } }).end();
-  const [answer] = (await once(call, 'response')) as [IncomingMessage];
-  await buffer(answer);
-  return answer.statusCode!;
+  const [reply] = (await once(call, 'response')) as [IncomingMessage];
+  await buffer(reply);
+  return reply.statusCode!;
 }
 
 test('sends the account credential, trace id and custom headers to the gateway', async () => {
@@ -200,7 +200,7 @@ test('sends the account credential, trace id and custom headers to the gateway',
   proxy.clearTraceId('conversation-1', 'trace-0');
   for (const headers of [{}, { 'x-session-id': 'conversation-1' }, { 'x-quov-trace-id': 'own' }]) {
     replies.push((response) => void response.end());
-    await (await ask(undefined, { headers: headers as Record<string, string> })).text();
+    await (await callModel(undefined, { headers: headers as Record<string, string> })).text();
   }
   expect(received.map(({ headers }) => headers['x-quov-trace-id'])).toEqual(['trace-2', 'trace-1', 'own']);
   expect(received[0]).toMatchObject({
@@ -216,7 +216,7 @@ test('a rejected credential is renewed once', async () => {
     (response) => void response.writeHead(401).end(),
     (response) => void response.writeHead(401).end('still refused'),
   );
-  expect(await (await ask('m')).text()).toBe('still refused');
+  expect(await (await callModel('m')).text()).toBe('still refused');
   expect(received.map(({ headers }) => headers.businesscredential)).toEqual(['ticket-1', 'ticket-2']);
 });
 
@@ -225,19 +225,19 @@ test('sends only the API key to a custom service, and nothing to a public one wi
   await startProxy('https://gateway.example/v1');
   config.apiKey = 'sk-1';
   replies.push((response) => void response.end());
-  await (await ask('m')).text();
+  await (await callModel('m')).text();
   expect(received[0]!.headers).toMatchObject({ authorization: 'Bearer sk-1' });
   expect(received[0]!.headers).not.toHaveProperty('businesscredential');
 
   Object.assign(config, { apiKey: '', apiBase: 'http://203.0.113.7/v1' });
-  const refused = await ask('m');
+  const refused = await callModel('m');
   expect(refused.status).toBe(401);
   expect(await refused.text()).toContain('必须填写 API Key');
 });
 
 test('logs the request when a gateway returns an error with a success status', async () => {
   replies.push((response) => void response.writeHead(200, EVENTS).end(event({ error: { message: '' } })));
-  await (await ask('default-model')).text();
+  await (await callModel('default-model')).text();
   const record = lines.find((line) => line.startsWith('conversations/model-rejected.log: [MODEL_REJECTED] '));
   expect(JSON.parse(record!.slice(record!.indexOf('{')))).toMatchObject({
     target: `${serviceBase}/chat/completions`,

@@ -5,7 +5,7 @@ import { LocalServer } from '../proxies/local-server.ts';
 import { upstreamUrl } from '../proxies/upstream.ts';
 import type { AccountCredential } from './access.ts';
 import type { ModelGateways } from './gateways.ts';
-import { SESSION_HEADER, TRACE_HEADER, answerModelCall } from './model-call.ts';
+import { SESSION_HEADER, TRACE_HEADER, proxyModelCall } from './model-call.ts';
 import type { ModelProxySettings } from './settings.ts';
 import { TurnTraces } from './turn-traces.ts';
 
@@ -36,7 +36,7 @@ export class ModelProxy {
       listenError: '启动失败',
       token: deps.proxyKey,
       log: deps.log,
-      answer: (request, response) => this.#answer(request, response),
+      handle: (request, response) => this.#handle(request, response),
     });
   }
 
@@ -62,12 +62,12 @@ export class ModelProxy {
     this.#traces.clear(conversationId, traceId);
   }
 
-  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { settings, gateways, account, routes, log } = this.#deps;
     const path = request.url ?? '';
     if (!path.startsWith(`${BASE_PATH}/`)) throw new CallError(404, '模型代理不提供该地址');
     const config = settings.getModelProxyConfig();
-    await answerModelCall(request, response, {
+    await proxyModelCall(request, response, {
       config,
       url: upstreamUrl(config.apiBase, path.slice(BASE_PATH.length)),
       traceId: this.#findTrace(request),

@@ -49,7 +49,7 @@ test('retries a malformed response once, but not an HTTP error', async () => {
 });
 
 test('replaces the catalogue only if it has not changed during the query', async () => {
-  let isOwnService = false;
+  let isCustomService = false;
   let catalog: ModelCatalog = { models: [], defaultModel: '' };
   const remote = new RemoteModels({
     catalogs: {
@@ -60,7 +60,7 @@ test('replaces the catalogue only if it has not changed during the query', async
       },
     },
     settings: { getModelProxyConfig: () => ({ ...EMPTY, apiBase: 'https://models.test' }) },
-    gateways: { isGateway: () => !isOwnService },
+    gateways: { isGateway: () => !isCustomService },
     account: { ensure: async () => 'ticket', getUid: () => 'u1', getDeviceId: async () => 'd1' },
     routes: directRoutes,
     market: () => ({ modelQuery: marketUrl(), platformAgentId: 'a1' }),
@@ -79,7 +79,7 @@ test('replaces the catalogue only if it has not changed during the query', async
     },
   ];
   expect([await remote.refreshRemoteModels(), catalog]).toEqual([false, mine]);
-  isOwnService = true;
+  isCustomService = true;
   expect([await remote.refreshRemoteModels(), catalog, bodies.length]).toEqual([false, mine, 2]);
 });
 

@@ -20,12 +20,12 @@ export interface ModelQuery {
 }
 
 /** An HTTP error response, which is not retried. */
-class ModelQueryRefusal extends ZarnError {}
+class ModelQueryHttpError extends ZarnError {}
 
 /** Returns the models that the cloud offers the account. Throws if there are none. */
 export async function queryRemoteModelCatalog(query: ModelQuery): Promise<ModelCatalogEntry[]> {
   const body = await postOnce(query).catch(async (error: unknown) => {
-    if (error instanceof ModelQueryRefusal) throw error;
+    if (error instanceof ModelQueryHttpError) throw error;
     await delay(RETRY_DELAY_MS);
     return postOnce(query);
   });
@@ -45,7 +45,7 @@ async function postOnce({ url, agentId, auth, agent }: ModelQuery): Promise<unkn
   const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '模型查询接口请求超时' };
   const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
   if (status < 200 || status > 299) {
-    throw new ModelQueryRefusal(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, 'MODEL_QUERY_REFUSED');
+    throw new ModelQueryHttpError(`模型查询接口错误（HTTP ${status}）: ${text.slice(0, 200)}`, 'MODEL_QUERY_REFUSED');
   }
   try {
     return JSON.parse(text.trim() || '{}');

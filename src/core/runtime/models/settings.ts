@@ -74,13 +74,13 @@ export class ModelProxySettings {
       await this.#save({
         ...file,
         apiKey: apiKey || file.apiKey,
-        customHeaders: customHeaders || this.#takeOverHeaders(file.customHeaders),
+        customHeaders: customHeaders || this.#migrateHeaders(file.customHeaders),
       });
     }
   }
 
   /** Older versions didn't validate headers, and an invalid one would make every model call fail. */
-  #takeOverHeaders(stored: string): string {
+  #migrateHeaders(stored: string): string {
     try {
       return normalizeCustomHeaders(stored);
     } catch (error) {
@@ -121,7 +121,7 @@ export class ModelProxySettings {
   #check(input: ModelConfigInput): ModelProxyConfig {
     const apiBase = input.apiBase.trim();
     const modelName = input.modelName.trim();
-    const apiKey = input.apiKey?.trim() ?? (this.#isInForce(apiBase) ? this.#stored.apiKey : '');
+    const apiKey = input.apiKey?.trim() ?? (this.#isCurrentOrigin(apiBase) ? this.#stored.apiKey : '');
     if (!isApiBase(apiBase)) throw new Error('API Base 格式不正确（支持 http/https，且不含空格引号）');
     if (!modelName) throw new Error('请填写模型名');
     if (apiKey.length > MAX_API_KEY_LENGTH) throw new Error('API Key 过长（最多 1024 字符）');
@@ -138,7 +138,7 @@ export class ModelProxySettings {
   }
 
   /** A stored key is only reused for the origin it was entered for, so it can't leak to another service. */
-  #isInForce(apiBase: string): boolean {
+  #isCurrentOrigin(apiBase: string): boolean {
     return URL.parse(apiBase)?.origin === new URL(this.getModelProxyConfig().apiBase).origin;
   }
 

@@ -8,25 +8,25 @@ import { inspectInitialModelError, modelErrorCode } from './model-errors.ts';
 
 export interface ModelCall extends UpstreamCall {
   /** Whether the call can be retried with another model, hiding a model error from the agent. */
-  canRepeat: boolean;
+  canRetry: boolean;
   routes: NetworkRoutes;
 }
 
-interface Answer {
+interface UpstreamResponse {
   status: number;
   headers: Headers;
   stream: AsyncIterable<Buffer>;
 }
 
 /** An error response, buffered so that the call can still be retried. */
-export interface Refusal {
+export interface UpstreamFailure {
   status: number;
   headers: Headers;
   body: Buffer;
   modelError?: string;
 }
 
-async function ask({ canRepeat, routes, ...call }: ModelCall): Promise<Answer | Refusal> {
+async function send({ canRetry, routes, ...call }: ModelCall): Promise<UpstreamResponse | UpstreamFailure> {
   const message = await openUpstream(call, routes);
   const status = message.statusCode ?? 502;
   const headers = endToEndHeaders(message.headers);
@@ -34,7 +34,7 @@ async function ask({ canRepeat, routes, ...call }: ModelCall): Promise<Answer | 
     const body = await buffer(message);
     return { status, headers, body, modelError: modelErrorCode(body, status) };
   }
-  if (status !== 200 || !canRepeat) return { status, headers, stream: message };
+  if (status !== 200 || !canRetry) return { status, headers, stream: message };
 
   const { body, modelError } = await inspectInitialModelError(message, message.headers);
   if (!modelError) return { status, headers, stream: body };
@@ -46,12 +46,12 @@ async function ask({ canRepeat, routes, ...call }: ModelCall): Promise<Answer | 
 export async function forwardToUpstream(
   call: ModelCall,
   response: ServerResponse,
-  observe: (answer: AsyncIterable<Buffer>, status: number) => AsyncIterable<Buffer>,
-): Promise<Refusal | undefined> {
-  const answer = await ask(call).catch(throwBadGateway);
-  if ('body' in answer) return answer;
-  response.writeHead(answer.status, answer.headers);
+  observe: (upstream: AsyncIterable<Buffer>, status: number) => AsyncIterable<Buffer>,
+): Promise<UpstreamFailure | undefined> {
+  const upstream = await send(call).catch(throwBadGateway);
+  if ('body' in upstream) return upstream;
+  response.writeHead(upstream.status, upstream.headers);
   response.flushHeaders();
-  await pipeline(observe(answer.stream, answer.status), response);
+  await pipeline(observe(upstream.stream, upstream.status), response);
   return undefined;
 }

@@ -23,7 +23,7 @@ let isStoreBroken: boolean;
 let lines: string[];
 
 async function open(): Promise<AppProxy> {
-  const note = (line: string) => void lines.push(line);
+  const logLine = (line: string) => void lines.push(line);
   const network = new AppProxy({
     dataDir,
     platform: { systemProxy: async () => systemProxy },
@@ -35,7 +35,7 @@ async function open(): Promise<AppProxy> {
       },
       remove: async (...key) => void secrets.delete(key.join('/')),
     },
-    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+    log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
   await network.load();
   return network;
@@ -61,7 +61,7 @@ const manual = (changes: Partial<AppProxyInput['manual']> = {}): AppProxyInput =
   mode: 'manual',
   manual: { address: proxy.address, ...changes },
 });
-const ask = (network: AppProxy, address = url) =>
+const fetchThrough = (network: AppProxy, address = url) =>
   network.requestWithProxyFallback(address, (agent) => httpRequest(address, { agent }));
 
 test('keeps a password only for the proxy and username it was entered for, across restarts', async () => {
@@ -70,7 +70,7 @@ test('keeps a password only for the proxy and username it was entered for, acros
   await network.setAppProxyConfig(manual({ username: 'lin', password: ' secret ' }));
   await network.setAppProxyConfig(manual({ username: 'lin', password: '  ', noProxy: 'near.test' }));
   network = await open();
-  expect((await ask(network)).text).toBe('reached');
+  expect((await fetchThrough(network)).text).toBe('reached');
   expect(JSON.stringify(await network.getAppProxyConfig())).not.toContain('secret');
   expect(await readFile(join(dataDir, 'app-proxy.json'), 'utf8')).not.toContain('secret');
 
@@ -82,7 +82,7 @@ test('keeps a password only for the proxy and username it was entered for, acros
   await network.setAppProxyConfig(manual({ username: 'other' }));
   expect([await stored(), secrets.size]).toEqual([false, 0]);
   await network.setAppProxyConfig(manual({ address: `lin:%20secret%20@${proxy.address}`, password: ' ' }));
-  expect((await ask(network)).text).toBe('reached');
+  expect((await fetchThrough(network)).text).toBe('reached');
   await network.setAppProxyConfig(manual({ address: 'other.test:80', username: 'lin' }));
   expect([await stored(), secrets.size]).toEqual([false, 0]);
 });
@@ -107,22 +107,22 @@ test('auto mode retries once through the system proxy after a connection failure
   const network = await open();
   // IP addresses are tried directly first, and nothing listens on this one.
   const dead = 'http://127.0.0.2:1/?key=secret';
-  await expect(ask(network, dead)).rejects.toThrow('ECONNREFUSED');
+  await expect(fetchThrough(network, dead)).rejects.toThrow('ECONNREFUSED');
   await network.setAppProxyConfig({ mode: 'auto' });
   systemProxy = `http://${proxy.address}`;
-  const ways: boolean[] = [];
-  const answer = await network.requestWithProxyFallback(dead, async (agent) => {
-    ways.push(agent !== undefined);
+  const routes: boolean[] = [];
+  const response = await network.requestWithProxyFallback(dead, async (agent) => {
+    routes.push(agent !== undefined);
     return httpRequest(agent ? url : dead, { agent });
   });
-  expect([answer.text, ways]).toEqual(['reached', [false, true]]);
+  expect([response.text, routes]).toEqual(['reached', [false, true]]);
   expect(lines.join('\n')).toMatch(/直连失败（.*ECONNREFUSED.*）/);
   expect(lines.join('\n')).not.toContain('secret');
 
   const refusal = new Error('HTTP 500');
   await expect(network.requestWithProxyFallback(dead, () => Promise.reject(refusal))).rejects.toBe(refusal);
   await network.setAppProxyConfig({ mode: 'none' });
-  await expect(ask(network, dead)).rejects.toThrow('ECONNREFUSED');
+  await expect(fetchThrough(network, dead)).rejects.toThrow('ECONNREFUSED');
 });
 
 test.each([

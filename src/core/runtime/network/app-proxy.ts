@@ -23,9 +23,9 @@ import { proxyEnv, withoutProxyEnv } from './proxy-environment.ts';
 
 const SERVICE = 'app-proxy';
 const ACCOUNT = 'manual';
-const SYSTEM_PROXY_KEPT_MS = 60_000;
+const SYSTEM_PROXY_CACHE_MS = 60_000;
 /** Placeholder host for looking up the system proxy on behalf of the agent's processes. */
-const ANYWHERE = 'www.example.com';
+const PLACEHOLDER_HOST = 'www.example.com';
 
 type AppProxySettings = { mode: Exclude<AppProxyMode, 'manual'> } | { mode: 'manual'; manual: ManualProxy };
 
@@ -48,7 +48,7 @@ export class AppProxy implements NetworkRoutes {
   #settings: AppProxySettings = { mode: 'auto' };
   /** The manual proxy's password, or empty. */
   #password = '';
-  #isUnlocked: Promise<void> = Promise.resolve();
+  #passwordLoaded: Promise<void> = Promise.resolve();
 
   constructor(deps: AppProxyDeps) {
     this.#deps = deps;
@@ -58,7 +58,7 @@ export class AppProxy implements NetworkRoutes {
   /** Doesn't wait for the password, because the secure store can be slow. */
   async load(): Promise<void> {
     this.#settings = (await readJsonFile(this.#file, parseSettings)) ?? { mode: 'auto' };
-    if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#isUnlocked = this.#readPassword();
+    if (this.#settings.mode === 'manual' && this.#settings.manual.username) this.#passwordLoaded = this.#readPassword();
   }
 
   async #readPassword(): Promise<void> {
@@ -71,7 +71,7 @@ export class AppProxy implements NetworkRoutes {
   }
 
   async getAppProxyConfig(): Promise<AppProxyConfig> {
-    await this.#isUnlocked;
+    await this.#passwordLoaded;
     const settings = this.#settings;
     if (settings.mode !== 'manual') return { mode: settings.mode };
     return { mode: 'manual', manual: { ...settings.manual, hasPassword: this.#password !== '' } };
@@ -80,7 +80,7 @@ export class AppProxy implements NetworkRoutes {
   /** On failure, throws an error with a user-facing message and changes nothing. */
   setAppProxyConfig(input: AppProxyInput): Promise<void> {
     return this.#changes.run(async () => {
-      await this.#isUnlocked;
+      await this.#passwordLoaded;
       const { settings, password } = this.#check(input);
       await this.#save(settings, password);
       this.#settings = settings;
@@ -113,8 +113,8 @@ export class AppProxy implements NetworkRoutes {
       const proxy = await this.#resolveSystemProxy(url);
       if (!proxy) throw error;
       // The query and fragment may contain access tokens.
-      const shown = url.replace(/[?#].*$/, '');
-      this.#deps.log.info(`[proxy] 直连失败（${errorMessage(error)}），改经系统代理重试: ${shown}`);
+      const loggedUrl = url.replace(/[?#].*$/, '');
+      this.#deps.log.info(`[proxy] 直连失败（${errorMessage(error)}），改经系统代理重试: ${loggedUrl}`);
       return run(this.#agents.get(url, proxy));
     }
   }
@@ -133,7 +133,7 @@ export class AppProxy implements NetworkRoutes {
     }
     const proxy = await this.#resolveProxyUrl(url);
     const agent = proxy === undefined ? undefined : createProxyAgent(url, proxy);
-    const via = this.#describeWay(agent !== undefined);
+    const via = this.#describeRoute(agent !== undefined);
     const result: ProxyTestResult = { via, ...(await probeViaAgent(url, agent)) };
     if (result.ok) {
       const post = await probeViaAgent(url, agent, { method: 'POST', body: '{}' });
@@ -155,7 +155,7 @@ export class AppProxy implements NetworkRoutes {
   }
 
   async readManualProxyAuth(): Promise<{ username: string; password: string } | undefined> {
-    await this.#isUnlocked;
+    await this.#passwordLoaded;
     const settings = this.#settings;
     const username = settings.mode === 'manual' ? settings.manual.username : undefined;
     return username && this.#password ? { username, password: this.#password } : undefined;
@@ -168,8 +168,8 @@ export class AppProxy implements NetworkRoutes {
     if (settings.mode === 'manual') {
       return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
     }
-    const secure = await this.#resolveSystemProxy(`https://${ANYWHERE}`);
-    return proxyEnv(secure ?? (await this.#resolveSystemProxy(`http://${ANYWHERE}`)));
+    const secure = await this.#resolveSystemProxy(`https://${PLACEHOLDER_HOST}`);
+    return proxyEnv(secure ?? (await this.#resolveSystemProxy(`http://${PLACEHOLDER_HOST}`)));
   }
 
   #check(input: AppProxyInput): { settings: AppProxySettings; password: string } {
@@ -182,12 +182,12 @@ export class AppProxy implements NetworkRoutes {
     const noProxy = manual?.noProxy?.trim();
     const next: ManualProxy = { host, port, ...(username && { username }), ...(noProxy && { noProxy }) };
     const given = manual?.password?.trim() ? manual.password : address.password;
-    const password = username ? (given ?? (this.#isInForce(next) ? this.#password : '')) : '';
+    const password = username ? (given ?? (this.#isCurrentProxy(next) ? this.#password : '')) : '';
     return { settings: { mode, manual: next }, password };
   }
 
   /** A stored password is only reused for the same proxy and username, so it can't leak to another proxy. */
-  #isInForce({ host, port, username }: ManualProxy): boolean {
+  #isCurrentProxy({ host, port, username }: ManualProxy): boolean {
     const settings = this.#settings;
     if (settings.mode !== 'manual') return false;
     const { manual } = settings;
@@ -206,8 +206,8 @@ export class AppProxy implements NetworkRoutes {
       await this.#savePassword(previous, password);
       throw error;
     }
-    const place = settings.mode === 'manual' ? `（${settings.manual.host}:${settings.manual.port}）` : '';
-    log.info(`主进程网络代理已保存: ${settings.mode}${place}`);
+    const address = settings.mode === 'manual' ? `（${settings.manual.host}:${settings.manual.port}）` : '';
+    log.info(`主进程网络代理已保存: ${settings.mode}${address}`);
   }
 
   async #savePassword(password: string, previous: string): Promise<void> {
@@ -223,7 +223,7 @@ export class AppProxy implements NetworkRoutes {
   }
 
   async #manualProxyUrl(manual: ManualProxy): Promise<string> {
-    await this.#isUnlocked;
+    await this.#passwordLoaded;
     return buildManualProxyUrl(manual, this.#password);
   }
 
@@ -234,8 +234,8 @@ export class AppProxy implements NetworkRoutes {
       case 'none':
         return undefined;
       case 'manual': {
-        const isNear = isLoopbackHost(hostname) || isProxyBypassedHost(hostname, settings.manual.noProxy);
-        return isNear ? undefined : this.#manualProxyUrl(settings.manual);
+        const isBypassed = isLoopbackHost(hostname) || isProxyBypassedHost(hostname, settings.manual.noProxy);
+        return isBypassed ? undefined : this.#manualProxyUrl(settings.manual);
       }
       case 'auto':
         return isIP(hostname.replaceAll(/^\[|\]$/g, '')) ? undefined : this.#resolveSystemProxy(url);
@@ -254,11 +254,11 @@ export class AppProxy implements NetworkRoutes {
       this.#deps.log.warn(`[proxy] 系统代理读取失败，按直连处理: ${formatError(error)}`);
       return undefined;
     });
-    this.#systemProxies.set(key, { proxy, until: Date.now() + SYSTEM_PROXY_KEPT_MS });
+    this.#systemProxies.set(key, { proxy, until: Date.now() + SYSTEM_PROXY_CACHE_MS });
     return proxy;
   }
 
-  #describeWay(isProxied: boolean): Exclude<ProxyTestResult['via'], ''> {
+  #describeRoute(isProxied: boolean): Exclude<ProxyTestResult['via'], ''> {
     if (!isProxied) return '直连';
     return this.#settings.mode === 'manual' ? '经手动代理' : '经系统代理';
   }
@@ -266,8 +266,8 @@ export class AppProxy implements NetworkRoutes {
   #logProxyDecision(url: string, agent: Agent | undefined): void {
     const settings = this.#settings;
     const { hostname } = new URL(url);
-    const place = agent && settings.mode === 'manual' ? ` ${settings.manual.host}:${settings.manual.port}` : '';
-    const route = `${this.#describeWay(agent !== undefined)}${place}（mode=${settings.mode}）`;
+    const address = agent && settings.mode === 'manual' ? ` ${settings.manual.host}:${settings.manual.port}` : '';
+    const route = `${this.#describeRoute(agent !== undefined)}${address}（mode=${settings.mode}）`;
     if (this.#loggedRoutes.get(hostname) === route) return;
     this.#loggedRoutes.set(hostname, route);
     this.#deps.log.info(`[proxy] 出网决策: ${hostname} → ${route}`);

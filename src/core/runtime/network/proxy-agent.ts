@@ -4,7 +4,7 @@ import { HttpsProxyAgent } from 'https-proxy-agent';
 import { ZarnError } from '#shared/lib/errors';
 
 // Matches the keep-alive timeout that Node uses for direct connections.
-const KEPT = { keepAlive: true, timeout: 5000 };
+const KEEP_ALIVE = { keepAlive: true, timeout: 5000 };
 
 export class ProxyRefusalError extends ZarnError {
   readonly status: number;
@@ -35,7 +35,9 @@ class TunnelAgent extends HttpsProxyAgent<string> {
 
 /** Creates a proxy agent suited to the URL's protocol. */
 export function createProxyAgent(url: string, proxyUrl: string): Agent {
-  return new URL(url).protocol === 'http:' ? new HttpProxyAgent(proxyUrl, KEPT) : new TunnelAgent(proxyUrl, KEPT);
+  return new URL(url).protocol === 'http:'
+    ? new HttpProxyAgent(proxyUrl, KEEP_ALIVE)
+    : new TunnelAgent(proxyUrl, KEEP_ALIVE);
 }
 
 /** Caches one agent per proxy so that requests can share connections. */

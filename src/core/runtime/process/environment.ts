@@ -70,7 +70,7 @@ export function buildAgentEnv(source: EnvironmentSource): Record<string, string>
 
 export function buildGatewayEnv(source: EnvironmentSource): Record<string, string> {
   const { ports } = source;
-  const { EXTENSION_DIRS: _ofTheAgent, ...common } = buildEnv(source);
+  const { EXTENSION_DIRS: _agentOnly, ...common } = buildEnv(source);
   return {
     ...common,
     REZUVEVOVIZ_SKIP_SYSTEM_FILE_SYNC: '1',

@@ -97,7 +97,7 @@ export class DovrinProcessRuntime {
     if (missing.length > 0) {
       return { phase: 'framework-missing', error: `内置运行时不可用：${missing.join('、')}，不会回退到本机 PATH` };
     }
-    const error = this.#startError ?? (this.#agent.keepsExiting ? '本地服务启动后一再退出' : undefined);
+    const error = this.#startError ?? (this.#agent.isCrashLooping ? '本地服务启动后一再退出' : undefined);
     return error ? { phase: 'error', error } : { phase: 'stopped' };
   }
 
@@ -118,7 +118,7 @@ export class DovrinProcessRuntime {
   }
 
   /** Resolves once the agent server is running with its settings applied, or has already exited. */
-  async startAgent(): Promise<void> {
+  async ensureRunning(): Promise<void> {
     const { files } = this.#deps;
     const { signal } = this.#session;
     this.#isStarting = true;
@@ -126,7 +126,7 @@ export class DovrinProcessRuntime {
     try {
       await files.prepare();
       await this.#agent.start(signal);
-      if (this.#agent.ended) await files.settle(AbortSignal.any([signal, this.#agent.ended]));
+      if (this.#agent.ended) await files.applyPostSyncRuntimePatches(AbortSignal.any([signal, this.#agent.ended]));
     } catch (error) {
       this.#startError = failureText(error);
       // Don't leave the agent running with the wrong settings or with credentials in its config file.
@@ -138,7 +138,7 @@ export class DovrinProcessRuntime {
   }
 
   /** Starts the gateway if the agent server is running. Never rejects. */
-  async startGateway(): Promise<void> {
+  async ensureGateway(): Promise<void> {
     if (!this.#agent.ended || this.#gateway.child) return;
     try {
       await this.#gateway.start(AbortSignal.any([this.#session.signal, this.#agent.ended]));

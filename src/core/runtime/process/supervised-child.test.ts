@@ -5,15 +5,15 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPlatform } from '#shell';
-import { layOutTestAgent } from '../testing/agent.ts';
+import { installTestAgent } from '../testing/agent.ts';
 import { verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
 import { SupervisedChild } from './supervised-child.ts';
 
 let root: string;
 let lines: string[];
-const note = (line: string) => void lines.push(line);
-const log = { info: note, warn: note, error: note, writeAudit: () => {} };
+const logLine = (line: string) => void lines.push(line);
+const log = { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} };
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'child-'));
@@ -36,7 +36,7 @@ test('backs off longer after each quick exit, and resets once a child has run fo
   let exited = () => {};
   const child = superviseScript('process.stdin.resume()', () => exited());
   const waits: number[] = [];
-  const told: boolean[] = [];
+  const crashLooping: boolean[] = [];
   for (const seconds of [2, 2, 2, 2, 2, 2, 2, 60]) {
     await child.start(new AbortController().signal);
     vi.advanceTimersByTime(seconds * 1000);
@@ -44,10 +44,10 @@ test('backs off longer after each quick exit, and resets once a child has run fo
     child.child!.kill();
     await exit;
     waits.push(child.msUntilStartable() / 1000);
-    told.push(child.keepsExiting);
+    crashLooping.push(child.isCrashLooping);
   }
   expect(waits).toEqual([0, 5, 10, 20, 40, 60, 60, 0]);
-  expect(told).toEqual([false, false, true, true, true, true, true, false]);
+  expect(crashLooping).toEqual([false, false, true, true, true, true, true, false]);
   expect(lines.filter((line) => line.includes('rezuvevoviz_exe_error.log'))).toHaveLength(1);
 });
 
@@ -75,7 +75,7 @@ test('rejects when the program cannot be started', async () => {
 
 test('the sweep kills only processes orphaned by an earlier core', async () => {
   const platform = createPlatform({ dataDir: root });
-  const program = await layOutTestAgent(join(root, 'resources'), platform);
+  const program = await installTestAgent(join(root, 'resources'), platform);
   const own = spawn(program, ['--desktop-run-agent'], { cwd: root });
   const shell = spawn('sh', ['-c', '"$0" --stay </dev/null >/dev/null 2>&1 & echo $!', program], { cwd: root });
   const [output] = (await once(shell.stdout, 'data')) as [Buffer];

@@ -8,7 +8,7 @@ import type { Platform } from '#shell';
 const QUICK_EXIT_MS = 60_000;
 const BACKOFF_MS = 5_000;
 const MAX_BACKOFF_MS = 60_000;
-const EXIT_LIMIT_MS = 5_000;
+const EXIT_TIMEOUT_MS = 5_000;
 const HINT_AFTER_QUICK_EXITS = 3;
 
 export type ChildRole = 'agent' | 'gateway';
@@ -57,7 +57,7 @@ export class SupervisedChild {
   }
 
   /** Whether the last few starts all ended in a quick exit. */
-  get keepsExiting(): boolean {
+  get isCrashLooping(): boolean {
     return this.#quickExits >= HINT_AFTER_QUICK_EXITS;
   }
 
@@ -93,7 +93,7 @@ export class SupervisedChild {
       const { role, log, platform } = this.#deps;
       log.info(`[dovrin] 停止 ${NAMES[role]} 子进程 (pid=${child.pid})…`);
       await platform.killTree(child.pid);
-      await waitForExit(child, EXIT_LIMIT_MS);
+      await waitForExit(child, EXIT_TIMEOUT_MS);
     });
   }
 

@@ -35,12 +35,12 @@ beforeEach(async () => {
   platform = createPlatform({ dataDir: root });
   lines = [];
   onUnpack.mockClear();
-  const note = (line: string) => void lines.push(line);
+  const logLine = (line: string) => void lines.push(line);
   runtimes = new ProvidedRuntimes({
     resourcesDir: join(root, 'resources'),
     dataDir: join(root, 'data'),
     platform,
-    log: { info: note, warn: note },
+    log: { info: logLine, warn: logLine },
   });
 });
 

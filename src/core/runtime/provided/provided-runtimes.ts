@@ -6,7 +6,7 @@ import { errorMessage } from '#shared/lib/errors';
 import type { Platform, RuntimeLayout, RuntimeLayouts } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';
-import { extractAndReplace, isWhole } from './unpack.ts';
+import { extractAndReplace, hasRequiredFiles } from './unpack.ts';
 
 const MSVCP140_DLL = 'msvcp140.dll';
 /** Python directories used by earlier versions. */
@@ -139,7 +139,7 @@ export class ProvidedRuntimes {
 
     const version = (await readTextFile(join(resourcesDir, name, 'VERSION')))?.trim() || runtime.unversioned;
     const current = (await readTextFile(marker))?.trim() ?? '';
-    const isComplete = await isWhole(folder, layout);
+    const isComplete = await hasRequiredFiles(folder, layout);
     if (version !== current || !isComplete) {
       if (await isFile(archive)) {
         const reason =

@@ -5,7 +5,7 @@ import type { Platform, RuntimeLayout } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';
 
-export interface Unpacking {
+export interface UnpackOptions {
   archive: string;
   /** Replaced only after the new copy is fully unpacked. */
   folder: string;
@@ -14,7 +14,7 @@ export interface Unpacking {
   signal: AbortSignal;
 }
 
-export async function extractAndReplace({ archive, folder, layout, platform, signal }: Unpacking): Promise<void> {
+export async function extractAndReplace({ archive, folder, layout, platform, signal }: UnpackOptions): Promise<void> {
   const parent = dirname(folder);
   const prefix = `.${basename(folder)}.staging-`;
   const staging = join(parent, `${prefix}${process.pid}-${Date.now()}`);
@@ -25,7 +25,7 @@ export async function extractAndReplace({ archive, folder, layout, platform, sig
   try {
     await mkdir(staging, { recursive: true });
     await platform.unpack(archive, staging, layout.outerFolders, signal);
-    if (!(await isWhole(staging, layout))) throw new Error(`运行时归档内容不完整: ${archive}`);
+    if (!(await hasRequiredFiles(staging, layout))) throw new Error(`运行时归档内容不完整: ${archive}`);
     await forceRemoveDir(folder);
     await retryBusy(() => rename(staging, folder));
   } finally {
@@ -33,6 +33,6 @@ export async function extractAndReplace({ archive, folder, layout, platform, sig
   }
 }
 
-export async function isWhole(folder: string, { required }: RuntimeLayout<string>): Promise<boolean> {
+export async function hasRequiredFiles(folder: string, { required }: RuntimeLayout<string>): Promise<boolean> {
   return (await Promise.all(required.map((file) => isFile(join(folder, file))))).every(Boolean);
 }

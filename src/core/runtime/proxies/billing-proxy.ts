@@ -2,7 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { Log } from '#core/base';
 import type { RoundCost } from '#shared/account/billing';
-import { type CloudAccess, askCloud } from './cloud-call.ts';
+import { parseJson } from '#shared/lib/json';
+import { type CloudAccess, requestCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
 import { endToEndHeaders } from './upstream.ts';
 
@@ -26,15 +27,15 @@ export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
     pipePath,
     token,
     log,
-    async answer(request, response) {
+    async handle(request, response) {
       const url = new URL(taskStatus());
       const body = await buffer(request);
       // Disable compression, because the response is also parsed here.
       const headers = { 'accept-encoding': 'identity' };
-      const answer = await askCloud(request, response, { ...access, url, body, headers });
-      const answerBody = await buffer(answer);
-      response.writeHead(answer.statusCode ?? 502, endToEndHeaders(answer.headers)).end(answerBody);
-      const cost = extractProxiedRoundCost(body.toString(), answerBody.toString(), request.headers);
+      const reply = await requestCloud(request, response, { ...access, url, body, headers });
+      const replyBody = await buffer(reply);
+      response.writeHead(reply.statusCode ?? 502, endToEndHeaders(reply.headers)).end(replyBody);
+      const cost = extractProxiedRoundCost(body.toString(), replyBody.toString(), request.headers);
       if (cost) onRoundCost?.(cost);
     },
   });
@@ -43,14 +44,14 @@ export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
 /** Only the report of a finished round has a cost. */
 export function extractProxiedRoundCost(
   report: string,
-  answer: string,
+  reply: string,
   headers: IncomingHttpHeaders,
   at = Date.now(),
 ): RoundCost | undefined {
   const conversationId = normalizeId(headers.localsession);
   const interactionId = normalizeId(headers.localrun);
   const { conversationStatus } = parseObject(report);
-  const { consumedPoints } = parseObject(answer);
+  const { consumedPoints } = parseObject(reply);
   if (!conversationId || !interactionId || conversationStatus !== 'FINISH') return undefined;
   if (typeof consumedPoints !== 'number' || !Number.isFinite(consumedPoints) || consumedPoints < 0) return undefined;
   return { conversationId, interactionId, consumedPoints, at };
@@ -61,9 +62,5 @@ function normalizeId(header: string | string[] | undefined): string {
 }
 
 function parseObject(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text)) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
+  return Object(parseJson(text)) as Record<string, unknown>;
 }

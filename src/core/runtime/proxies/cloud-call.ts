@@ -28,7 +28,7 @@ export interface CloudCall extends CloudAccess {
 }
 
 /** Sends an agent request to the cloud with the account credential and returns the response. */
-export async function askCloud(
+export async function requestCloud(
   request: IncomingMessage,
   response: ServerResponse,
   { url, body, headers, account, routes }: CloudCall,
@@ -44,13 +44,13 @@ export async function askCloud(
     );
 
   const auth = await authorize(account);
-  const answer = await send(auth);
-  if (answer.statusCode !== 401 || !Buffer.isBuffer(body)) return answer;
+  const upstream = await send(auth);
+  if (upstream.statusCode !== 401 || !Buffer.isBuffer(body)) return upstream;
   await account.invalidate();
   const renewed = await authorize(account);
   // A recently issued credential isn't replaced, and retrying with it would fail again.
-  if (renewed.credential === auth.credential) return answer;
-  answer.destroy();
+  if (renewed.credential === auth.credential) return upstream;
+  upstream.destroy();
   return send(renewed);
 }
 
@@ -60,14 +60,14 @@ export async function forwardToCloud(
   response: ServerResponse,
   { url, ...access }: CloudAccess & { url: URL },
 ): Promise<void> {
-  const answer = await askCloud(request, response, { ...access, url, body: await buffer(request) });
-  await passBack(answer, response);
+  const upstream = await requestCloud(request, response, { ...access, url, body: await buffer(request) });
+  await relayResponse(upstream, response);
 }
 
-export async function passBack(answer: IncomingMessage, response: ServerResponse): Promise<void> {
-  response.writeHead(answer.statusCode ?? 502, endToEndHeaders(answer.headers));
+export async function relayResponse(upstream: IncomingMessage, response: ServerResponse): Promise<void> {
+  response.writeHead(upstream.statusCode ?? 502, endToEndHeaders(upstream.headers));
   response.flushHeaders();
-  await pipeline(answer, response);
+  await pipeline(upstream, response);
 }
 
 async function authorize(account: CloudAccount): Promise<MarketAuth> {

@@ -27,7 +27,7 @@ let dir: string;
 let cloud: ReturnType<typeof createServer>;
 let sockets: WebSocketServer;
 let received: Received[];
-let answer: (request: IncomingMessage, response: ServerResponse) => void;
+let respond: (request: IncomingMessage, response: ServerResponse) => void;
 let credentials: string[];
 let costs: RoundCost[];
 let lines: string[];
@@ -37,15 +37,15 @@ let env: Record<string, string>;
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'cloud-'));
   [received, credentials, costs, lines] = [[], ['ticket-1', 'ticket-2'], [], []];
-  answer = (_request, response) => void response.end('{"consumedPoints":3}');
-  const note = (line: string) => void lines.push(line);
+  respond = (_request, response) => void response.end('{"consumedPoints":3}');
+  const logLine = (line: string) => void lines.push(line);
   const take = ({ method, url, headers }: IncomingMessage, body = '') => {
     const { businesscredential: credential, 'x-uid': uid, authorization } = headers;
     received.push({ request: `${method} ${url}`, credential, uid, authorization, body });
     return credential !== 'ticket-1';
   };
   cloud = createServer(async (request, response) => {
-    if (take(request, await text(request))) answer(request, response);
+    if (take(request, await text(request))) respond(request, response);
     else response.writeHead(401).end('expired');
   });
   sockets = new WebSocketServer({ noServer: true });
@@ -54,7 +54,7 @@ beforeEach(async () => {
     sockets.handleUpgrade(request, socket, head, (client) => {
       client.send('welcome');
       client.on('message', (data, isBinary) => client.send(data, { binary: isBinary }));
-      client.on('close', (code, reason) => note(`closed ${code} ${reason.toString()}`));
+      client.on('close', (code, reason) => logLine(`closed ${code} ${reason.toString()}`));
     });
   });
   await once(cloud.listen(0, '127.0.0.1'), 'listening');
@@ -80,7 +80,7 @@ beforeEach(async () => {
       return { decision: 'deny', reason: 'too dangerous' };
     },
     onRoundCost: (cost) => costs.push(cost),
-    log: { info: note, warn: note, error: note, writeAudit: () => {} },
+    log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
   await proxies.start();
   env = proxies.agentEnvironment();
@@ -139,22 +139,22 @@ test('adds the credential and renews it once when the service rejects it', async
 
 test('returns redirects to the caller instead of following them with the credential', async () => {
   credentials = ['ticket-2'];
-  answer = (_request, response) => void response.writeHead(302, { location: 'http://foreign.test' }).end();
+  respond = (_request, response) => void response.writeHead(302, { location: 'http://foreign.test' }).end();
   expect((await call('billing', { token: 'blt' })).status).toBe(302);
   expect(received).toHaveLength(1);
 });
 
 test('streams uploads chunk by chunk', async () => {
   credentials = ['ticket-2'];
-  let goOn = () => {};
+  let resume = () => {};
   cloud.removeAllListeners('request').on('request', (request: IncomingMessage, response: ServerResponse) => {
-    request.once('data', () => goOn());
+    request.once('data', () => resume());
     request.pipe(response);
   });
   // The second half is sent only after the service has received the first.
   async function* halves() {
     const arrived = new Promise<void>((resolve) => {
-      goOn = resolve;
+      resume = resolve;
     });
     yield 'first, ';
     await arrived;
@@ -165,9 +165,12 @@ test('streams uploads chunk by chunk', async () => {
 });
 
 test("reviews the agent's actions in the core", async () => {
-  const ask = (body: string) => call('skill', { token: 'skt', path: '/behavior/events', body });
-  expect(await ask('{"eventId":"e1"}')).toEqual({ status: 200, body: '{"decision":"deny","reason":"too dangerous"}' });
-  expect(await ask('{}')).toMatchObject({ status: 400, body: expect.stringContaining('Invalid behavior event') });
+  const postEvent = (body: string) => call('skill', { token: 'skt', path: '/behavior/events', body });
+  expect(await postEvent('{"eventId":"e1"}')).toEqual({
+    status: 200,
+    body: '{"decision":"deny","reason":"too dangerous"}',
+  });
+  expect(await postEvent('{}')).toMatchObject({ status: 400, body: expect.stringContaining('Invalid behavior event') });
   expect(received).toEqual([]);
 });
 
@@ -198,14 +201,14 @@ function connect(path: string, authorization: string): WebSocket {
 
 test('relays plug-in traffic and transparently renews a rejected credential', async () => {
   const plugin = connect('/a/mcp/runner?x=1', 'Bearer pws');
-  const said: string[] = [];
-  plugin.on('message', (data: Buffer, isBinary) => said.push(`${isBinary ? 'binary ' : ''}${data.toString()}`));
+  const messages: string[] = [];
+  plugin.on('message', (data: Buffer, isBinary) => messages.push(`${isBinary ? 'binary ' : ''}${data.toString()}`));
   await once(plugin, 'open');
   plugin.send('text');
   plugin.send(Buffer.from('bytes'));
   plugin.ping('are you there');
   const [pong] = (await once(plugin, 'pong')) as [Buffer];
-  expect([pong.toString(), said]).toEqual(['are you there', ['welcome', 'text', 'binary bytes']]);
+  expect([pong.toString(), messages]).toEqual(['are you there', ['welcome', 'text', 'binary bytes']]);
   expect(received.map(({ credential }) => credential)).toEqual(['ticket-1', 'ticket-2']);
 
   plugin.close(4001, 'done');

@@ -1,5 +1,5 @@
 import type { Log } from '#core/base';
-import { type CloudAccess, askCloud, passBack } from './cloud-call.ts';
+import { type CloudAccess, requestCloud, relayResponse } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
 import { upstreamUrl } from './upstream.ts';
 
@@ -21,9 +21,9 @@ export function createFileUploadProxy(deps: FileUploadProxyDeps): LocalServer {
     pipePath,
     token,
     log,
-    async answer(request, response) {
+    async handle(request, response) {
       const url = upstreamUrl(uploadBase(), request.url ?? '/');
-      await passBack(await askCloud(request, response, { ...access, url, body: request }), response);
+      await relayResponse(await requestCloud(request, response, { ...access, url, body: request }), response);
     },
   });
 }

@@ -20,7 +20,7 @@ export interface LocalServerOptions {
   pipePath?: string;
   /** The bearer token that callers must present. */
   token(): string;
-  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  handle(request: IncomingMessage, response: ServerResponse): Promise<void>;
   log: Pick<Log, 'info' | 'error'>;
 }
 
@@ -62,10 +62,10 @@ export class LocalServer {
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { tag, internalError, token, answer, log } = this.#options;
+    const { tag, internalError, token, handle, log } = this.#options;
     try {
       if (!isBearer(request.headers.authorization, token())) throw new CallError(401, '本地访问密钥无效');
-      await answer(request, response);
+      await handle(request, response);
     } catch (error) {
       if (response.destroyed) return;
       const status = error instanceof CallError ? error.status : 500;

@@ -10,7 +10,7 @@ import { isBearer, listen, portOf, sendJson } from './local-server.ts';
 
 const PATH = '/mcp/run';
 const TAG = '[plugin-ws-proxy]';
-const HANDSHAKE_LIMIT_MS = 30_000;
+const HANDSHAKE_TIMEOUT_MS = 30_000;
 
 export interface PluginWsProxyDeps extends CloudAccess {
   token(): string;
@@ -20,7 +20,7 @@ export interface PluginWsProxyDeps extends CloudAccess {
 }
 
 /** The service responded to the WebSocket handshake with an HTTP status instead of upgrading. */
-class HandshakeRefusal extends Error {
+class HandshakeError extends Error {
   readonly status: number;
 
   constructor(status: number) {
@@ -68,7 +68,7 @@ export class PluginWsProxy {
     // The agent may disconnect before the handshake completes.
     socket.on('error', () => undefined);
     try {
-      if (!this.#isAdmitted(request, socket)) return;
+      if (!this.#checkUpgrade(request, socket)) return;
       const upstream = await this.#connect(request, socket);
       if (!upstream) return;
       if (!this.#sockets || socket.destroyed) {
@@ -85,7 +85,7 @@ export class PluginWsProxy {
     }
   }
 
-  #isAdmitted({ headers, url = '' }: IncomingMessage, socket: Duplex): boolean {
+  #checkUpgrade({ headers, url = '' }: IncomingMessage, socket: Duplex): boolean {
     const { token, log } = this.#deps;
     const path = url.split('?')[0]!;
     if (!isBearer(headers.authorization, token())) {
@@ -127,7 +127,7 @@ export class PluginWsProxy {
     };
     try {
       const upstream = await open(auth).catch(async (error: unknown) => {
-        if (!(error instanceof HandshakeRefusal) || error.status !== 401) throw error;
+        if (!(error instanceof HandshakeError) || error.status !== 401) throw error;
         log.warn(`${TAG} 上游 401：作废 businessCredential 并重建后重试一次`);
         await account.invalidate();
         const renewed = await this.#authorize();
@@ -137,7 +137,7 @@ export class PluginWsProxy {
       log.info(describeHandshake('handshake_ok', auth, traceId, url));
       return upstream;
     } catch (error) {
-      const status = error instanceof HandshakeRefusal && error.status >= 400 ? error.status : 502;
+      const status = error instanceof HandshakeError && error.status >= 400 ? error.status : 502;
       log.warn(`${describeHandshake('handshake_reject', auth, traceId, url)} status=${status}`);
       rejectUpgrade(socket, status, errorMessage(error));
       return undefined;
@@ -161,7 +161,7 @@ function headerOf({ headers }: IncomingMessage, name: string): string | undefine
 
 function connectWs(url: string, headers: Record<string, string>, agent?: Agent): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
-    const limits = { handshakeTimeout: HANDSHAKE_LIMIT_MS, autoPong: false };
+    const limits = { handshakeTimeout: HANDSHAKE_TIMEOUT_MS, autoPong: false };
     const socket = new WebSocket(url, { headers, agent, ...limits, ...tlsOptions() });
     socket.once('open', () => {
       // Hold incoming messages until the agent's socket is connected.
@@ -171,7 +171,7 @@ function connectWs(url: string, headers: Record<string, string>, agent?: Agent):
     // Also prevents later errors from crashing the process. The relay adds its own listener.
     socket.on('error', reject);
     socket.once('unexpected-response', (request, response) => {
-      reject(new HandshakeRefusal(response.statusCode ?? 502));
+      reject(new HandshakeError(response.statusCode ?? 502));
       request.destroy();
     });
   });

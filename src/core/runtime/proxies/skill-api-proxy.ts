@@ -30,15 +30,19 @@ export function createSkillApiProxy(deps: SkillApiProxyDeps): LocalServer {
     listenError: '监听失败',
     token,
     log,
-    async answer(request, response) {
+    async handle(request, response) {
       const path = request.url ?? '/';
-      if (path === BEHAVIOR_PATH && behaviorHandler) await judge(behaviorHandler, request, response);
+      if (path === BEHAVIOR_PATH && behaviorHandler) await handleBehaviorEvent(behaviorHandler, request, response);
       else await forwardToCloud(request, response, { ...access, url: upstreamUrl(skillApi(), path) });
     },
   });
 }
 
-async function judge(handle: BehaviorHandler, request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function handleBehaviorEvent(
+  handle: BehaviorHandler,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   if (request.method !== 'POST') throw new CallError(405, 'Behavior events are posted');
   try {
     sendJson(response, 200, await handle(await json(request)));

@@ -44,10 +44,10 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 test('writes the rules unchanged and keeps them while the sandbox is off', async () => {
-  await sandbox.setSandboxSecurityConfig(OFF);
+  await sandbox.writeSandboxSecurityConfig(OFF);
   expect([await readdir(folder), restart.mock.calls.length]).toEqual([[], 0]);
 
-  await sandbox.setSandboxSecurityConfig(RULES);
+  await sandbox.writeSandboxSecurityConfig(RULES);
   expect(await sandbox.readSandboxSecurityConfig()).toEqual(RULES);
   const { filesystem, network } = RULES;
   const policy = parse(await file('windows-policy.yaml')).windows;
@@ -57,10 +57,10 @@ test('writes the rules unchanged and keeps them while the sandbox is off', async
     blocked_domains: network.egress.blockedDomains,
   });
   expect(parse(await file('config.yaml')).sandbox).toMatchObject({ enabled: true, policy_file: 'windows-policy.yaml' });
-  await sandbox.setSandboxSecurityConfig(RULES);
+  await sandbox.writeSandboxSecurityConfig(RULES);
   expect(restart).toHaveBeenCalledTimes(1);
 
-  await sandbox.setSandboxSecurityConfig(OFF);
+  await sandbox.writeSandboxSecurityConfig(OFF);
   expect(restart).toHaveBeenCalledTimes(2);
   expect(await sandbox.readSandboxSecurityConfig()).toEqual({ ...RULES, enabled: false });
 });
@@ -71,19 +71,19 @@ test.each([
   ['/a\tb', '路径含非法控制字符: /a\tb'],
 ])('rejects the path %j and writes nothing', async (path, message) => {
   const config = { ...RULES, filesystem: { ...EMPTY_FS, denyRead: ['/ok', path] } };
-  await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow(message);
+  await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow(message);
   expect(await readdir(folder)).toEqual([]);
 });
 
 test('a domain cannot inject a rule', async () => {
   const egress = { allowedDomains: ['a.test\n  filesystem: {}'], blockedDomains: [] };
   const config = { ...RULES, network: { disableAll: false, egress } };
-  await expect(sandbox.setSandboxSecurityConfig(config)).rejects.toThrow('含非法字符');
+  await expect(sandbox.writeSandboxSecurityConfig(config)).rejects.toThrow('含非法字符');
 });
 
 test('normalizes paths', async () => {
   const filesystem = { ...EMPTY_FS, allowRead: [' D:\\data ', 'D:/data', '', '\\\\server\\share'] };
-  await sandbox.setSandboxSecurityConfig({ ...RULES, filesystem });
+  await sandbox.writeSandboxSecurityConfig({ ...RULES, filesystem });
   expect((await sandbox.readSandboxSecurityConfig()).filesystem.allowRead).toEqual(['D:/data', '//server/share']);
 });
 
@@ -93,7 +93,7 @@ test('disables the sandbox only if the user did not enable it', async () => {
   expect(off).toMatchObject({ a: 1, b: 2, sandbox: { enabled: false, url: 'http://127.0.0.1:9' } });
   expect(forceSandboxOff('a: 1\n')).toBe('a: 1\n');
   await writeFile(join(folder, 'config.yaml'), foreign);
-  await sandbox.setSandboxSecurityConfig(RULES);
+  await sandbox.writeSandboxSecurityConfig(RULES);
   const chosen = await file('config.yaml');
   expect(parse(chosen).sandbox.url).toBe('http://127.0.0.1:9');
   expect(forceSandboxOff(chosen)).toBe(chosen);

@@ -26,7 +26,7 @@ export class SandboxSettings {
   }
 
   /** Throws an error with a user-facing message. */
-  async setSandboxSecurityConfig({ enabled, filesystem, network }: SandboxSecurityConfig): Promise<void> {
+  async writeSandboxSecurityConfig({ enabled, filesystem, network }: SandboxSecurityConfig): Promise<void> {
     const { agent, agentConfig } = this.#deps;
     let hasChanged = false;
     if (enabled) {

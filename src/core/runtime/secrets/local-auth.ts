@@ -1,4 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { fieldsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 
@@ -26,11 +28,7 @@ export async function ensureLocalAuth(store: SecretStore): Promise<LocalAuth> {
 }
 
 function parseLocalAuthSecret(raw: string | null): LocalAuth | undefined {
-  try {
-    const { ak, sk, agentId } = JSON.parse(raw ?? '{}') as Record<string, unknown>;
-    const isComplete = [ak, sk, agentId].every((value) => typeof value === 'string' && value.trim() !== '');
-    return isComplete ? ({ ak, sk, agentId } as LocalAuth) : undefined;
-  } catch {
-    return undefined;
-  }
+  const { ak, sk, agentId } = fieldsOf(parseJson(raw ?? '{}'));
+  const isComplete = [ak, sk, agentId].every((value) => typeof value === 'string' && value.trim() !== '');
+  return isComplete ? ({ ak, sk, agentId } as LocalAuth) : undefined;
 }

@@ -1,4 +1,5 @@
 import { fieldsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import type { SecretStore } from '../contract.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 
@@ -14,11 +15,8 @@ export interface PhoneSecret {
 /** Returns undefined if no valid secret is stored. */
 export async function readPhoneSecret(store: SecretStore): Promise<PhoneSecret | undefined> {
   const stored = await store.get(SERVICE, ACCOUNT);
-  try {
-    return stored === null ? undefined : parsePhoneSecret(JSON.parse(stored));
-  } catch {
-    return undefined;
-  }
+  const value = stored === null ? undefined : parseJson(stored);
+  return value === undefined ? undefined : parsePhoneSecret(value);
 }
 
 export function parsePhoneSecret(value: unknown): PhoneSecret {

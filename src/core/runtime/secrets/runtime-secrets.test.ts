@@ -44,7 +44,7 @@ test('each child receives only its own secrets, and the log guard covers them al
   for (const field of ['localAuth', 'apiKey']) expect(agent).not.toHaveProperty(field);
   for (const field of ['proxyKey', 'pluginWsToken', 'ostrum']) expect(gateway).not.toHaveProperty(field);
 
-  let told = JSON.stringify([agent, gateway]);
-  for (const secret of collectSecretValuesForLogGuard(secrets)) told = told.replaceAll(secret, '');
-  expect(told).not.toMatch(/[0-9a-f]{32}/);
+  let frames = JSON.stringify([agent, gateway]);
+  for (const secret of collectSecretValuesForLogGuard(secrets)) frames = frames.replaceAll(secret, '');
+  expect(frames).not.toMatch(/[0-9a-f]{32}/);
 });

@@ -27,8 +27,8 @@ afterAll(() => rm(root, { recursive: true, force: true }));
 beforeEach(async () => {
   pipePath = platform.pipePath(`memory-test:${root}`);
   lines = [];
-  const note = (line: string) => void lines.push(line);
-  memory = create('osq_1', note);
+  const logLine = (line: string) => void lines.push(line);
+  memory = create('osq_1', logLine);
   await memory.ensureConfig();
 });
 
@@ -38,7 +38,7 @@ afterEach(async () => {
   sidecar = server = undefined;
 });
 
-function create(serviceToken: string, note = (_line: string) => {}): OstrumRuntime {
+function create(serviceToken: string, logLine = (_line: string) => {}): OstrumRuntime {
   return new OstrumRuntime({
     resourcesDir: join(root, 'resources'),
     dataDir: join(root, 'user'),
@@ -47,7 +47,7 @@ function create(serviceToken: string, note = (_line: string) => {}): OstrumRunti
     userId: 'u1',
     modelProxyBase: 'http://127.0.0.1:1',
     platform,
-    log: { info: note, warn: note },
+    log: { info: logLine, warn: logLine },
   });
 }
 
@@ -60,14 +60,14 @@ async function startSidecar(): Promise<void> {
 }
 
 /** A fake sidecar that sends each reply in two chunks. */
-async function answer(reply: (operation: string) => object | undefined): Promise<string[]> {
-  const asked: string[] = [];
+async function startFakeSidecar(reply: (operation: string) => object | undefined): Promise<string[]> {
+  const operations: string[] = [];
   server = createServer((socket) =>
     socket
       .on('error', () => undefined)
       .on('data', (data) => {
         const { operation } = JSON.parse(data.subarray(4).toString()) as { operation: string };
-        asked.push(operation);
+        operations.push(operation);
         const given = reply(operation);
         if (!given) return void socket.end();
         const frame = encodeFrame(given);
@@ -77,7 +77,7 @@ async function answer(reply: (operation: string) => object | undefined): Promise
   );
   await rm(pipePath, { force: true });
   await new Promise<void>((resolve) => server!.listen(pipePath, resolve));
-  return asked;
+  return operations;
 }
 
 test('reads the memory summary of the user and shuts the sidecar down cleanly', async () => {
@@ -109,20 +109,20 @@ test.each([
   ['no text', { ...summary, rows: [{ summary: 1 }], rowCount: 1 }, '缺少有效 summary'],
   ['nothing', undefined, 'status=-2'],
 ])('rejects a summary with %s', async (_name, result, message) => {
-  await answer(() => (result ? { status: 0, result } : { status: -2 }));
+  await startFakeSidecar(() => (result ? { status: 0, result } : { status: -2 }));
   await expect(memory.globalMemoryLoad({ userId: 'u1', traceId: 't' })).rejects.toThrow(message);
 });
 
 test('reports a sidecar that refuses to stop or does not respond', async () => {
-  const asked = await answer((operation) =>
+  const operations = await startFakeSidecar((operation) =>
     operation === 'health' ? { status: 0, result: { state: 'RUNNING', pid: process.pid } } : { status: 1 },
   );
   expect(await memory.shutdown()).toBe(false);
   expect(lines.at(-1)).toBe('ostrum: Sidecar 拒绝正常关闭请求');
-  expect(asked).toEqual(['health', 'shutdown']);
+  expect(operations).toEqual(['health', 'shutdown']);
   server!.close();
 
-  await answer(() => ({ status: 0, result: { state: 'STOPPING', pid: process.pid } }));
+  await startFakeSidecar(() => ({ status: 0, result: { state: 'STOPPING', pid: process.pid } }));
   expect(await memory.shutdown(60)).toBe(false);
   expect(lines.at(-1)).toContain('正常关闭超时');
   server!.close();

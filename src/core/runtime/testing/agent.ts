@@ -41,7 +41,7 @@ else setInterval(() => {}, 1000);
 `;
 
 /** Installs a fake agent executable that only records how it was started. */
-export async function layOutTestAgent(resourcesDir: string, platform: Platform): Promise<string> {
+export async function installTestAgent(resourcesDir: string, platform: Platform): Promise<string> {
   const program = platform.executable(join(resourcesDir, AGENT_PROGRAM));
   const code = `#!${process.execPath}\n${SOURCE}`;
   await mkdir(dirname(program), { recursive: true });

@@ -1,4 +1,6 @@
 import type { ComplainMeta } from '#shared/desktop/complaint';
+import { isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 
 const SUBMIT_PATH = '/api/v2/h5/complaints/submit';
 const DEFAULT_PREFIX = '【PelvoDevu】';
@@ -11,22 +13,11 @@ export function decorateComplainSubmitBody(
   { uid = '', descPrefix = DEFAULT_PREFIX }: ComplainMeta,
 ): { body: string; complainDesc: string } | undefined {
   if (typeof body !== 'string' || !url.includes(SUBMIT_PATH)) return undefined;
-  const complaint = parseObject(body);
-  if (!complaint) return undefined;
+  const complaint = parseJson(body);
+  if (!isFields(complaint)) return undefined;
   const description = typeof complaint.complainDesc === 'string' ? complaint.complainDesc : '';
   const head = descPrefix + (uid.trim() && `(UID: ${uid.trim()})`);
   if (description.startsWith(head)) return undefined;
   const complainDesc = [...(head + description)].slice(0, MAX_DESC_CHARS).join('');
   return { body: JSON.stringify({ ...complaint, complainDesc }), complainDesc };
-}
-
-function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -9,7 +9,7 @@ declare function sendToHost(channel: string, text: string): void;
 const MAX_SHOWN_DESC = 80;
 const meta = JSON.parse(COMPLAIN_META) as ComplainMeta;
 
-function tell(channel: string, value: unknown): void {
+function notifyHost(channel: string, value: unknown): void {
   try {
     sendToHost(channel, typeof value === 'string' ? value : (JSON.stringify(value) ?? '{}'));
   } catch {
@@ -20,7 +20,7 @@ function tell(channel: string, value: unknown): void {
 function rewriteBody<T>(url: string, body: T): T | string {
   const decorated = decorateComplainSubmitBody(url, body, meta);
   if (!decorated) return body;
-  tell(COMPLAIN_BRIDGE.event, {
+  notifyHost(COMPLAIN_BRIDGE.event, {
     eventType: 'zarn.submitDecorated',
     path: '/api/v2/h5/complaints/submit',
     message: `complainDesc=${decorated.complainDesc.slice(0, MAX_SHOWN_DESC)}`,
@@ -50,9 +50,9 @@ Object.defineProperty(window, 'complainJSInterface', {
   value: {
     complainAddInfo: () => COMPLAIN_INFO || '{}',
     refreshAccessToken: () => Promise.resolve(''),
-    afterSubmit: (result: unknown) => tell(COMPLAIN_BRIDGE.afterSubmit, result),
-    onEvent: (event: unknown) => tell(COMPLAIN_BRIDGE.event, event),
+    afterSubmit: (result: unknown) => notifyHost(COMPLAIN_BRIDGE.afterSubmit, result),
+    onEvent: (event: unknown) => notifyHost(COMPLAIN_BRIDGE.event, event),
     operate() {},
   },
 });
-tell(COMPLAIN_BRIDGE.event, { eventType: 'zarn.bridgeReady' });
+notifyHost(COMPLAIN_BRIDGE.event, { eventType: 'zarn.bridgeReady' });

@@ -1,9 +1,9 @@
 import type { Logger } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 
-const HELD_BYTES = 1200;
+const PREVIEW_BYTES = 1200;
 
-export interface AnsweredCall {
+export interface LoggedCall {
   status: number;
   target: string;
   traceId: string | undefined;
@@ -12,21 +12,24 @@ export interface AnsweredCall {
 }
 
 /** Passes a response through and logs its first bytes, to help trace errors sent with a success status. */
-export async function* observeAnswer(answer: AsyncIterable<Buffer>, call: AnsweredCall): AsyncGenerator<Buffer> {
+export async function* observeResponse(body: AsyncIterable<Buffer>, call: LoggedCall): AsyncGenerator<Buffer> {
   call.log.info(`[model-proxy] 上游响应 ${call.status}（流式透传）`);
-  let held: Buffer = Buffer.alloc(0);
+  let preview: Buffer = Buffer.alloc(0);
   let total = 0;
-  for await (const chunk of answer) {
-    if (held.length < HELD_BYTES) held = Buffer.concat([held, chunk.subarray(0, HELD_BYTES - held.length)]);
+  for await (const chunk of body) {
+    if (preview.length < PREVIEW_BYTES)
+      preview = Buffer.concat([preview, chunk.subarray(0, PREVIEW_BYTES - preview.length)]);
     total += chunk.length;
     yield chunk;
   }
-  const beginning = held.toString();
-  call.log.info(`[model-proxy] 上游流式响应开头 ${held.length}/${total}B: ${beginning.replaceAll(/\r?\n/g, '\\n')}`);
-  if (/"error"\s*:\s*\{/.test(beginning)) recordRejection(beginning, call);
+  const previewText = preview.toString();
+  call.log.info(
+    `[model-proxy] 上游流式响应开头 ${preview.length}/${total}B: ${previewText.replaceAll(/\r?\n/g, '\\n')}`,
+  );
+  if (/"error"\s*:\s*\{/.test(previewText)) recordRejection(previewText, call);
 }
 
-function recordRejection(responsePreview: string, { log, target, traceId, requestBody }: AnsweredCall): void {
+function recordRejection(responsePreview: string, { log, target, traceId, requestBody }: LoggedCall): void {
   try {
     const record = {
       timestamp: new Date().toISOString(),
