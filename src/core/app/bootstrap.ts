@@ -10,16 +10,16 @@ import { watchLoop } from './watchdog/watch-loop.ts';
 
 export interface Installation {
   version: string;
-  /** Holds the built page and its bridge script. */
+  /** Contains the built page and its bridge script. */
   appDir: string;
   resourcesDir: string;
-  /** What an update replaces; a run from the sources has none. */
+  /** The directory that an update replaces. Undefined when running from source. */
   installDir?: string;
   headless: boolean;
   debugPort?: number;
 }
 
-/** Opens the window, starts the core behind it, and ends when the user has closed it. */
+/** Opens the window, then starts the core. Resolves after the window has closed and cleanup is done. */
 export async function bootstrapApp(installation: Installation): Promise<void> {
   const { version, appDir, headless, debugPort } = installation;
   const platform = createPlatform();
@@ -40,7 +40,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   await network.load();
   log.guard(() => network.collectSecretValuesForLogGuard());
 
-  // The browser takes longest, so it starts before the rest of the core has even been read.
+  // The browser is the slowest part of startup, so launch it before loading the rest of the core.
   const launch = process.argv.slice(0, 2);
   const desktop = await openDesktop({
     appDir,
@@ -64,10 +64,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
-    // What the user sees goes before anything that takes time.
+    // Close the window first so that quitting feels immediate.
     await desktop.dispose();
     await quitWithin(owner);
-    // A service that hangs may have left children. The next run has some of its own, so it has to wait.
+    // A hung service may have left child processes. Reap them before a new instance can start its own.
     await reapOwnedChildren({ platform, log, ownFolders: [dataDir] });
     await instance.dispose();
     log.dispose();

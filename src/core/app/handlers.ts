@@ -23,7 +23,7 @@ interface AppDeps {
 export function createApp(deps: AppDeps) {
   const { appVersion, log, dataDir, platform, prefs, launch, accessZone, requestQuit } = deps;
   const autoLaunch = { id: DATA_DIR_NAME, name: APP_DISPLAY_NAME, launch };
-  // Two quick presses must end with what the second one said.
+  // Serialized so that the last of several quick toggles wins.
   const autoLaunchChanges = new SerialQueue();
   return {
     handlers: {
@@ -51,7 +51,7 @@ async function readDiskStats(dataDir: string): Promise<DiskStats> {
   return { usedBytes, freeBytes: bavail * bsize };
 }
 
-/** A line of the interface's own, cut where nobody would read on. */
+/** Longer renderer log lines are truncated. */
 const MAX_LINE = 4000;
 
 function createLogHandlers(log: Logger): AreaHandlers<'log'> {

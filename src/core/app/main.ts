@@ -5,14 +5,14 @@ import { bootstrapApp } from './bootstrap.ts';
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** Only an installed application has its own runtime, above everything else that belongs to it. */
+/** An installed application ships its own Node executable, in a directory that contains `appDir`. */
 function findInstallDir(): string | undefined {
   const runtimeDir = dirname(process.execPath);
-  const way = relative(runtimeDir, appDir);
-  return way.startsWith('..') || isAbsolute(way) ? undefined : runtimeDir;
+  const appPath = relative(runtimeDir, appDir);
+  return appPath.startsWith('..') || isAbsolute(appPath) ? undefined : runtimeDir;
 }
 
-/** What development and tests may change; a released build knows none of it. */
+/** Overrides for development and tests. Release builds ignore them. */
 function debugSettings() {
   if (BUILD_FLAVOR !== 'debug') return {};
   const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;

@@ -6,7 +6,7 @@ type FeatureHandlers = { [A in keyof BridgeHandlers]?: Partial<BridgeHandlers[A]
 
 /**
  * What an area's `createX(deps)` returns, next to the services that other areas need. Return it with
- * `satisfies Feature`, or redeclare `handlers` in the return type: the check for missing handlers needs their exact type.
+ * `satisfies Feature`, or redeclare `handlers` in the return type: the missing-handler check needs the exact type.
  */
 export interface Feature {
   handlers?: FeatureHandlers;

@@ -55,13 +55,13 @@ function extractToolModerationText(event: EventOf<'tool'>): string {
   return [event.toolName, serialise(event.input), serialise(event.output)].filter(Boolean).join('\n');
 }
 
-/** Whose event it is; nothing for what concerns no single conversation. */
+/** Returns the event's turn, or undefined if the event doesn't belong to a conversation. */
 function turnOf(event: FrameworkEvent): TurnRef | undefined {
   if (event.type === 'team') return event.event;
   return 'conversationId' in event && event.conversationId ? (event as TurnRef) : undefined;
 }
 
-/** Takes what the frameworks report: ends what a turn held, and shows the window the rest. */
+/** Handles framework events: releases a turn's resources when it ends, and forwards events to the window. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
   const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
 

@@ -4,7 +4,7 @@ import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
 import { type SendDeps, createSend } from './send.ts';
 
-/** What a user has asked ends with him, however long its checks still take. */
+/** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | 'openTurns'>): UserArea {
   return {
     async enter() {},
@@ -15,7 +15,6 @@ export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | '
   };
 }
 
-/** The window's operations on conversations. */
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
   const { frameworks, sends, openTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
@@ -30,10 +29,10 @@ export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
     send: createSend(deps),
     listOpenTurns: () => [...openTurns.values(), ...frameworks.scheduledTurns()],
     async abort(conversationId) {
-      const stillWaiting = sends.has(conversationId);
-      const called = sends.cancel(conversationId);
-      if (!stillWaiting) called.push(frameworks.conversationFramework(conversationId));
-      for (const framework of called) await framework.chat.abort(conversationId);
+      const hasPendingSend = sends.has(conversationId);
+      const toAbort = sends.cancel(conversationId);
+      if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId));
+      for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
     listConversations: () => frameworks.listSidebarConversations(),
     getMessages: (conversationId, limit) => chatOf(conversationId).getMessages(conversationId, limit),

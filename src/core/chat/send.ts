@@ -15,19 +15,19 @@ export interface SendDeps {
   workspaces: WorkspaceService;
   billing: TurnBilling;
   moderation: TurnModeration;
-  /** Ties the agent's model calls to the turn. */
+  /** Associates the agent's model calls with the turn. */
   setTrace(conversationId: string, runId: string): void;
   clearTrace: EventSinkDeps['clearTrace'];
-  /** Keep the folder of a running turn where it is. */
+  /** Prevent the folder of a running turn from being moved or deleted. */
   runLocks: WorkspaceRunLocks;
-  /** By run id, for a window that is opened while they go on. */
+  /** Running turns by run id, so that a reopened window can restore them. */
   openTurns: Map<string, OpenTurn>;
   broadcast: Broadcast;
 }
 
 type Undo = () => void | Promise<void>;
 
-/** Sends one question: checks it, starts what the turn needs, and hands it to the agent. */
+/** Returns the send handler: moderates the question, starts billing, locks the folder and calls the agent. */
 export function createSend(deps: SendDeps) {
   const { log, frameworks, sends, workspaces, billing, moderation } = deps;
 
@@ -57,7 +57,7 @@ export function createSend(deps: SendDeps) {
       requestFrom: mode === 'local' ? 'pelvoDevu' : 'openzarn',
       ...(mode === 'cloud' && { traceId: interactionId }),
     });
-    // Nobody waits for the report: a dead service would hold up the news that the send has failed.
+    // Not awaited: an unreachable billing service would delay the send's error.
     undo.push(() => void billing.endInteraction(conversationId, 'FAILED', interactionId));
     send.check();
 
@@ -100,7 +100,7 @@ export function createSend(deps: SendDeps) {
     } catch (error) {
       for (const step of undo.reverse()) await step();
       deps.openTurns.delete(runId);
-      // The window that has asked may have been opened anew, and waits for no answer any more.
+      // Push the error too: a window that has reloaded since the request won't receive the rejection.
       const code = errorCode(error);
       const failure = { error: errorMessage(error), errorCode: code };
       deps.broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, ...failure });

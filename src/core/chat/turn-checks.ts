@@ -1,24 +1,24 @@
-/** What a turn is charged for. */
+/** Reports the start and end of turns to billing. */
 export interface TurnBilling {
-  /** Fails when the account has no balance. */
+  /** Rejects when the account has no balance. */
   startInteraction(
     conversationId: string,
     query: string,
     turn: { interactionId: string; requestFrom: 'pelvoDevu' | 'openzarn'; traceId?: string },
   ): Promise<unknown>;
-  /** Ends the turn with this id, or the open one when the end names none. */
+  /** Ends the turn with this id, or the conversation's open turn if the id is omitted. */
   endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void>;
 }
 
-/** A turn as its events name it. */
+/** Identifies a turn in stream events. */
 export interface TurnRef {
   conversationId: string;
   runId?: string;
 }
 
-/** What a turn may ask and answer. */
+/** Content moderation of a turn's question and answer. */
 export interface TurnModeration {
-  /** Fails when the question is rejected. */
+  /** Rejects when the question is blocked. */
   checkQuery(question: {
     conversationId: string;
     mode: 'local' | 'cloud';
@@ -26,11 +26,11 @@ export interface TurnModeration {
     interactionId: string;
   }): Promise<void>;
   beginRun(run: { conversationId: string; runId: string; mode: 'local' | 'cloud' }): void;
-  /** Names the turn for other devices. */
+  /** Sets the id by which other devices know the turn. */
   attachRunSyncId(turn: TurnRef, syncInteractionId: string): void;
   observeStreamText(turn: TurnRef, text: string): void;
   isRejected(turn: TurnRef): boolean;
-  /** True: the end of the turn may be shown now; else `release` tells later. */
+  /** Returns true if the terminal event may be forwarded now. Otherwise calls `release` later with the verdict. */
   gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean;
   endRun(turn: TurnRef): void;
 }

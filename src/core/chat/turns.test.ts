@@ -50,12 +50,12 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     billing,
     moderation,
     notifications: {
-      maybeNotifyTaskComplete: async () => void steps.push('told of the end'),
-      maybeNotifyTaskAttention: async () => void steps.push('told of a question'),
+      maybeNotifyTaskComplete: async () => void steps.push('completion notified'),
+      maybeNotifyTaskAttention: async () => void steps.push('attention notified'),
       clearAttentionQueues: () => undefined,
     },
     setTrace: () => void steps.push('traced'),
-    clearTrace: () => void steps.push('trace gone'),
+    clearTrace: () => void steps.push('trace cleared'),
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {} },
   };
@@ -69,7 +69,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
   return { steps, shown, held, framework, chat, sink };
 }
 
-test('a send that the agent refuses gives back what it took', async () => {
+test('rolls back billing and the trace when the agent rejects a send', async () => {
   const { steps, framework, chat } = setUp();
   framework.chat.send = async () => {
     throw Object.assign(new Error('没有空位'), { code: 'FRAMEWORK_ADMISSION_FAILED' });
@@ -80,12 +80,12 @@ test('a send that the agent refuses gives back what it took', async () => {
     'traced',
     'billed',
     'bill FAILED',
-    'trace gone',
+    'trace cleared',
     'conversation.send failed',
   ]);
 });
 
-test('a window that is opened while turns go on learns of them, and how they end', async () => {
+test('lists running turns for a reopened window and pushes how they end', async () => {
   const { shown, framework, chat, sink } = setUp();
   const openIds = () => (chat.listOpenTurns() as OpenTurn[]).map(({ runId }) => runId);
   const sending = chat.send('c', '你好', options);
@@ -102,7 +102,7 @@ test('a window that is opened while turns go on learns of them, and how they end
   expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
 });
 
-test('a turn holds its folder until it ends, one that was refused no longer', async () => {
+test('locks the folder until the turn ends or the send is rejected', async () => {
   const { held, framework, chat, sink } = setUp();
   await chat.send('c', '你好', options);
   expect(held).toEqual(['/work']);
@@ -115,7 +115,7 @@ test('a turn holds its folder until it ends, one that was refused no longer', as
   expect(held).toEqual([]);
 });
 
-test('a stop reaches the agent also while the send is on its way to it', async () => {
+test('abort reaches the agent while the send is in flight', async () => {
   const { steps, framework, chat } = setUp();
   let called = () => {};
   const reached = new Promise<void>((resolve) => (called = resolve));
@@ -136,14 +136,14 @@ test('a stop reaches the agent also while the send is on its way to it', async (
   expect(steps).toContain('bill FAILED');
 });
 
-test('a turn without a known permission profile is not sent', async () => {
+test('rejects a send with an unknown permission profile', async () => {
   const { chat, steps } = setUp();
   const unknown = { permissionProfile: 'root' } as unknown as ChatSendOptions;
   await expect(chat.send('c', 'x', unknown)).rejects.toThrow('缺少权限模式');
   expect(steps).toEqual([]);
 });
 
-test('the end of a turn waits for the check of its answer, and a rejected answer shows nothing', () => {
+test('holds the terminal event until moderation passes, and drops events of a rejected answer', () => {
   let release: (allowed: boolean) => void = () => {};
   let rejected = false;
   const { shown, steps, sink } = setUp({
@@ -157,15 +157,15 @@ test('the end of a turn waits for the check of its answer, and a rejected answer
   sink({ type: 'done', conversationId: 'c', runId: 'r' });
   expect(steps).toContain('bill FINISH');
   expect(shown).toEqual([]);
-  expect(steps).not.toContain('told of the end');
+  expect(steps).not.toContain('completion notified');
   release(true);
   expect(shown).toHaveLength(1);
-  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
+  expect(steps.filter((step) => step === 'completion notified')).toHaveLength(1);
 
   rejected = true;
   sink({ type: 'delta', conversationId: 'c', runId: 'r2', text: 'x' });
   sink({ type: 'team', event: { kind: 'message', action: 'sent', conversationId: 'c', summary: 'x', timestamp: 1 } });
   sink({ type: 'done', conversationId: 'c', runId: 'r2' });
   expect(shown).toHaveLength(1);
-  expect(steps.filter((step) => step === 'told of the end')).toHaveLength(1);
+  expect(steps.filter((step) => step === 'completion notified')).toHaveLength(1);
 });

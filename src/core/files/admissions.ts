@@ -1,12 +1,12 @@
 import { realpath } from 'node:fs/promises';
 import type { FolderRules } from '#core/workspaces';
 
-/** Merely to look at a network share sends the user's login there. */
+/** Even a `stat` on a network share sends the user's credentials to that host. */
 export function isNetworkPath(path: string): boolean {
   return /^[\\/]{2}/.test(path);
 }
 
-/** Which files may leave this computer: those in the user's folders, and those that he chose himself. */
+/** Decides which files may be uploaded: those in the user's folders, and those the user picked. */
 export class UploadAdmissions {
   readonly #folders: FolderRules;
   readonly #uploadAllowedRoots: () => Promise<string[]>;
@@ -29,7 +29,7 @@ export class UploadAdmissions {
 
   async isAllowed(path: string): Promise<boolean> {
     if (this.#admittedUploadPaths.has(this.#folders.key(path))) return true;
-    // A link in a folder of the user's may lead to any file of the computer.
+    // A symlink in an allowed folder can point to any file on the computer.
     const real = await realpath(path).catch(() => undefined);
     if (!real) return false;
     const roots = (await this.#uploadAllowedRoots()).filter((root) => root.trim());

@@ -6,7 +6,7 @@ import type { Operations } from '#shared/bridge/contract';
 import type { CloudArtifact } from '#shared/bridge/files';
 import { errorMessage } from '#shared/lib/errors';
 
-/** Lists the files that runs in the cloud have left on this computer. */
+/** Lists the files that cloud runs have saved on this computer. */
 export function createCloudArtifactListing(
   folders: FolderRules,
   log: Pick<Log, 'warn'>,

@@ -28,9 +28,9 @@ export interface FilesDeps {
   prefs: UiPrefs;
   log: Log;
   safety: FileSafety;
-  /** Known once all areas are made. */
+  /** Available once all features are created. */
   frameworks(): FrameworkService;
-  /** The tools that came with the application, as far as they are unpacked. */
+  /** The bundled tools that have been extracted so far. */
   provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
   hasActiveRun(): boolean;
   upload(path: string): Promise<CloudUploadResult>;
@@ -40,13 +40,13 @@ export interface Files extends Feature {
   workspaces: WorkspaceService;
   runLocks: WorkspaceRunLocks;
   artifacts: ConversationArtifactService;
-  /** In the order in which a user enters them. */
+  /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'dock' | 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'>;
   dispose(): Promise<void>;
 }
 
-/** The folders in which the user and the agent work, and what the window can do in them. */
+/** Workspaces and the operations on them: files, artifacts, terminals and reviews. */
 export function createFiles(deps: FilesDeps): Files {
   const { dataDir, resourcesDir, platform, shell, log, provided, frameworks } = deps;
   const folders = new FolderRules(platform.path);

@@ -6,7 +6,7 @@ export interface CheckedFile {
   source: 'user';
 }
 
-/** Which files may be shown and sent. */
+/** Content-safety checks that decide whether a file may be shown or sent. */
 export interface FileSafety {
   isRejectedFilePath(path: string): boolean | Promise<boolean>;
   checkFile(file: CheckedFile): Promise<'accept' | 'reject'>;

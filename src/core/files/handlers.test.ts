@@ -37,15 +37,15 @@ const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
     },
     resolveConversationProjectDir: async () => join(home, 'project'),
     userRoot: () => undefined,
-    landingFolders: () => [join(home, 'downloads')],
+    downloadFolders: () => [join(home, 'downloads')],
     ...more,
   });
 
-test('a file is looked for where the user works, and each attempt is recorded', async () => {
+test('resolves files only within allowed folders and audits each attempt', async () => {
   const files = openFiles();
   const read = async (workspaceId: string, path: string, conversationId?: string) => {
-    const answer = await files.readPreview(workspaceId, path, conversationId);
-    return [answer.ok ? answer.content : answer.error, audits.pop()];
+    const result = await files.readPreview(workspaceId, path, conversationId);
+    return [result.ok ? result.content : result.error, audits.pop()];
   };
   const event = 'file.read-preview';
   expect(await read(' w ', 'a.txt')).toEqual(['文件非法，暂不支持加载', `${event} denied RISK_REJECTED`]);
@@ -57,7 +57,7 @@ test('a file is looked for where the user works, and each attempt is recorded', 
   expect(await openFiles({ isFileAccessGuardEnabled: false }).readPreview('', elsewhere)).toMatchObject({ ok: true });
 });
 
-test('a link in an allowed folder admits nothing, the choice of the user does', async () => {
+test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {
   const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), '/', ' ']);
   const [inside, outside, link] = ['work/a.txt', 'elsewhere/a.txt', 'work/link.txt'].map((path) => join(home, path));
   await symlink(outside!, link!);
@@ -69,7 +69,7 @@ test('a link in an allowed folder admits nothing, the choice of the user does', 
   expect(await allowed()).toEqual([true, false, false]);
 });
 
-test('pasted pictures go after a week or when asked, and nothing else does', async () => {
+test('deletes pasted images after a week or on request, and no other files', async () => {
   const pasted = new PastedImages(join(home, 'pasted'), folders);
   const [old, fresh] = [await pasted.save(Buffer.from('1')), await pasted.save(Buffer.from('2'))];
   expect(old.name).not.toBe(fresh.name);

@@ -32,17 +32,17 @@ export interface UserFilesDeps {
   shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
 }
 
-/** Files from the cloud arrive here, inside the user's own folder. */
-const LANDING_FOLDERS = ['downloads', 'cloud-files'];
+/** Folders under the user's data root that receive cloud downloads. */
+const DOWNLOAD_FOLDERS = ['downloads', 'cloud-files'];
 const PASTED_FOLDER = 'pasted-attachments';
 const FILE_TARGET = { type: 'file' };
 
-/** Off only where a developer says so. */
+/** The guard can be disabled only in debug builds. */
 function isFileAccessGuardEnabled(): boolean {
   return BUILD_FLAVOR !== 'debug' || process.env.ZARN_FILE_ACCESS_GUARD !== 'off';
 }
 
-/** What the window may do with the files of the signed-in user. */
+/** Handles the `files` bridge area for the signed-in user. */
 export class UserFiles implements UserArea {
   readonly #deps: UserFilesDeps;
   readonly #folders: FolderRules;
@@ -80,7 +80,7 @@ export class UserFiles implements UserArea {
       workspaces,
       resolveConversationProjectDir,
       userRoot: () => this.#userRoot,
-      landingFolders: () => this.#landingFolders(),
+      downloadFolders: () => this.#downloadFolders(),
     });
     return {
       readPreview,
@@ -122,9 +122,9 @@ export class UserFiles implements UserArea {
     };
   }
 
-  #landingFolders(): string[] {
+  #downloadFolders(): string[] {
     const root = this.#userRoot;
-    return root ? LANDING_FOLDERS.map((name) => join(root, name)) : [];
+    return root ? DOWNLOAD_FOLDERS.map((name) => join(root, name)) : [];
   }
 
   async #uploadAllowedRoots(): Promise<string[]> {
@@ -133,7 +133,7 @@ export class UserFiles implements UserArea {
     return [
       ...known.flatMap(({ hostPath, runtimePath }) => [hostPath, runtimePath]),
       ...workspaces.previewExtraRoots(),
-      ...this.#landingFolders(),
+      ...this.#downloadFolders(),
       ...(this.#pasted ? [this.#pasted.dir] : []),
     ];
   }

@@ -17,14 +17,14 @@ export interface OpenFilesDeps {
   folders: FolderRules;
   log: Pick<Log, 'writeAudit'>;
   safety: FileSafety;
-  /** False lets every local file be read. */
+  /** When false, any local file can be read. */
   isFileAccessGuardEnabled: boolean;
   workspaces: { list(): Promise<Workspace[]>; previewExtraRoots(): string[] };
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
-  /** The signed-in user's own folder. */
+  /** The signed-in user's data root. */
   userRoot(): string | undefined;
-  /** Where files from the cloud arrive. */
-  landingFolders(): string[];
+  /** The folders that receive cloud downloads. */
+  downloadFolders(): string[];
 }
 
 interface FileRequest {
@@ -35,15 +35,15 @@ interface FileRequest {
   rejectedText: string;
 }
 
-/** The folders in which a request may find its file, and what the audit says of them. */
-interface Place {
+/** The folders a request may access, and the details for its audit record. */
+interface FileAccess {
   roots: Pick<FileScope, 'hostPath' | 'extraRoots' | 'searchRoots'>;
   details: Record<string, unknown>;
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
-/** Shows, opens and saves files for the window, only inside the folders that the user works in. */
+/** Previews, reads and writes files for the window, restricted to the user's folders. */
 export class OpenFiles {
   readonly #deps: OpenFilesDeps;
 
@@ -90,20 +90,20 @@ export class OpenFiles {
       return { ok: false, error: '路径无效' };
     }
     try {
-      const place = await this.#findPlace(request, request.path);
-      if (!place) {
+      const access = await this.#resolveAccess(request, request.path);
+      if (!access) {
         this.#audit(event, 'denied', { errorCode: 'WORKSPACE_REQUIRED' });
         return { ok: false, error: '请先选择工作空间' };
       }
-      const answer = await run({
-        ...place.roots,
+      const result = await run({
+        ...access.roots,
         folders: this.#deps.folders,
-        admit: (path) => this.#refuseRejected(path, rejectedText),
+        admit: (path) => this.#throwIfRejected(path, rejectedText),
       });
-      const { details } = place;
-      if (answer.ok) this.#audit(event, 'success', { details });
+      const { details } = access;
+      if (result.ok) this.#audit(event, 'success', { details });
       else this.#audit(event, 'failed', { details, errorCode: 'OPERATION_REJECTED' });
-      return answer;
+      return result;
     } catch (error) {
       if (errorCode(error) === RISK_REJECTED) {
         this.#audit(event, 'denied', { errorCode: RISK_REJECTED });
@@ -114,8 +114,11 @@ export class OpenFiles {
     }
   }
 
-  /** The workspace that was named, else the conversation's folder, else where files from the cloud arrive. */
-  async #findPlace({ event, workspaceId, conversationId }: FileRequest, path: string): Promise<Place | undefined> {
+  /** Tries the given workspace, then the conversation's folder, then the download folders. */
+  async #resolveAccess(
+    { event, workspaceId, conversationId }: FileRequest,
+    path: string,
+  ): Promise<FileAccess | undefined> {
     const { folders, workspaces, userRoot } = this.#deps;
     const isWrite = event === 'file.write-editor';
     const direct = resolveDirectPreviewPath(folders, path);
@@ -127,8 +130,8 @@ export class OpenFiles {
     const workspace = known.find(({ id }) => id === String(workspaceId).trim());
     if (workspace) {
       const { id, hostPath, runtimePath } = workspace;
-      const shown = isWrite ? [] : workspaces.previewExtraRoots();
-      const extraRoots = [runtimePath, ...shown, userRoot() ?? ''];
+      const previewRoots = isWrite ? [] : workspaces.previewExtraRoots();
+      const extraRoots = [runtimePath, ...previewRoots, userRoot() ?? ''];
       return { roots: { hostPath, extraRoots, searchRoots: [runtimePath] }, details: { workspaceId: id } };
     }
 
@@ -136,12 +139,12 @@ export class OpenFiles {
     if (isText(projectDir) && resolveConversationFilePath(folders, projectDir, path)) {
       return { roots: { hostPath: projectDir }, details: { conversationId } };
     }
-    const landing = direct && this.#deps.landingFolders().find((folder) => folders.isPathUnderRoots(direct, [folder]));
-    return landing ? { roots: { hostPath: landing }, details: { cloudFile: true } } : undefined;
+    const folder = direct && this.#deps.downloadFolders().find((root) => folders.isPathUnderRoots(direct, [root]));
+    return folder ? { roots: { hostPath: folder }, details: { cloudFile: true } } : undefined;
   }
 
-  /** A test that fails lets the file through. */
-  async #refuseRejected(path: string, text: string): Promise<void> {
+  /** Fails open: the file is allowed if the check itself throws. */
+  async #throwIfRejected(path: string, text: string): Promise<void> {
     const { safety } = this.#deps;
     const isRejected = await Promise.resolve(path)
       .then((file) => safety.isRejectedFilePath(file))

@@ -5,10 +5,10 @@ import { writeFileAtomic } from '#core/base';
 import type { FolderRules } from '#core/workspaces';
 import type { NamedPath } from '#shared/bridge/files';
 
-const KEPT_MS = 7 * 24 * 3600 * 1000;
+const RETENTION_MS = 7 * 24 * 3600 * 1000;
 const PASTED_NAME = /^截图-\d{8}-\d{6}-[\da-f]{4}\.png$/;
 
-/** Pictures that were pasted from the clipboard, kept as files for a week. */
+/** Stores images pasted from the clipboard as files for a week. */
 export class PastedImages {
   readonly dir: string;
   readonly #folders: FolderRules;
@@ -29,7 +29,7 @@ export class PastedImages {
     return { name, path };
   }
 
-  /** Leaves every other file alone. */
+  /** Ignores paths that are not pasted images. */
   async deletePasted(path: unknown): Promise<void> {
     if (typeof path !== 'string') return;
     const { path: rules } = this.#folders;
@@ -37,13 +37,13 @@ export class PastedImages {
     if (isOurs) await rm(path, { force: true });
   }
 
-  /** Deletes what is older than a week; what can't be deleted waits for the next time. */
+  /** Deletes files older than a week. Failed deletions are retried by the next sweep. */
   async sweepPastedAttachments(): Promise<void> {
     const entries = await readdir(this.dir, { withFileTypes: true }).catch(() => []);
     for (const entry of entries.filter((found) => found.isFile())) {
       const path = join(this.dir, entry.name);
       const stats = await lstat(path).catch(() => undefined);
-      if (stats && Date.now() - stats.mtimeMs > KEPT_MS) await rm(path, { force: true }).catch(() => undefined);
+      if (stats && Date.now() - stats.mtimeMs > RETENTION_MS) await rm(path, { force: true }).catch(() => undefined);
     }
   }
 }

@@ -9,7 +9,7 @@ export interface WorkspaceRootDeps {
 
 export const UNBOUND_MESSAGE = '当前任务未绑定本地工作空间';
 
-/** The folder of the workspace, or else the one in which the conversation works. */
+/** Returns the workspace's folder, falling back to the conversation's project directory. */
 export async function resolveWorkspaceToolsRoot(
   { workspaces, resolveConversationProjectDir }: WorkspaceRootDeps,
   { workspaceId, conversationId }: FolderOwner,

@@ -12,7 +12,7 @@ export interface WorkspaceToolsDeps extends WorkspaceRootDeps {
   broadcast: Broadcast;
 }
 
-/** Terminals and reviews. What the page has opened ends with it, as the next one knows nothing of it. */
+/** Terminals and git reviews. They are closed when the page unloads, because the next page doesn't know their ids. */
 export class WorkspaceTools implements UserArea {
   readonly handlers: { terminal: AreaHandlers<'terminal'>; review: AreaHandlers<'review'> };
   readonly #terminals: WorkspaceTerminal;

@@ -35,13 +35,13 @@ function setUp() {
   return { steps, finish, follow };
 }
 
-test('an account is cleared at once, so that a slow store takes nothing from the next one', () => {
+test('sign-out starts all cleanup at once, so a slow store cannot clear the next account', () => {
   const { steps, follow } = setUp();
   void follow({ phase: 'anonymous' });
   expect(steps.toSorted()).toEqual(['credential cleared', 'points reset', 'uid cleared']);
 });
 
-test('an agent that starts for a user who has left is not connected', async () => {
+test('does not connect an agent that finishes starting after its user signed out', async () => {
   const { steps, finish, follow } = setUp();
   void follow({ phase: 'authenticated' });
   void follow({ phase: 'anonymous' });

@@ -34,13 +34,13 @@ beforeEach(async () => {
     log,
     areas: () => [area('files'), area('agent')],
     deleteUserFolders: async (root) => void steps.push(`folders of ${root}`),
-    clearWebviewPartitions: async () => void steps.push('sites forgotten'),
+    clearWebviewPartitions: async () => void steps.push('partitions cleared'),
   });
 });
 
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
-test('the former user has left whole before the next one enters', async () => {
+test('leaves all areas of the previous user before entering the next', async () => {
   await users.enterUser('1');
   const first = users.activeUser() as UserScope;
   steps = [];
@@ -49,17 +49,17 @@ test('the former user has left whole before the next one enters', async () => {
   expect(steps).toEqual([
     'agent out',
     'files out',
-    'sites forgotten',
+    'partitions cleared',
     'files in 2',
     'agent in 2',
     'agent out',
     'files out',
-    'sites forgotten',
+    'partitions cleared',
   ]);
   expect(users.activeUser()).toBeUndefined();
 });
 
-test('a switch that failed half-way leaves nobody in and is done again', async () => {
+test('a switch that fails halfway leaves no active user and can be retried', async () => {
   failOnce = 'agent';
   await expect(users.enterUser('1')).rejects.toThrow('agent failed');
   expect(users.activeUser()).toBeUndefined();
@@ -68,7 +68,7 @@ test('a switch that failed half-way leaves nobody in and is done again', async (
   expect(steps).toContain('agent in 1');
 });
 
-test('only the data of the user who leaves is deleted, and only when he asks', async () => {
+test('deletes only the data of the user signing out, and only on request', async () => {
   await users.enterUser('1');
   const { root } = users.activeUser()!;
   const other = join(dataDir, 'users', 'other');

@@ -13,19 +13,19 @@ import { SerialQueue } from '#shared/lib/async';
 export interface UserSessionDeps {
   dataDir: string;
   log: Log;
-  /** In the order in which a user enters them; he leaves them in reverse. */
+  /** Entered in this order and left in reverse. */
   areas(): UserArea[];
-  /** Deletes the folders that were made for the user outside his data root. */
+  /** Deletes the folders created for the user outside their data root. */
   deleteUserFolders(root: string): Promise<void>;
-  /** Forgets what the sites shown inside the window know of the user. */
+  /** Clears the cookies and storage of embedded sites. */
   clearWebviewPartitions(): Promise<void>;
 }
 
-/** The one signed-in user: what has to end and begin when he changes. */
+/** Tracks the signed-in user, and leaves and enters the user areas when the user changes. */
 export class UserSessionCoordinator {
   readonly #deps: UserSessionDeps;
   readonly #switches = new SerialQueue();
-  /** Set only once every area has entered: a switch that failed is done again. */
+  /** Set only after every area is entered, so that a failed switch can be retried. */
   #current: { user: UserScope; abort: AbortController } | undefined;
 
   constructor(deps: UserSessionDeps) {
@@ -92,7 +92,7 @@ export class UserSessionCoordinator {
     }
   }
 
-  /** Safe to repeat: an area that nobody entered has nothing to end. */
+  /** Idempotent: leaving an area that was never entered does nothing. */
   async #leaveAreas(): Promise<void> {
     this.#current?.abort.abort();
     this.#current = undefined;

@@ -1,5 +1,5 @@
 const MAX_TYPES = 8;
-/** As in "FSReqCallback" or "TCPConnectWrap": work that the process waits for once, not what it holds open. */
+/** Matches one-off requests such as "FSReqCallback" or "TCPConnectWrap", as opposed to open handles. */
 const REQUEST = /Req|(?:Connect|Write|Shutdown|Send)Wrap$/;
 
 export function defaultHandles(): string {
@@ -10,7 +10,7 @@ export function defaultRequests(): string {
   return summarize(process.getActiveResourcesInfo().filter((type) => REQUEST.test(type)));
 }
 
-/** "[Timeout:3,TCPSocketWrap:1]": the most frequent types. */
+/** Formats the most frequent types, e.g. "[Timeout:3,TCPSocketWrap:1]". */
 export function summarize(types: string[]): string {
   const counts = new Map<string, number>();
   for (const type of types) counts.set(type, (counts.get(type) ?? 0) + 1);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { IpcBreadcrumbs } from './breadcrumbs.ts';
 
-test('running calls are named in order, and finished ones only when they were slow, the slowest first', async () => {
+test('lists in-flight calls in order, and slow finished calls slowest first', async () => {
   let now = 0;
   const breadcrumbs = new IpcBreadcrumbs(() => now);
   const run = (channel: string, ms: number) =>
@@ -23,7 +23,7 @@ test('running calls are named in order, and finished ones only when they were sl
   expect(breadcrumbs.ipcBreadcrumbSnapshot().inflight).toEqual([]);
 });
 
-test('a call that fails leaves nothing behind and keeps its error', async () => {
+test('a failed call is no longer tracked and its error propagates', async () => {
   const breadcrumbs = new IpcBreadcrumbs();
   const error = new Error('no');
   const fail = () => {

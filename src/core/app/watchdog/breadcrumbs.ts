@@ -19,7 +19,7 @@ const MIN_RECENT_MS = 50;
 const MAX_RECENT = 32;
 const MAX_RECENT_SHOWN = 5;
 
-/** Remembers which bridge calls run and which were slow: a report of a blocked event loop names them. */
+/** Tracks in-flight and recent slow bridge calls for event loop stall reports. */
 export class IpcBreadcrumbs {
   readonly #now: () => number;
   readonly #inflight = new Map<number, RunningCall>();
@@ -30,7 +30,7 @@ export class IpcBreadcrumbs {
     this.#now = now;
   }
 
-  /** Runs a call and answers what it answers. */
+  /** Tracks a call until it settles, and returns its result unchanged. */
   settleTracked<T>(channel: string, run: () => T): T {
     const id = this.beginIpcCall(channel);
     let result: T;

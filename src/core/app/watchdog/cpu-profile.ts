@@ -2,16 +2,16 @@ import type { Profiler } from 'node:inspector';
 import { basename } from 'node:path';
 
 export interface CpuProfileSummary {
-  /** How many samples fall into the time looked at. */
+  /** The number of samples within the stall. */
   windowSamples: number;
   profileMs: number;
-  /** What ran most often. */
+  /** The most frequent stacks. */
   top: { frames: string; samples: number; pct: number }[];
 }
 
 const FRAMES = 3;
 
-/** What ran in the last `blockedMs` of a profile, by the innermost functions. */
+/** Summarizes the last `blockedMs` of a profile, grouping samples by their innermost frames. */
 export function summarizeCpuProfile(profile: Profiler.Profile, blockedMs: number, maxStacks = 5): CpuProfileSummary {
   const { nodes, samples = [], timeDeltas = [], startTime, endTime } = profile;
   const nodeById = new Map(nodes.map((node) => [node.id, node]));
@@ -45,9 +45,9 @@ export function summarizeCpuProfile(profile: Profiler.Profile, blockedMs: number
   return { windowSamples, profileMs: Math.round(length / 1000), top };
 }
 
-/** "parse (main.js:120)" */
+/** Formats a frame, e.g. "parse (main.js:120)". */
 function describeFrame({ functionName, url, lineNumber }: Profiler.Profile['nodes'][number]['callFrame']): string {
   const name = functionName || '(anonymous)';
-  // The profiler counts lines from 0.
+  // The profiler's line numbers are zero-based.
   return url ? `${name} (${basename(url)}:${lineNumber + 1})` : name;
 }

@@ -21,7 +21,7 @@ export function loopProfilerEnabled(): boolean {
   return !['0', 'false', 'off'].includes((process.env.ZARN_LOOP_PROFILE ?? '').trim().toLowerCase());
 }
 
-/** Samples what runs on the event loop at all times, and so can tell afterwards what has blocked it. */
+/** Samples the event loop continuously, so that the cause of a stall can be reported afterwards. */
 export class LoopProfiler {
   readonly #logger: Pick<Log, 'warn'>;
   readonly #maxStacks: number;
@@ -50,7 +50,7 @@ export class LoopProfiler {
       session.connect();
       await this.#post(session, 'Profiler.enable');
       await this.#post(session, 'Profiler.start');
-      this.#continue();
+      this.#markSampling();
     } catch (error) {
       if (this.#isDisposed) return;
       this.#logger.warn(`[loop-profile] 采样启动失败: ${errorMessage(error)}`);
@@ -58,7 +58,7 @@ export class LoopProfiler {
     }
   }
 
-  /** Logs what ran while the loop was blocked, until now. */
+  /** Logs the most frequent stacks of the last `blockedMs`. */
   capture(blockedMs: number): Promise<void> {
     return this.#captures.run(async () => {
       const session = this.#session;
@@ -85,7 +85,7 @@ export class LoopProfiler {
     return `blocked=${Math.round(blockedMs)}ms profileMs=${profileMs} windowSamples=${windowSamples} top=[${stacks}]`;
   }
 
-  /** Begins a new profile, so that none grows without end. */
+  /** Starts a new profile to keep memory use bounded. */
   async #rotate(): Promise<void> {
     const session = this.#session;
     if (!session || !this.#isSampling) return;
@@ -103,13 +103,13 @@ export class LoopProfiler {
     if (!this.#session) return;
     try {
       await this.#post(this.#session, 'Profiler.start');
-      this.#continue();
+      this.#markSampling();
     } catch {
       this.#release();
     }
   }
 
-  #continue(): void {
+  #markSampling(): void {
     if (!this.#session) return;
     this.#isSampling = true;
     clearTimeout(this.#rotation);
@@ -124,7 +124,7 @@ export class LoopProfiler {
     try {
       session?.disconnect();
     } catch {
-      // It is of no more use in any case.
+      // The session is discarded either way.
     }
   }
 

@@ -7,9 +7,9 @@ import {
 } from '#core/base';
 import { defaultHandles, defaultRequests } from './active-resources.ts';
 
-/** One time that the event loop stood still. */
+/** One stall of the event loop. */
 export interface LoopDriftEvent {
-  /** How much later than due the loop came back to its timers. */
+  /** How late the timer fired. */
   blockedMs: number;
   startedAt: number;
   recoveredAt: number;
@@ -17,7 +17,7 @@ export interface LoopDriftEvent {
   requests: string;
   slow: SlowSyncSnapshot;
   ipc: string;
-  /** What the process computed meanwhile: near nothing when it only waited, or the computer slept. */
+  /** CPU time used during the stall. Near zero if the process was waiting or the computer was asleep. */
   cpuDuringMs: number;
   cpuPct: number;
   summary: string;
@@ -35,9 +35,9 @@ export interface LoopWatchdogOptions {
   /** In microseconds. */
   cpuUsage?(): { user: number; system: number };
   logger: Pick<Log, 'warn' | 'error'>;
-  /** Gets the long ones. */
+  /** Called for stalls of at least `errorMs`. */
   onAudit?(event: LoopDriftEvent): void;
-  /** Gets every one that was reported. */
+  /** Called for every reported stall. */
   onRecovered?(event: LoopDriftEvent): void;
 }
 
@@ -46,7 +46,7 @@ const DEFAULT_INTERVAL_MS = 250;
 const DEFAULT_WARN_MS = 250;
 const DEFAULT_ERROR_MS = 1000;
 
-/** A timer that notices when it fires late. What held it up has ended by then, so others must remember it. */
+/** Detects stalls with a timer that fires late. The blocking code has finished by then, so it is recorded elsewhere. */
 export function createLoopWatchdog(options: LoopWatchdogOptions) {
   const { logger, warnMs = DEFAULT_WARN_MS, errorMs = DEFAULT_ERROR_MS } = options;
   const { now = Date.now, cpuUsage = () => process.cpuUsage() } = options;
@@ -72,14 +72,14 @@ export function createLoopWatchdog(options: LoopWatchdogOptions) {
 
     const blockedMs = gap - intervalMs;
     const startedAt = time - blockedMs;
-    // Neither lateness nor order can be told while the clock is set back.
+    // After the clock is set back, skip stalls until it passes the last reported one.
     if (!(blockedMs >= warnMs) || startedAt <= lastReported) return;
     lastReported = startedAt;
     const event = describe({ blockedMs, startedAt, recoveredAt: time }, cpuUsedMs);
     const isLong = blockedMs >= errorMs;
-    quietly(() => logger[isLong ? 'error' : 'warn'](`[loop-drift] ${event.summary}`));
-    if (isLong) quietly(() => options.onAudit?.(event));
-    quietly(() => options.onRecovered?.(event));
+    ignoreErrors(() => logger[isLong ? 'error' : 'warn'](`[loop-drift] ${event.summary}`));
+    if (isLong) ignoreErrors(() => options.onAudit?.(event));
+    ignoreErrors(() => options.onRecovered?.(event));
   }
 
   function describe(
@@ -89,10 +89,10 @@ export function createLoopWatchdog(options: LoopWatchdogOptions) {
     const cpuDuringMs = Math.max(0, Math.round(cpuUsedMs));
     const event = {
       ...stall,
-      handles: quietly(describeHandles),
-      requests: quietly(describeRequests),
+      handles: ignoreErrors(describeHandles),
+      requests: ignoreErrors(describeRequests),
       slow: slowSyncSnapshot(),
-      ipc: quietly(describeIpc),
+      ipc: ignoreErrors(describeIpc),
       cpuDuringMs,
       cpuPct: stall.blockedMs > 0 ? Math.round((cpuDuringMs * 100) / stall.blockedMs) : 0,
     };
@@ -125,8 +125,8 @@ function summary(event: Omit<LoopDriftEvent, 'summary'>): string {
   ].join(' ');
 }
 
-/** Whoever hears or describes a stall may fail; the watch goes on. */
-function quietly<T>(call: () => T): T | '' {
+/** A callback that throws must not stop the watchdog. */
+function ignoreErrors<T>(call: () => T): T | '' {
   try {
     return call();
   } catch {

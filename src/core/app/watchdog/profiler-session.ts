@@ -2,20 +2,20 @@ import inspector from 'node:inspector';
 
 export interface ProfilerSession {
   connect(): void;
-  post(command: ProfilerCommand, done: (error: Error | null, answer?: object) => void): void;
+  post(command: ProfilerCommand, done: (error: Error | null, result?: object) => void): void;
   disconnect(): void;
 }
 
 export type ProfilerCommand = 'Profiler.enable' | 'Profiler.start' | 'Profiler.stop';
 
 /**
- * Below 100 ms the profiler on Windows keeps a processor busy with waiting for the next sample, and everywhere
- * the thousand samples a second that it takes by itself cost more than an idle application may.
+ * Below 100 ms the profiler busy-waits between samples on Windows. The default of 1,000 samples per second also
+ * costs too much CPU for an idle application on any system.
  */
 const SAMPLING_INTERVAL_US = 125_000;
 const BRIDGE = 'bridge';
 
-/** This process's own profiler, made cheap enough to run at all times. */
+/** Opens a profiler session on this process that is cheap enough to run continuously. */
 export function openProfilerSession(): ProfilerSession {
   const session = new inspector.Session();
   let isBridged = false;
@@ -27,8 +27,8 @@ export function openProfilerSession(): ProfilerSession {
         session.post('Profiler.setSamplingInterval', { interval: SAMPLING_INTERVAL_US }, done);
         return;
       }
-      // Without any profile the profiler forgets every function, and learning them again blocks the loop for
-      // tens of milliseconds. So a second profile bridges the time from one to the next.
+      // With no active profile V8 drops its code map, and rebuilding it blocks the loop for tens of
+      // milliseconds. A second profile therefore covers the gap between stop and start.
       if (command === 'Profiler.stop') {
         inspector.console.profile(BRIDGE);
         isBridged = true;

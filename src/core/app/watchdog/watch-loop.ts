@@ -4,15 +4,15 @@ import { type LoopDriftEvent, createLoopWatchdog } from './loop-watchdog.ts';
 
 export interface LoopWatchDeps {
   log: Log;
-  /** Names the bridge calls that run. */
+  /** Describes the in-flight and recent slow bridge calls. */
   describeIpc(): string;
 }
 
-// The profiler first learns every function, which would hold up the start of the application.
+// Starting the profiler indexes every function, which would slow down startup.
 const PROFILER_DELAY_MS = 3000;
 const BLOCK_DELAY_MS = 5000;
 
-/** Has each time logged that the event loop stands still, with what blocked it. Answers what ends the watch. */
+/** Logs every event loop stall with its cause. Returns a function that stops watching. */
 export function watchLoop({ log, describeIpc }: LoopWatchDeps): () => void {
   setSlowSyncSink((record) => log.warn(`[slow-call] ${formatSlowCall(record)}`));
   const profiler = new LoopProfiler({ logger: log });
@@ -52,7 +52,7 @@ function auditStall(log: Log, event: LoopDriftEvent): void {
   });
 }
 
-/** Blocks the loop once when ZARN_LOOP_BLOCK_MS says so, to see whether that is reported. */
+/** Blocks the loop once for ZARN_LOOP_BLOCK_MS, to test stall reporting. */
 function scheduleLoopBlockInjection(delayMs = BLOCK_DELAY_MS): void {
   const blockMs = Number(process.env.ZARN_LOOP_BLOCK_MS);
   if (blockMs > 0) setTimeout(() => measureSync('loop.block', () => blockLoop(blockMs)), delayMs).unref();

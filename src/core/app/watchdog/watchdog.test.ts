@@ -41,7 +41,7 @@ function watchdog(options: Partial<LoopWatchdogOptions> = {}) {
   return { tickAfter, onAudit, onRecovered };
 }
 
-test('a late tick is a warning, a very late one an error with an audit record', () => {
+test('logs a short stall as a warning, and a long one as an error with an audit record', () => {
   const { tickAfter, onAudit, onRecovered } = watchdog();
   tickAfter(200);
   tickAfter(299);
@@ -58,7 +58,7 @@ test('a late tick is a warning, a very late one an error with an audit record', 
   expect(onRecovered).toHaveBeenCalledTimes(2);
 });
 
-test('a clock that is set back reports nothing, and no stall twice', () => {
+test('reports no further stall after the clock is set back', () => {
   const { tickAfter } = watchdog();
   tickAfter(5000);
   tickAfter(-3_600_000);
@@ -66,7 +66,7 @@ test('a clock that is set back reports nothing, and no stall twice', () => {
   expect(lines).toHaveLength(1);
 });
 
-test('whoever fails in a report does not keep the others from it', () => {
+test('a callback that throws does not prevent the other callbacks', () => {
   const fail = () => {
     throw new Error('broken');
   };
@@ -79,13 +79,13 @@ test('whoever fails in a report does not keep the others from it', () => {
   expect(onRecovered).toHaveBeenCalledOnce();
 });
 
-test('active resources are named by type, the most frequent first', () => {
+test('summarizes active resources by type, most frequent first', () => {
   expect(summarize(['Socket', 'Timer', 'Timer', 'Timer'])).toBe('[Timer:3,Socket:1]');
   expect(summarize([])).toBe('[]');
   expect(summarize([...'abcdefghijkl', 'l'])).toBe('[l:2,a:1,b:1,c:1,d:1,e:1,f:1,g:1]');
 });
 
-/** Every function calls the next; "b" also stands alone. */
+/** The root calls "main" and "b"; "main" calls "parse". */
 const PROFILE: Profiler.Profile = {
   nodes: ['(root)', 'main', 'parse', 'b'].map((functionName, index) => ({
     id: index + 1,
@@ -106,7 +106,7 @@ const PROFILE: Profiler.Profile = {
 const PARSE = 'parse (main.js:10) <- main (main.js:10) <- (root)';
 const B = 'b (main.js:10) <- (root)';
 
-test('a profile is read for the time of the stall only', () => {
+test('summarizes only the samples taken during the stall', () => {
   const stacks = (blockedMs: number, profile = PROFILE) =>
     summarizeCpuProfile(profile, blockedMs).top.map(({ frames, pct }) => `${frames} ${pct}`);
   expect(stacks(9999)).toEqual([`${PARSE} 60`, `${B} 40`]);
@@ -117,7 +117,7 @@ test('a profile is read for the time of the stall only', () => {
   expect(summarizeCpuProfile(untimed, 9999)).toMatchObject({ profileMs: 400, windowSamples: 5 });
 });
 
-test('ZARN_LOOP_PROFILE switches the profiler off', () => {
+test('ZARN_LOOP_PROFILE disables the profiler', () => {
   const enabled = [undefined, '1', ' OFF ', 'false', '0'].map((value) => {
     vi.stubEnv('ZARN_LOOP_PROFILE', value);
     return loopProfilerEnabled();
@@ -125,7 +125,7 @@ test('ZARN_LOOP_PROFILE switches the profiler off', () => {
   expect(enabled).toEqual([true, true, false, false, false]);
 });
 
-test('two stalls are profiled one after the other, by the real profiler', async () => {
+test('captures two stalls in sequence with the real profiler', async () => {
   const profiler = new LoopProfiler({ logger });
   await profiler.start();
   function burnTime() {
@@ -143,7 +143,7 @@ test('two stalls are profiled one after the other, by the real profiler', async 
   expect(lines).toHaveLength(2);
 });
 
-test('a profiler that does not answer is said so, and asked to go on', async () => {
+test('logs a profiler timeout and restarts sampling', async () => {
   const posted: string[] = [];
   const session: ProfilerSession = {
     connect: () => undefined,

@@ -9,18 +9,18 @@ export interface AgentHandlersDeps {
 
 type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'experts' | 'memory' | 'skills'>;
 
-/** What the agent asks, can do, remembers and does by itself. */
+/** Handlers for the agent's approvals, questions, scheduled tasks, skills, experts and memory. */
 export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): AgentHandlers {
   const audited = <T>(type: string, operation: string, id: string | undefined, run: () => Promise<T>) =>
     auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
   return {
     approvals: {
       list: () => frameworks.active().approvals.list(),
-      resolve: (...answer) => frameworks.active().approvals.resolve(...answer),
+      resolve: (...args) => frameworks.active().approvals.resolve(...args),
     },
     askUser: {
       list: () => frameworks.active().askUser.list(),
-      resolve: (...answer) => frameworks.active().askUser.resolve(...answer),
+      resolve: (...args) => frameworks.active().askUser.resolve(...args),
     },
     cron: {
       list: async (scope) => frameworks.cron(scope).list(),
@@ -44,7 +44,7 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
       list: async (source) => frameworks.getDovrinFramework().experts.list(source),
       install: (id) =>
         audited('expert', 'install', id, async () => frameworks.getDovrinFramework().experts.install(id)),
-      load: async (...choice) => frameworks.getDovrinFramework().experts.load(...choice),
+      load: async (...args) => frameworks.getDovrinFramework().experts.load(...args),
       unload: async (conversationId) => frameworks.getDovrinFramework().experts.unload(conversationId),
       getTeamSnapshot: async (conversationId) =>
         frameworks.getDovrinFramework().experts.getTeamSnapshot(conversationId),

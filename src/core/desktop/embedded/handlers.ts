@@ -1,7 +1,7 @@
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { EmbeddedBrowser, EmbeddedPartition } from '#shell';
 
-/** Opens pages in the partitions that the core knows, and in no other. */
+/** Opens embedded pages, in the given partitions only. */
 export function createEmbeddedHandlers(
   browser: EmbeddedBrowser,
   partitions: EmbeddedPartition[],

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { formatError, type Log, readTextFile, writeFileAtomic } from '#core/base';
 import type { PartitionData, PartitionStore, Platform } from '#shell';
 
-/** Keeps sites' cookies and storage encrypted, one file for each partition. */
+/** Stores sites' cookies and storage encrypted, one file per partition. */
 export function createPartitionStore(
   folder: string,
   { platform, log }: { platform: Pick<Platform, 'protect' | 'unprotect'>; log: Log },
@@ -17,7 +17,7 @@ export function createPartitionStore(
         const sealed = await readTextFile(fileOf(partition));
         return sealed === undefined ? undefined : (JSON.parse(await platform.unprotect(sealed)) as PartitionData);
       } catch (error) {
-        // The sites then ask who the user is, as they do at the first visit.
+        // Treat it as a first visit: the sites will ask the user to sign in again.
         log.warn(`[embedded] 网站数据无法读取，按首次访问处理: ${formatError(error)}`);
         return undefined;
       }

@@ -1,8 +1,8 @@
 import type { QueuePosition } from './copy.ts';
 
-/** The approvals that each conversation has asked for since its turn began. */
+/** The approvals requested in each conversation's current turn. */
 export class ApprovalQueues {
-  /** By conversation: the time at which each approval expires, in the order in which they came. */
+  /** Conversation id to approval id to expiry time, in order of arrival. */
   readonly #queues = new Map<string, Map<string, number>>();
 
   trackApprovalQueued(conversationId: string, approvalId: string, expiresAtMs: number): void {
@@ -18,7 +18,7 @@ export class ApprovalQueues {
     const queue = this.#queues.get(conversationId);
     if (!queue) return { index: 1, total: 1 };
     for (const [id, expiresAtMs] of queue) if (expiresAtMs > 0 && expiresAtMs < now) queue.delete(id);
-    const place = [...queue.keys()].indexOf(approvalId);
-    return { index: place < 0 ? queue.size + 1 : place + 1, total: Math.max(1, queue.size) };
+    const position = [...queue.keys()].indexOf(approvalId);
+    return { index: position < 0 ? queue.size + 1 : position + 1, total: Math.max(1, queue.size) };
   }
 }

@@ -3,7 +3,7 @@ export interface NotificationCopy {
   body?: string;
 }
 
-/** Where an approval stands among those that its conversation waits for, from 1. */
+/** An approval's one-based position among its conversation's pending approvals. */
 export interface QueuePosition {
   index: number;
   total: number;

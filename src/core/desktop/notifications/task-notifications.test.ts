@@ -12,7 +12,11 @@ function setUp(isForeground = async () => false) {
   const shown: DesktopNotification[] = [];
   const flashWindow = vi.fn();
   const presence = { notify: (notification: DesktopNotification) => void shown.push(notification), flashWindow };
-  return { shown, flashWindow, told: new TaskNotifications({ presence, window: { isForeground }, windowPid: 7 }) };
+  return {
+    shown,
+    flashWindow,
+    notifications: new TaskNotifications({ presence, window: { isForeground }, windowPid: 7 }),
+  };
 }
 
 function approval(id: string, presentation: Partial<ApprovalRequest['presentation']> = {}, expiresAtMs = 0) {
@@ -20,35 +24,35 @@ function approval(id: string, presentation: Partial<ApprovalRequest['presentatio
   return { type: 'approval', conversationId: 'c', approval: request } as unknown as EventOf<'approval'>;
 }
 
-test('each conversation is told of once in a while, and not to who has the window before him', async () => {
-  const { told, shown, flashWindow } = setUp();
-  for (const id of ['a', 'a', 'b', '']) await told.maybeNotifyTaskComplete(id);
+test('deduplicates notifications per conversation and skips them while the window is focused', async () => {
+  const { notifications, shown, flashWindow } = setUp();
+  for (const id of ['a', 'a', 'b', '']) await notifications.maybeNotifyTaskComplete(id);
   expect(shown.map(({ key }) => key)).toEqual(['a', 'b']);
   expect(flashWindow.mock.calls).toEqual([[7], [7]]);
   vi.advanceTimersByTime(60_000);
-  await told.maybeNotifyTaskComplete('a');
+  await notifications.maybeNotifyTaskComplete('a');
   expect(shown).toHaveLength(3);
 
-  const inFront = setUp(async () => true);
-  await inFront.told.maybeNotifyTaskComplete('a');
-  expect(inFront.shown).toEqual([]);
-  const unknown = setUp(() => Promise.reject(new Error('no answer')));
-  await unknown.told.maybeNotifyTaskComplete('a');
+  const focused = setUp(async () => true);
+  await focused.notifications.maybeNotifyTaskComplete('a');
+  expect(focused.shown).toEqual([]);
+  const unknown = setUp(() => Promise.reject(new Error('no response')));
+  await unknown.notifications.maybeNotifyTaskComplete('a');
   expect(unknown.shown).toHaveLength(1);
 });
 
-test('approvals that come together are told of once, with their number', async () => {
-  const { told, shown } = setUp();
-  await told.maybeNotifyTaskAttention(approval('expired', {}, Date.now() + 1000));
+test('shows one notification with a count for a burst of approvals', async () => {
+  const { notifications, shown } = setUp();
+  await notifications.maybeNotifyTaskAttention(approval('expired', {}, Date.now() + 1000));
   expect(shown.pop()).toMatchObject({ title: '任务等待你的授权', body: '请选择是否允许本次操作' });
   vi.advanceTimersByTime(60_000);
   const calls = [{ toolName: 'bash', commandText: 'npm test' }, {}, {}];
-  await Promise.all(calls.map((call, index) => told.maybeNotifyTaskAttention(approval(String(index), call))));
+  await Promise.all(calls.map((call, index) => notifications.maybeNotifyTaskAttention(approval(String(index), call))));
   expect(shown).toEqual([{ title: '任务等待你的授权（1/3）', body: '权限审批：执行 npm test', key: 'c' }]);
 
-  told.clearAttentionQueues('c');
+  notifications.clearAttentionQueues('c');
   vi.advanceTimersByTime(60_000);
-  await told.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }));
+  await notifications.maybeNotifyTaskAttention(approval('later', { skillName: ' 周报 ' }));
   expect(shown[1]).toMatchObject({ title: '任务等待你的授权', body: '权限审批：周报' });
 });
 
@@ -56,6 +60,6 @@ test.each([
   [' Smart_Watch ', '  第一行\n第二行 ', '收到来自手表的新消息', '第一行 第二行'],
   ['phone', ' ', '收到来自手机的新消息', '手机向这台设备发送了新消息'],
   [undefined, 'x'.repeat(500), '收到来自其它设备的新消息', `${'x'.repeat(100)}…`],
-])('a message from a device of type %j', (type, text, title, body) => {
+])('builds the text for a message from device type %j', (type, text, title, body) => {
   expect(buildMobileMessageNotifyCopy(type, text)).toEqual({ title, body });
 });

@@ -20,11 +20,11 @@ const TASK_COMPLETE_DEDUPE_MS = 3000;
 const TASK_ATTENTION_DEDUPE_MS = 2000;
 const MOBILE_NOTIFY_DEDUPE_MS = 2000;
 
-/** Tells the user who works elsewhere what his tasks have come to, once for each burst of news. */
+/** Notifies about task results while the window is unfocused, once per burst. */
 export class TaskNotifications {
   readonly #deps: TaskNotificationsDeps;
   readonly #approvals = new ApprovalQueues();
-  /** By conversation, when it was last told. */
+  /** Time of the last notification, by conversation id. */
   readonly #lastNotifiedAt = new Map<string, number>();
   readonly #lastAttentionNotifyAt = new Map<string, number>();
   readonly #lastMobileNotifyAt = new Map<string, number>();
@@ -37,7 +37,7 @@ export class TaskNotifications {
     return this.#notify(conversationId, this.#lastNotifiedAt, TASK_COMPLETE_DEDUPE_MS, () => TASK_COMPLETE_COPY);
   }
 
-  /** The agent waits for the user. */
+  /** Notifies that the agent is waiting for an approval or an answer. */
   maybeNotifyTaskAttention(event: EventOf<'approval' | 'ask-user'>): Promise<void> {
     const { conversationId } = event;
     if (event.type === 'approval') {
@@ -55,7 +55,7 @@ export class TaskNotifications {
     );
   }
 
-  /** A turn that has ended waits for nothing. */
+  /** Call when a turn ends: its approvals are no longer pending. */
   clearAttentionQueues(conversationId: string): void {
     this.#approvals.clear(conversationId);
   }
@@ -82,7 +82,7 @@ export class TaskNotifications {
     buildCopy: () => NotificationCopy,
   ): Promise<void> {
     const { presence, window, windowPid } = this.#deps;
-    // Where it can't be known, one notification too many is better than one too few.
+    // If the focus state is unknown, notify anyway.
     if (!conversationId || (await window.isForeground().catch(() => false))) return;
     const now = Date.now();
     if (now - (lastAt.get(conversationId) ?? -Infinity) < dedupeMs) return;

@@ -10,7 +10,7 @@ import { UiPrefs } from './ui-prefs.ts';
 export interface DesktopDeps extends Pick<ShellOptions, 'headless' | 'debugPort' | 'proxy'> {
   appDir: string;
   dataDir: string;
-  /** The program and script with which the system can start the application. */
+  /** The executable and script that launch the application. */
   launch: string[];
   platform: Platform;
   instance: Instance;
@@ -23,12 +23,12 @@ export interface Desktop {
   prefs: UiPrefs;
   notifications: TaskNotifications;
   requestQuit(): void;
-  /** Settles when the user has closed the window or asked for the end. */
+  /** Settles when the user closes the window or quits. */
   closed: Promise<void>;
   dispose(): Promise<void>;
 }
 
-/** What the user sees of the application outside its page: the window, the tray icon, notifications. */
+/** Opens the window and sets up the tray icon and notifications. */
 export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const { appDir, dataDir, launch, platform, instance, log, headless, debugPort, proxy } = deps;
   const prefs = new UiPrefs(dataDir);
@@ -62,7 +62,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const quitRequested = new Promise<void>((resolve) => {
     requestQuit = resolve;
   });
-  // A click can come when the window has just gone.
+  // A click can arrive just after the window has closed.
   const focusMainWindow = () => void shell.window.focus().catch(() => undefined);
   const presence = platform.openPresence({
     name: APP_DISPLAY_NAME,

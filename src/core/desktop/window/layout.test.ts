@@ -24,7 +24,7 @@ test.each([
   expect(layout(workArea)).toEqual(expected);
 });
 
-test('a window counts as visible when one display alone shows enough of it', () => {
+test('a window is visible when a single display shows enough of it', () => {
   const areas = [area(1920, 1080), area(1920, 1080, 1920)];
   const displays = areas.map((bounds) => ({ bounds, workArea: bounds, scaleFactor: 1 }));
   expect(isWindowVisibleOnAnyDisplay(area(1200, 800, 3000, 900), displays)).toBe(true);
@@ -33,6 +33,6 @@ test('a window counts as visible when one display alone shows enough of it', () 
   expect(workAreaFor(area(1200, 800, 1500, 0), displays)).toEqual(displays[1]?.workArea);
 });
 
-test('a window larger than the work area or beside it is brought inside', () => {
+test('clamps an oversized or off-screen window to the work area', () => {
   expect(clampBoundsToDevuArea(area(3000, 500, -200, 900), area(1920, 1040, 0, 40))).toEqual(area(1920, 500, 0, 580));
 });

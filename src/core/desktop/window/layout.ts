@@ -8,10 +8,10 @@ const DEFAULT_MIN_WINDOW_HEIGHT = 650;
 const MIN_VISIBLE_WIDTH = 100;
 const MIN_VISIBLE_HEIGHT = 50;
 
-/** The window of a first start. */
+/** The window bounds on first launch. */
 export function initialWindowLayout(workArea: Bounds): Bounds {
-  const fit = (available: number, least: number, usual: number) =>
-    clamp(Math.round(available * 0.85), Math.min(least, available), Math.min(usual, available));
+  const fit = (available: number, min: number, preferred: number) =>
+    clamp(Math.round(available * 0.85), Math.min(min, available), Math.min(preferred, available));
   return centred(workArea, {
     width: fit(workArea.width, DEFAULT_MIN_WINDOW_WIDTH, DEFAULT_WINDOW_WIDTH),
     height: fit(workArea.height, DEFAULT_MIN_WINDOW_HEIGHT, DEFAULT_WINDOW_HEIGHT),
@@ -29,7 +29,7 @@ export function authorizeLayout(workArea: Bounds): Bounds {
   return centred(workArea, { width: Math.min(1480, workArea.width), height: Math.min(960, workArea.height) });
 }
 
-/** Whether enough of a window is left on one of the displays to take hold of it. */
+/** Whether enough of the window is on some display for the user to drag it. */
 export function isWindowVisibleOnAnyDisplay(bounds: Bounds, displays: Display[]): boolean {
   return displays.some((display) => {
     const shared = overlap(bounds, display.bounds);
@@ -48,7 +48,7 @@ export function clampBoundsToDevuArea(bounds: Bounds, workArea: Bounds): Bounds 
   };
 }
 
-/** The work area of the display that holds most of the window. */
+/** Returns the work area of the display that overlaps the window most. */
 export function workAreaFor(bounds: Bounds, displays: Display[]): Bounds {
   const shared = (display: Display) => {
     const { width, height } = overlap(bounds, display.bounds);
@@ -73,6 +73,6 @@ function centred(area: Bounds, { width, height }: { width: number; height: numbe
   };
 }
 
-function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(most, value));
+function clamp(value: number, min: number, max: number): number {
+  return Math.max(min, Math.min(max, value));
 }

@@ -7,7 +7,7 @@ const WORK_AREA = { x: 0, y: 0, width: 1920, height: 1040 };
 const LOGIN_BOUNDS = { x: 602, y: 175, width: 716, height: 690 };
 const USUAL_BOUNDS = { x: 50, y: 60, width: 1200, height: 800 };
 
-/** A desktop with one display, on which windows obey at once. */
+/** A fake desktop with one display that applies window changes immediately. */
 function openWindow(saved?: SavedWindowState) {
   let normalBounds: Bounds = { x: 0, y: 0, width: 800, height: 600 };
   let state: WindowState = 'normal';
@@ -37,7 +37,7 @@ function openWindow(saved?: SavedWindowState) {
   return { main, window, prefs, place, onMaximizeChanged };
 }
 
-test('after the login pages the window is where the user had it, and only that place is saved', async () => {
+test('restores the previous bounds after login and never saves the login bounds', async () => {
   const { main, window, prefs, place } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: false });
   await main.setLoginWindow(false);
   expect(place()).toEqual({ bounds: USUAL_BOUNDS, state: 'normal' });
@@ -57,7 +57,7 @@ test('after the login pages the window is where the user had it, and only that p
   expect(prefs.setWindowState).toHaveBeenCalledExactlyOnceWith({ bounds: moved, isMaximized: false });
 });
 
-test('a window left maximised starts maximised and still knows its smaller place', async () => {
+test('a window closed maximized reopens maximized and keeps its restore bounds', async () => {
   const { main, prefs, place, onMaximizeChanged } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: true });
   await main.setLoginWindow(false);
   expect(place().state).toBe('maximized');
@@ -71,7 +71,7 @@ test('a window left maximised starts maximised and still knows its smaller place
   await main.dispose();
 });
 
-test('a place on a display that is gone is given up', async () => {
+test('discards saved bounds on a disconnected display', async () => {
   const { main, place } = openWindow({ bounds: { ...USUAL_BOUNDS, x: 4000 }, isMaximized: false });
   await main.setLoginWindow(false);
   expect(place().bounds).toEqual({ x: 240, y: 78, width: 1440, height: 884 });

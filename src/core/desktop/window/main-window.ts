@@ -15,7 +15,7 @@ import type { SavedWindowState, UiPrefs } from './ui-prefs.ts';
 export interface MainWindowDeps {
   window: Pick<ShellWindow, 'getPlacement' | 'getDisplays' | 'setBounds' | 'setState' | 'close' | 'watch'>;
   prefs: Pick<UiPrefs, 'setWindowState'>;
-  /** How the last run left the window. */
+  /** The window state saved by the previous run. */
   saved: SavedWindowState | undefined;
   log: Pick<Log, 'warn'>;
   onMaximizeChanged(isMaximized: boolean): void;
@@ -26,7 +26,7 @@ const SAVE_DELAY_MS = 500;
 export class MainWindow {
   readonly #deps: MainWindowDeps;
   readonly #layoutChanges = new SerialQueue();
-  /** The window as the user has placed it, which the login layouts leave alone. */
+  /** The bounds the user chose. The login layouts don't overwrite them. */
   #normalState: SavedWindowState | undefined;
   #loginWindowActive = true;
   #isMaximized = false;
@@ -35,7 +35,7 @@ export class MainWindow {
   constructor(deps: MainWindowDeps) {
     this.#deps = deps;
     this.#normalState = deps.saved;
-    // A window that never opens is reported by the shell.
+    // The shell already reports a window that fails to open.
     deps.window.watch((placement) => this.#observe(placement)).catch(() => undefined);
   }
 
@@ -55,8 +55,8 @@ export class MainWindow {
   };
 
   /**
-   * Fits the window to the login page, to the account's authorisation page or, without either, to the interface of a
-   * signed-in user, who finds it where he left it.
+   * Sizes the window for the login page or the authorization page. With both flags false, restores the bounds that the
+   * user last chose.
    */
   async setLoginWindow(login: boolean, authorize = false): Promise<void> {
     try {
@@ -103,7 +103,7 @@ export class MainWindow {
     if (isMaximized !== this.#isMaximized) this.#deps.onMaximizeChanged(isMaximized);
     this.#isMaximized = isMaximized;
     if (this.#loginWindowActive) return;
-    // A maximised window keeps the bounds to which it will be restored.
+    // While maximized, keep the bounds to restore to.
     this.#normalState = { bounds: (isMaximized && this.#normalState?.bounds) || bounds, isMaximized };
     clearTimeout(this.#saveTimer);
     this.#saveTimer = setTimeout(() => void this.#persistWindowState(), SAVE_DELAY_MS);
@@ -113,7 +113,7 @@ export class MainWindow {
     clearTimeout(this.#saveTimer);
     this.#saveTimer = undefined;
     if (!this.#normalState || this.#loginWindowActive) return;
-    // The place of a window is not worth a message to the user.
+    // Failing to save the window position isn't worth reporting.
     await this.#deps.prefs.setWindowState(this.#normalState).catch(() => undefined);
   }
 }

@@ -14,7 +14,7 @@ afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
 const bounds = { x: 10, y: 20, width: 900, height: 700 };
 
-test('writes that overlap lose none of the values', async () => {
+test('concurrent writes keep all values', async () => {
   const prefs = new UiPrefs(dataDir);
   expect(await prefs.getTelemetryEnabled()).toBe(true);
   await Promise.all([
@@ -30,7 +30,7 @@ test('writes that overlap lose none of the values', async () => {
   expect(await next.getWindowState()).toEqual({ bounds, isMaximized: true });
 });
 
-test('values of a wrong type read as absent and go with the next write', async () => {
+test('ignores values of the wrong type and drops them on the next write', async () => {
   const file = join(dataDir, 'ui-prefs.json');
   await writeFile(file, JSON.stringify({ lastDirectory: 5, telemetryEnabled: false, other: 1 }));
   const prefs = new UiPrefs(dataDir);

@@ -15,7 +15,7 @@ interface UiPrefsFile {
   telemetryEnabled?: boolean;
 }
 
-/** What the interface remembers on this computer, whoever is signed in. */
+/** UI preferences for this computer, shared by all accounts. */
 export class UiPrefs {
   readonly #file: string;
   readonly #writes = new SerialQueue();
@@ -68,7 +68,7 @@ export class UiPrefs {
   }
 }
 
-/** Values of another type, and keys of other versions, are dropped. */
+/** Drops unknown keys and values of the wrong type. */
 function parsePrefs(value: unknown): UiPrefsFile | undefined {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
   const { lastDirectory, lastAttachmentDirectory, windowState, telemetryEnabled } = value as Record<string, unknown>;

@@ -23,7 +23,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
   const { workspaces, resolveConversationProjectDir, log } = deps;
   const folders = new FolderRules(deps.platform.path);
 
-  /** Runs on the folder that the request names. */
+  /** Validates the request and calls `run` with its root folder. */
   const inFolder = async <R>(request: FolderOwner, isValid: boolean, run: (root: string) => Promise<R>) => {
     const { workspaceId, conversationId } = Object(request) as FolderOwner;
     if (!isValid || !(isText(workspaceId) || isText(conversationId))) return INVALID;
