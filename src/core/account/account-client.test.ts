@@ -6,6 +6,6 @@ test.each([
   ['{"uid":12}', '12'],
   ['{"a":1, "uid" : 9007199254740993123}', '9007199254740993123'],
   ['{"uid":null}', ''],
-])('the uid in %s', (text, expected) => {
+])('reads the uid from %s', (text, expected) => {
   expect(readUid((JSON.parse(text) as { uid: unknown }).uid, text)).toBe(expected);
 });

@@ -20,7 +20,7 @@ export interface AccountClientDeps {
   services(): AccountServices;
 }
 
-/** Speaks to the account service. */
+/** HTTP client for the account service. */
 export class AccountClient {
   readonly #deps: AccountClientDeps;
 
@@ -28,7 +28,7 @@ export class AccountClient {
     this.#deps = deps;
   }
 
-  /** Trades the code of an authorisation page for tokens. */
+  /** Exchanges an authorization code for tokens. */
   async exchangeCodeForToken(code: string, codeVerifier: string, signal: AbortSignal): Promise<IssuedTokens> {
     const { log } = this.#deps;
     const { token, clientId, redirectUri } = this.#deps.services();
@@ -48,7 +48,7 @@ export class AccountClient {
     return { ...tokens, tokenType: tokens.tokenType || 'Bearer' };
   }
 
-  /** The answer to a refresh, whatever it says. */
+  /** Returns the raw response, whatever its status. */
   requestRefresh(refreshToken: string): Promise<HttpResponse> {
     const { token, clientId } = this.#deps.services();
     return this.#postForm(token, { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
@@ -79,7 +79,7 @@ export function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
 }
 
-/** The start of an answer's body, fit for the log. */
+/** Masks secrets in a response body and truncates it for logging. */
 export function maskBody(text: string): string {
   return maskSecretsInText(text).slice(0, 500);
 }
@@ -103,7 +103,7 @@ export function readTokens(answer: Record<string, unknown>): IssuedTokens {
   };
 }
 
-/** A uid may be a number too large for JavaScript: its digits then come from the text itself. */
+/** A numeric uid can exceed the safe integer range, so its digits are then read from the raw JSON text. */
 export function readUid(uid: unknown, text: string): string {
   if (typeof uid === 'string') return uid.trim();
   if (typeof uid !== 'number') return '';

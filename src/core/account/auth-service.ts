@@ -24,7 +24,7 @@ const LEGACY_SESSION_FILE = 'auth-session.dat';
 const REAUTH_REASON = '云空间功能已升级，请重新登录后使用';
 
 export interface AuthServiceDeps {
-  /** Where earlier versions kept the session. */
+  /** Directory in which earlier versions stored the session. */
   dataDir: string;
   platform: Pick<Platform, 'unprotect'>;
   store: SecureStore;
@@ -35,7 +35,7 @@ export interface AuthServiceDeps {
   onWebLoginStateChange(state: WebLoginState): void;
 }
 
-/** Called as soon as the account is known, before its sessions are stored. A failure fails the login. */
+/** Called once the account is known, before its sessions are stored. If it throws, the login fails. */
 export type OnUidResolved = (uid: string, session: AuthSession) => Promise<void>;
 
 interface RunningLogin {
@@ -43,7 +43,7 @@ interface RunningLogin {
   session: Promise<AuthSession>;
 }
 
-/** Signs the user in by two grants of the same account, and keeps their sessions. */
+/** Signs the user in with two grants (user and skill) for the same account, and manages both sessions. */
 export class AuthService {
   readonly #deps: AuthServiceDeps;
   readonly #client: AccountClient;
@@ -68,7 +68,7 @@ export class AuthService {
     this.#skillTokens = new TokenRefresher({ ...common, side: this.#skill, label: '技能侧 ' });
   }
 
-  /** Takes up the stored sessions; signs out when they no longer cover what the application needs. */
+  /** Loads the stored sessions and signs out if they no longer cover the required scopes. */
   async init(): Promise<void> {
     const { log } = this.#deps;
     const isUserSideKnown = await this.#load(this.#user);
@@ -96,7 +96,7 @@ export class AuthService {
     return session ? { phase: 'authenticated', session: publicSession(session) } : { phase: 'anonymous' };
   }
 
-  /** Tells the new status at the end of every login, successful or not, and after every logout. */
+  /** The listener is called after every login attempt, successful or not, and after every logout. */
   onStatusChange(listener: (status: AuthStatus) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
@@ -106,20 +106,20 @@ export class AuthService {
     return this.#webLoginState;
   }
 
-  /** Why the user was signed out at the start; told once. */
+  /** Returns why the user was signed out at startup, then clears the reason. */
   consumeReauthReason(): string | null {
     const reason = this.#reauthReason;
     this.#reauthReason = null;
     return reason;
   }
 
-  /** A login that runs already is joined: the callback of the first caller counts. */
+  /** Concurrent calls share one login, and only the first caller's callback is used. */
   startLogin(onUidResolved: OnUidResolved): Promise<AuthSession> {
     this.#login ??= this.#beginLogin(onUidResolved);
     return this.#login.session;
   }
 
-  /** Has an effect until the account is known. */
+  /** Has no effect once the account has been resolved. */
   cancelLogin(): void {
     this.#login?.abort.abort(new Error(LOGIN_CANCELLED_MESSAGE));
   }
@@ -130,7 +130,7 @@ export class AuthService {
     this.#notify();
   }
 
-  /** The session with its tokens, for use inside the core. Never starts a login. */
+  /** Returns the session including its tokens, for use inside the core only. Never starts a login. */
   ensureAuthenticated(): AuthSession | null {
     return this.#user.session;
   }
@@ -184,7 +184,7 @@ export class AuthService {
       await this.#skill.save();
     } catch (error) {
       log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
-      // Half of a pair, or the account before, must not be taken up at the next start.
+      // Don't let the next startup load half a session pair or the previous account.
       await Promise.all([this.#user.forget(), this.#skill.forget()]);
     }
     const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
@@ -198,7 +198,7 @@ export class AuthService {
     try {
       return await obtainSessions({ ...this.#deps, client: this.#client, onAuthorizeUrl }, signal);
     } catch (error) {
-      // Whatever a cancelled step fails with, the user only took his wish back.
+      // After a cancel, report the cancellation instead of the error from the aborted step.
       signal.throwIfAborted();
       throw error;
     }
@@ -208,7 +208,7 @@ export class AuthService {
     await Promise.all([this.#user.drop(), this.#skill.drop()]);
   }
 
-  /** Answers false when the store can't tell whether there is a session: it may be back at the next start. */
+  /** Returns false if the store can't be read. The session may still be readable at the next startup. */
   async #load(side: SessionSide): Promise<boolean> {
     try {
       await side.load();
@@ -228,7 +228,7 @@ export class AuthService {
     await this.#user.save().catch(() => undefined);
   }
 
-  /** Earlier versions stored names in a wrong encoding; the ID token still has them right. */
+  /** Earlier versions stored names in the wrong encoding. The ID token has the correct ones. */
   async #refreshDisplayData(): Promise<void> {
     const { log } = this.#deps;
     const { session } = this.#user;

@@ -13,6 +13,6 @@ test.each([
   ['http://127.0.0.1:1/callback?code=c&state=s', null],
   ['http://127.0.0.1:28765/other?code=c&state=s', null],
   ['no address', null],
-])('the callback %s', (address, expected) => {
+])('parses the callback %s', (address, expected) => {
   expect(parseAuthCallbackUrl(address, 's', 'http://127.0.0.1:28765/callback')).toEqual(expected);
 });

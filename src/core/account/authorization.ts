@@ -1,11 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { AccountServices } from './services.ts';
 
-/** One visit to the authorisation page. */
+/** One authorization request. */
 export interface LoginStage {
   authorizeUrl: string;
   expectedState: string;
-  /** Proves at the exchange that the code was asked for by us. */
+  /** PKCE verifier, sent with the code exchange. */
   codeVerifier: string;
 }
 
@@ -40,7 +40,7 @@ export type AuthCallback =
   | { kind: 'error'; error: string }
   | { kind: 'state-mismatch' };
 
-/** What a page says by going to the redirect URI; null for any other address. */
+/** Parses the result from a callback URL. Returns null if the URL is not the redirect URI. */
 export function parseAuthCallbackUrl(address: string, expectedState: string, redirectUri: string): AuthCallback | null {
   const callback = URL.canParse(address) ? new URL(address) : null;
   const expected = new URL(redirectUri);

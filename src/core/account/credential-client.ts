@@ -6,7 +6,7 @@ import { buildMarketHeaders } from './market/market-auth.ts';
 
 const SUCCESS_CODE = '0';
 
-/** A refusal, with the service's own code where it named one. */
+/** A rejected request. `code` is the service's error code, if it sent one. */
 class RefusalError extends ZarnError {
   readonly status: number;
 
@@ -21,7 +21,7 @@ class GatewayRefreshError extends RefusalError {}
 
 export interface IssuedCredential {
   credential: string;
-  /** Epoch seconds; absent when the service names no end. */
+  /** Expiry in epoch seconds. Absent if the service sent none. */
   validTimeSec?: number;
 }
 
@@ -30,7 +30,7 @@ export interface CredentialClientDeps {
   routes: NetworkRoutes;
 }
 
-/** For whom the credential shall be: one account on one device. */
+/** A credential is issued for one account on one device. */
 export interface CredentialRequest {
   url: string;
   accessToken: string;
@@ -63,7 +63,7 @@ export async function createBusinessCredential(
   return issued;
 }
 
-/** The credential stands in one of three places, under one of two names. */
+/** The response can carry the credential in any of three objects, under either of two names. */
 export function extractCredential(answer: Record<string, unknown>): IssuedCredential | undefined {
   for (const place of [answer.credentialResult, answer.data, answer]) {
     const { businessCredential, credential, validTime } = (place ?? {}) as Record<string, unknown>;
@@ -81,7 +81,7 @@ export interface GatewayRefreshRequest {
   deviceId: string;
 }
 
-/** Renews an access token with the business credential as proof. */
+/** Refreshes an access token, authenticating with the business credential. */
 export async function refreshAccessTokenViaGateway(
   request: GatewayRefreshRequest,
   { log, routes }: CredentialClientDeps,

@@ -13,14 +13,14 @@ beforeEach(async () => {
   place.cloud.control.requests = {};
 });
 
-test('ten callers obtain one credential', async () => {
+test('ten concurrent callers share one credential', async () => {
   const credentials = await Promise.all(Array.from({ length: 10 }, () => account.locker.ensure()));
   expect(new Set(credentials).size).toBe(1);
   expect(credentials[0]).toBeTruthy();
   expect(place.cloud.control.requests[CREATE]).toBe(1);
 });
 
-test('a credential that arrives after the sign-out is dropped', async () => {
+test('discards a credential that arrives after sign-out', async () => {
   place.cloud.control.delays[CREATE] = 300;
   const late = account.locker.ensure();
   await vi.waitFor(() => expect(place.cloud.control.requests[CREATE]).toBe(1), { interval: 5, timeout: 10_000 });
@@ -32,7 +32,7 @@ test('a credential that arrives after the sign-out is dropped', async () => {
   expect(await account.store.get('business-credential', 'default')).toBeNull();
 });
 
-test('a refused credential is replaced, unless it is as good as new', async () => {
+test('replaces a rejected credential unless it was just created', async () => {
   const first = await account.locker.ensure();
   await account.locker.invalidate();
   expect(account.locker.get()).toBe(first);
@@ -42,7 +42,7 @@ test('a refused credential is replaced, unless it is as good as new', async () =
   expect(await account.locker.ensure()).not.toBe(first);
 });
 
-test('an old credential is renewed in time, and kept when that fails', async () => {
+test('renews a credential before it expires and keeps it if renewal fails', async () => {
   const first = await account.locker.ensure();
   expect(await account.locker.renewIfNeeded()).toBe(first);
   passTime(6.5 * 24 * HOUR_MS);
@@ -54,7 +54,7 @@ test('an old credential is renewed in time, and kept when that fails', async () 
   expect(await account.locker.ensure()).not.toBe(renewed);
 });
 
-test('the window is told once that the user must sign in again, and once that it is over', async () => {
+test('notifies the renderer once when a new sign-in is required and once when it no longer is', async () => {
   const told = () =>
     account.pushes.filter(({ channel }) => channel === 'auth.reloginRequired').map((push) => push.payload);
   place.cloud.control.refuseAccessTokens = true;
@@ -72,7 +72,7 @@ test('the window is told once that the user must sign in again, and once that it
   expect(account.handlers.getReloginRequired()).toBe(false);
 });
 
-test('a credential left behind by a logout that was cut off is not taken up', async () => {
+test('ignores a credential left over from an interrupted logout', async () => {
   await account.locker.ensure();
   await account.auth.logout();
   account = place.open();

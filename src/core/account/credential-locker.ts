@@ -10,7 +10,7 @@ import type { AccountServices } from './services.ts';
 import { sessionUid } from './session.ts';
 
 const LEGACY_FILE = 'credential-locker.json';
-/** A credential this young is not to blame for a refused request: a new one would be refused as well. */
+/** A credential newer than this is not rotated after a rejected request: its replacement would fail too. */
 const ROTATE_COOLDOWN_MS = 60_000;
 const RENEW_THRESHOLD_MS = 24 * 3600_000;
 
@@ -18,12 +18,12 @@ export interface BusinessCredentialEntry {
   credential: string;
   uid: string;
   createdAt: number;
-  /** Epoch seconds; absent when no end is known. */
+  /** Expiry in epoch seconds. Absent if unknown. */
   validTimeSec?: number;
 }
 
 export interface CredentialLockerDeps {
-  /** Where earlier versions kept the credential. */
+  /** Directory in which earlier versions stored the credential. */
   dataDir: string;
   platform: Pick<Platform, 'unprotect' | 'machineId'>;
   store: SecureStore;
@@ -31,17 +31,17 @@ export interface CredentialLockerDeps {
   routes: NetworkRoutes;
   auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated'>;
   services(): AccountServices;
-  /** Told when the cloud begins to refuse the user's sign-in, and when that is over. */
+  /** Called when the cloud starts or stops rejecting the user's sign-in. */
   onReloginRequiredChange(isRequired: boolean): void;
 }
 
-/** Holds the credential with which the cloud services are called for the signed-in user. */
+/** Holds the signed-in user's credential for calling cloud services. */
 export class CredentialLocker {
   readonly #deps: CredentialLockerDeps;
   readonly #record: SecretRecord<BusinessCredentialEntry>;
   #entry: BusinessCredentialEntry | null = null;
   #creation: Promise<string | null> | null = null;
-  /** Raised when the user changes: what was begun for the former one is dropped. */
+  /** Incremented when the user changes, so that pending results for the previous user are discarded. */
   #generation = 0;
   #isReloginRequired = false;
 
@@ -50,19 +50,19 @@ export class CredentialLocker {
     this.#record = new SecretRecord(deps.store, 'business-credential', parseEntry);
   }
 
-  /** Takes up the stored credential; the sessions must have been taken up before. */
+  /** Loads the stored credential. Call after `AuthService.init`. */
   async init(): Promise<void> {
     const { auth, log } = this.#deps;
     this.#entry = (await this.#record.read().catch(() => undefined)) ?? null;
     if (this.#entry) log.info(`已从安全存储恢复 businessCredential（uid=${maskIdentifier(this.#entry.uid)}）`);
     else await this.#migrateLegacyFile();
 
-    // The program may have ended in the middle of a logout.
+    // The previous run may have exited in the middle of a logout.
     const session = auth.ensureAuthenticated();
     if (this.#entry && this.#entry.uid !== (session && sessionUid(session))) await this.#wipe();
   }
 
-  /** The credential, made when there is none that is valid; null when none can be had. */
+  /** Returns a valid credential, creating one if needed, or null if that fails. */
   async ensure(): Promise<string | null> {
     if (this.#entry && isExpired(this.#entry)) {
       this.#deps.log.info(`businessCredential 已过期（validTime=${this.#entry.validTimeSec}），作废重建…`);
@@ -71,7 +71,7 @@ export class CredentialLocker {
     return this.get() ?? (await this.#create((error) => this.#reportFailure(error)));
   }
 
-  /** Replaces a credential that ends soon; the held one stays when that fails. */
+  /** Replaces a credential that expires soon. Keeps the current one if renewal fails. */
   async renewIfNeeded(thresholdMs = RENEW_THRESHOLD_MS): Promise<string | null> {
     const remaining = this.getRemainingMs();
     if (!this.#entry || (remaining !== undefined && remaining <= 0)) return this.ensure();
@@ -82,7 +82,7 @@ export class CredentialLocker {
     return renewed ?? this.get();
   }
 
-  /** For callers whose request was refused because of the credential. */
+  /** Call when a service has rejected the credential. */
   async invalidate(): Promise<void> {
     const entry = this.#entry;
     if (entry && !isExpired(entry) && Date.now() - entry.createdAt < ROTATE_COOLDOWN_MS) {
@@ -93,7 +93,7 @@ export class CredentialLocker {
     await this.#wipe();
   }
 
-  /** For a change of the user. */
+  /** Call when the user changes. */
   async clear(): Promise<void> {
     this.#generation += 1;
     this.#creation = null;
@@ -114,7 +114,7 @@ export class CredentialLocker {
     return (await getDeviceInfo(() => this.#deps.platform.machineId())).deviceId;
   }
 
-  /** Undefined without a credential or when its end is not known; negative once it has expired. */
+  /** Returns undefined without a credential or a known expiry, and a negative value once it has expired. */
   getRemainingMs(): number | undefined {
     const end = this.#entry?.validTimeSec;
     return end ? end * 1000 - Date.now() : undefined;
@@ -124,7 +124,7 @@ export class CredentialLocker {
     return this.#isReloginRequired;
   }
 
-  /** One creation at a time, shared by all who ask; null when it failed or nobody is signed in. */
+  /** Concurrent callers share one request. Resolves to null on failure or when no user is signed in. */
   #create(onFailure: (error: unknown) => void): Promise<string | null> {
     if (this.#creation) return this.#creation;
     const generation = this.#generation;

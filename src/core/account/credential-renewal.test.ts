@@ -8,7 +8,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('checks soon after the start, at midnight and when the computer wakes, one check at a time', async () => {
+test('checks shortly after startup, at midnight and on resume, one check at a time', async () => {
   const checks: string[] = [];
   let finish = () => {};
   let isSlow = false;

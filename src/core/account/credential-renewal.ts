@@ -9,7 +9,7 @@ export interface CredentialRenewalDeps {
   log: Log;
 }
 
-/** Renews the credential before it ends: soon after the start, at every midnight and after the computer has slept. */
+/** Renews the credential before it expires. Checks shortly after startup, at midnight and on resume from sleep. */
 export class CredentialRenewalService {
   readonly #deps: CredentialRenewalDeps;
   #stopWatching: (() => void) | undefined;

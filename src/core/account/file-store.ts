@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readTextFile, writeFileAtomic } from '#core/base';
 import type { SecretBackend } from './secret-backend.ts';
 
-/** One file for each secret. */
+/** Stores each secret in its own file. */
 export class FileStore implements SecretBackend {
   readonly #root: string;
 

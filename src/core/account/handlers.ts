@@ -17,21 +17,21 @@ export interface AuthHandlersDeps {
   auth: AuthService;
   locker: CredentialLocker;
   log: Log;
-  /** Hands the data of a single-user version to the first account. */
+  /** Migrates data from a single-user version to the first account. */
   migration: Pick<MultiUserMigration, 'runOnce'>;
-  /** Where the agent and the user's phone learn for whom this computer works. */
+  /** Records the signed-in user for the agent and the user's phone. */
   channel: { signIn(uid: string): Promise<void> };
-  /** Brings the whole core to a user's data and away from it. */
+  /** Switches all core areas into and out of a user's data. */
   users: {
     enterUser(uid: string): Promise<void>;
     leaveUser(options: { deleteData: boolean }): Promise<void>;
   };
 }
 
-/** What the window may ask about the account. Tokens never go there. */
+/** Bridge handlers for authentication. Tokens are never sent to the renderer. */
 export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'> {
   const { auth, locker, log, users } = deps;
-  // A logout waits for the login before it, and the next login for the logout.
+  // Logins and logouts run one at a time, in order.
   const changes = new SerialQueue();
   const audit = (event: string, result: AuditInput['result'], more: Partial<AuditInput> = {}) =>
     log.writeAudit({ event, source: 'renderer', result, ...more });
@@ -48,7 +48,7 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
         .catch((error: unknown) => log.warn(`多用户存量迁移失败（保留原目录）: ${formatError(error)}`));
       await users.enterUser(uid);
     } catch (error) {
-      // Nobody is signed in now, and the former user may not have left yet.
+      // The login has failed, but the previous user's data may still be open.
       await users.leaveUser({ deleteData: false });
       audit('auth.user-switch', 'failed', { actor, errorCode: errorName(error, 'USER_SWITCH_FAILED') });
       throw error;

@@ -3,7 +3,7 @@ import { readTextFile } from '#core/base';
 import type { Platform } from '#shell';
 import { parseJson } from './parse-json.ts';
 
-/** Takes over what an earlier version kept in a sealed file. The file is gone afterwards, readable or not. */
+/** Reads an encrypted file from an earlier version and deletes it, even if it can't be read. */
 export async function takeLegacyFile<T>(
   path: string,
   platform: Pick<Platform, 'unprotect'>,

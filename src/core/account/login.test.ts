@@ -10,7 +10,7 @@ const OTHER_UID = '9007199254740993123';
 
 const place = setUpCloud();
 
-test('a user signs in by two pages, is known after a restart, and no token leaves the core', async () => {
+test('signs in through two pages, restores the session after a restart and keeps tokens in the core', async () => {
   const first = place.open(visitor(['sign-in'], ['sign-in']));
   await first.start();
   expect(first.handlers.getStatus()).toEqual({ phase: 'anonymous' });
@@ -33,9 +33,9 @@ test('a user signs in by two pages, is known after a restart, and no token leave
 test.each<[string, Click[][], string]>([
   ['closes the first page', [], '用户取消了登录'],
   ['closes the second page', [['sign-in']], '用户取消了登录'],
-  ['refuses', [['refuse']], 'Quendra授权失败：你拒绝了授权'],
-  ['takes two accounts', [['sign-in'], ['other-account', 'sign-in']], '技能侧授权账号与登录账号不一致'],
-])('nobody is signed in when the user %s', async (_case, pages, message) => {
+  ['denies access', [['refuse']], 'Quendra授权失败：你拒绝了授权'],
+  ['uses two different accounts', [['sign-in'], ['other-account', 'sign-in']], '技能侧授权账号与登录账号不一致'],
+])('stays signed out when the user %s', async (_case, pages, message) => {
   const { handlers, pushes, users, store } = place.open(visitor(...pages));
   await expect(handlers.startLogin()).rejects.toThrow(message);
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
@@ -45,7 +45,7 @@ test.each<[string, Click[][], string]>([
   expect(await store.get('auth-session', 'default')).toBeNull();
 });
 
-test('an account keeps every digit of its uid, and the next one finds nothing of it', async () => {
+test('preserves every digit of a uid and keeps no state from the previous account', async () => {
   const pages = visitor(['other-account', 'sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
   const { handlers, users, locker } = place.open(pages);
   await handlers.startLogin();
@@ -58,7 +58,7 @@ test('an account keeps every digit of its uid, and the next one finds nothing of
   expect(locker.getUid()).toBe(UID);
 });
 
-test('a failed switch to another account leaves nobody signed in, also after a restart', async () => {
+test('a failed account switch leaves the user signed out, also after a restart', async () => {
   const pages = visitor(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
   const { handlers, users, channel } = place.open(pages);
   await handlers.startLogin();
@@ -73,7 +73,7 @@ test('a failed switch to another account leaves nobody signed in, also after a r
   expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
 });
 
-test('a login holds for this run when the store refuses a session', async () => {
+test('keeps the login for this run when a session cannot be stored', async () => {
   const { handlers, store } = place.open(visitor(['sign-in'], ['sign-in']));
   const { set } = store;
   store.set = async function (this: typeof store, service, ...rest) {
@@ -89,7 +89,7 @@ test('a login holds for this run when the store refuses a session', async () => 
   expect(second.handlers.consumeReauthReason()).toBeNull();
 });
 
-test('a cancel ends a login that is waiting for the user or for the cloud', async () => {
+test('cancels a login that is waiting for the user or for the cloud', async () => {
   const waiting = place.open((_url, _callback, signal) => {
     return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('page is gone'))));
   });
@@ -111,7 +111,7 @@ test('a cancel ends a login that is waiting for the user or for the cloud', asyn
   delete control.delays[path];
 });
 
-test('a logout that comes during the user switch waits for it and then holds', async () => {
+test('a logout during the user switch waits for the switch and then takes effect', async () => {
   const { handlers, users, store } = place.open(visitor(['sign-in'], ['sign-in']));
   let logout: unknown;
   const { enterUser } = users;
@@ -126,14 +126,14 @@ test('a logout that comes during the user switch waits for it and then holds', a
   expect(await store.get('auth-session', 'default')).toBeNull();
 });
 
-test('a start signs out when the second grant is missing, but not when it only could not be read', async () => {
+test('signs out at startup when the second grant is missing, but not when it is only unreadable', async () => {
   const signedIn = place.open(visitor(['sign-in'], ['sign-in']));
   await signedIn.handlers.startLogin();
 
   const unreadable = place.open();
   const { read } = unreadable.store;
   unreadable.store.read = async function (this: typeof unreadable.store, service, account) {
-    if (service === 'skill-auth-session') throw new Error('the registry tool took too long');
+    if (service === 'skill-auth-session') throw new Error('registry tool timed out');
     return read.call(this, service, account);
   };
   await unreadable.start();
@@ -147,7 +147,7 @@ test('a start signs out when the second grant is missing, but not when it only c
   expect(incomplete.handlers.consumeReauthReason()).toBeNull();
 });
 
-test('what an earlier version kept in plain files is taken over once', async () => {
+test('migrates the files of an earlier version once', async () => {
   const first = place.open(visitor(['sign-in'], ['sign-in']));
   await first.handlers.startLogin();
   await first.locker.ensure();

@@ -5,7 +5,7 @@ import { type AuthCallback, type LoginStage, createLoginStage, parseAuthCallback
 import type { AccountServices } from './services.ts';
 import { type AuthSession, parseIdToken } from './session.ts';
 
-/** Shows a page until it goes to the callback address. Answers the address reached, null when the user closed it. */
+/** Shows a page until it navigates to the callback. Resolves to that URL, or to null if the user closes it. */
 export type ShowSignIn = (url: string, callback: string, signal: AbortSignal) => Promise<string | null>;
 
 export interface LoginDeps {
@@ -21,7 +21,7 @@ export interface SessionPair {
   skill: AuthSession;
 }
 
-/** Leads the user through both authorisation pages and answers the session of each side. */
+/** Takes the user through both authorization pages and returns a session for each grant. */
 export async function obtainSessions(deps: LoginDeps, signal: AbortSignal): Promise<SessionPair> {
   const { log, client } = deps;
   const services = deps.services();
@@ -48,7 +48,7 @@ export async function obtainSessions(deps: LoginDeps, signal: AbortSignal): Prom
   };
 }
 
-/** Lets the user decide on one page and answers the code that he got for us. */
+/** Shows one authorization page and returns the authorization code. */
 async function requestCode(deps: LoginDeps, stage: LoginStage, signal: AbortSignal): Promise<string> {
   const { redirectUri } = deps.services();
   deps.onAuthorizeUrl(stage.authorizeUrl);

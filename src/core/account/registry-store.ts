@@ -4,13 +4,13 @@ import type { SecretBackend } from './secret-backend.ts';
 
 type RegistryTool = NonNullable<Platform['registry']>;
 
-/** The application's own key, under which each service has one. */
+/** The application's root key. Each service has a subkey under it. */
 const ROOT_KEYS = { prod: 'HKCU\\Software\\ZarnDesktop', debug: 'HKCU\\Software\\ZarnDesktopDebug' };
 
-/** The registry tool's exit code for a key or value that isn't there. */
+/** The registry tool's exit code for a missing key or value. */
 const NOT_FOUND = 1;
 
-/** One registry value for each secret. */
+/** Stores each secret in its own registry value. */
 export class RegistryStore implements SecretBackend {
   readonly #run: RegistryTool;
 
@@ -45,7 +45,7 @@ function keyOf(service: string): string {
   return `${ROOT_KEYS[BUILD_FLAVOR]}\\${service}`;
 }
 
-/** In hexadecimal: the registry doesn't tell capital letters from small ones. */
+/** Hex-encoded because registry value names are case-insensitive. */
 function valueName(account: string): string {
   return Buffer.from(account).toString('hex');
 }

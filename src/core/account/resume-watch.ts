@@ -1,6 +1,6 @@
 const INTERVAL_MS = 30_000;
 
-/** Calls when the computer has slept: the clock then went on without us. Answers how to stop watching. */
+/** Detects resume from sleep by a timer that fires late. Returns a function that stops watching. */
 export function watchResume(onResume: () => void): () => void {
   let expected = Date.now() + INTERVAL_MS;
   const timer = setInterval(() => {

@@ -1,9 +1,9 @@
-/** Where sealed secrets lie: one place for each pair of service and account. */
+/** Storage for encrypted secrets, keyed by service and account. */
 export interface SecretBackend {
-  /** Undefined only when nothing is stored there; fails when that can't be told. */
+  /** Returns undefined only if nothing is stored. Throws if the storage can't be read. */
   get(service: string, account: string): Promise<string | undefined>;
   set(service: string, account: string, sealed: string): Promise<void>;
-  /** The removals never fail. */
+  /** `remove` and `removeService` never throw. */
   remove(service: string, account: string): Promise<void>;
   removeService(service: string): Promise<void>;
 }

@@ -4,7 +4,7 @@ import type { SecureStore } from './secure-store.ts';
 
 const ACCOUNT = 'default';
 
-/** One structured secret. Its writes and removals end in the order in which they were asked for. */
+/** A secret stored as JSON. Writes and removals are applied in call order. */
 export class SecretRecord<T> {
   readonly #store: SecureStore;
   readonly #service: string;
@@ -17,7 +17,7 @@ export class SecretRecord<T> {
     this.#parse = parse;
   }
 
-  /** Undefined when nothing valid is stored; fails when the store can't be read, even at a second try. */
+  /** Returns undefined if nothing valid is stored. Retries a failed read once, then throws. */
   async read(): Promise<T | undefined> {
     const read = () => this.#store.read(this.#service, ACCOUNT);
     const text = await read().catch(read);

@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(dataDir, { recursive: true, force: true }));
 
-/** Does with a table in memory what the registry tool does with the registry. */
+/** In-memory stand-in for the registry tool. */
 function registryTool() {
   const values = new Map<string, string>();
   const calls: string[][] = [];
@@ -45,7 +45,7 @@ describe.each(['files', 'registry'])('secrets in %s', (place) => {
     store = openStore();
   });
 
-  test('come back whole until they are removed', async () => {
+  test('are returned unchanged until they are removed', async () => {
     const long = '密'.repeat(5000);
     await store.set('one', '账号 A', long);
     await store.set('one', 'a', '');
@@ -62,7 +62,7 @@ describe.each(['files', 'registry'])('secrets in %s', (place) => {
     expect(await store.get('other', 'a')).toBe('stays');
   });
 
-  test('read as absent when the system does not open them, and are not stored unsealed', async () => {
+  test('read as missing when decryption fails, and are never stored unencrypted', async () => {
     await store.set('service', 'a', 'secret');
     const locked = () => Promise.reject(new Error('locked'));
     const closed = openStore({ protect: locked, unprotect: locked });
@@ -73,7 +73,7 @@ describe.each(['files', 'registry'])('secrets in %s', (place) => {
   });
 });
 
-test('a file holds nothing readable, belongs to the user alone and counts only in its own place', async () => {
+test('a secret file is encrypted, readable only by its owner and invalid under another key', async () => {
   const store = new SecureStore(system, dataDir);
   await store.set('one', 'x', 'the secret');
   const folder = join(dataDir, 'secure-store');
@@ -85,7 +85,7 @@ test('a file holds nothing readable, belongs to the user alone and counts only i
   expect(await store.get('two', 'x')).toBeNull();
 });
 
-test('the registry tool is asked with one value for each account; its refusal is told', async () => {
+test('stores one registry value per account and reports errors from the registry tool', async () => {
   const { run, calls } = registryTool();
   const store = new SecureStore({ ...system, registry: run }, dataDir);
   await store.set('auth', 'me', 'secret');

@@ -3,14 +3,14 @@ import { FileStore } from './file-store.ts';
 import { RegistryStore } from './registry-store.ts';
 import type { SecretBackend } from './secret-backend.ts';
 
-/** What is sealed. It repeats its own address, so that a copy under another address reads as nothing. */
+/** The encrypted payload. It includes its service and account, so a copy stored under another key is ignored. */
 interface Envelope {
   s: string;
   a: string;
   v: string;
 }
 
-/** Keeps secrets sealed by the operating system. */
+/** Stores secrets encrypted by the operating system. */
 export class SecureStore {
   readonly #platform: Pick<Platform, 'protect' | 'unprotect'>;
   readonly #backend: SecretBackend;
@@ -20,12 +20,12 @@ export class SecureStore {
     this.#backend = platform.registry ? new RegistryStore(platform.registry) : new FileStore(dataDir);
   }
 
-  /** Null also for a secret that can't be read. */
+  /** Returns null if the secret is missing or unreadable. */
   async get(service: string, account: string): Promise<string | null> {
     return this.read(service, account).catch(() => null);
   }
 
-  /** Null when there is none; fails when a stored secret can't be read at this moment. */
+  /** Returns null if the secret is missing. Throws if it can't be read right now. */
   async read(service: string, account: string): Promise<string | null> {
     const sealed = await this.#backend.get(service, account);
     if (!sealed) return null;

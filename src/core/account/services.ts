@@ -1,4 +1,4 @@
 import type { ServiceAddresses, ZoneAddresses } from '#core/base';
 
-/** The services of the access zone in force, and how the application is known to them. */
+/** The current access zone's service URLs, plus the application's client settings. */
 export type AccountServices = Omit<ServiceAddresses, 'zones'> & ZoneAddresses;

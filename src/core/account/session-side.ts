@@ -1,7 +1,7 @@
 import type { SecretRecord } from './secret-record.ts';
 import type { AuthSession } from './session.ts';
 
-/** One of the two grants of the signed-in account: the session in use and its stored copy. */
+/** One of the account's two grants: the in-memory session and its stored copy. */
 export class SessionSide {
   readonly #record: SecretRecord<AuthSession>;
   #session: AuthSession | null = null;
@@ -14,7 +14,7 @@ export class SessionSide {
     return this.#session;
   }
 
-  /** Takes up the stored session. Fails when the store can't tell whether there is one. */
+  /** Throws if the store can't be read. */
   async load(): Promise<void> {
     this.#session = (await this.#record.read()) ?? null;
   }
@@ -23,7 +23,6 @@ export class SessionSide {
     this.#session = session;
   }
 
-  /** Stores the session in use. */
   async save(): Promise<void> {
     if (this.#session) await this.#record.write(this.#session);
   }
@@ -33,7 +32,7 @@ export class SessionSide {
     await this.forget();
   }
 
-  /** Removes the stored copy alone. */
+  /** Removes the stored copy but keeps the in-memory session. */
   async forget(): Promise<void> {
     await this.#record.remove();
   }

@@ -1,13 +1,13 @@
 import type { PublicSession, SessionUser } from '#shared/account/account';
 import { parseJson } from './parse-json.ts';
 
-/** What one grant of an account gives. The tokens never leave the core. */
+/** The result of one grant. The tokens never leave the core. */
 export interface AuthSession {
   accessToken: string;
-  /** Seconds for which the access token was issued. */
+  /** Lifetime of the access token, in seconds. */
   expiresIn: number;
   tokenType: string;
-  /** The scopes granted, separated by blanks. */
+  /** Granted scopes, separated by spaces. */
   scope: string;
   idToken: string;
   refreshToken?: string;
@@ -16,7 +16,7 @@ export interface AuthSession {
   loggedInAt: number;
 }
 
-/** A stored session, unless a part is missing without which it is worth nothing. */
+/** Returns undefined if a required field is missing. */
 export function parseSession(value: unknown): AuthSession | undefined {
   const session = value as Partial<AuthSession> | null;
   const isComplete = session?.accessToken && session.idToken && session.user?.unionId && session.user.openid;
@@ -27,12 +27,12 @@ export function publicSession({ scope, expiresAt, loggedInAt, user }: AuthSessio
   return { scope, expiresAt, loggedInAt, user };
 }
 
-/** Names the account in everything that belongs to it. */
+/** The id that identifies the account throughout the application. */
 export function sessionUid({ user }: Pick<AuthSession, 'user'>): string {
   return user.uid ?? user.unionId;
 }
 
-/** The account that an ID token speaks of. Its signature is not checked: it comes from the token endpoint itself. */
+/** Reads the user from an ID token. The signature is not verified: it comes straight from the token endpoint. */
 export function parseIdToken(idToken: string): SessionUser | undefined {
   const parts = idToken.split('.');
   if (parts.length !== 3 || !parts[1]) return undefined;
@@ -62,7 +62,7 @@ function readClaims(value: unknown): SessionUser | undefined {
   };
 }
 
-/** The session with the name and picture of its ID token; the same object when they are what it holds. */
+/** Updates the name and picture from the ID token. Returns the same object if nothing changed. */
 export function refreshSessionUser(session: AuthSession): AuthSession {
   const user = parseIdToken(session.idToken);
   const held = session.user;
@@ -72,7 +72,7 @@ export function refreshSessionUser(session: AuthSession): AuthSession {
   return isSame ? session : { ...session, user: { ...user, uid: held.uid } };
 }
 
-/** Whether every required scope was granted. A server that names none has granted what was asked for. */
+/** Whether all required scopes were granted. An empty list means the server granted what was requested. */
 export function coversScope(granted: string, required: string): boolean {
   const scopes = splitScopes(granted);
   return scopes.length === 0 || splitScopes(required).every((scope) => scopes.includes(scope));

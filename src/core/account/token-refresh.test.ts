@@ -15,7 +15,7 @@ beforeEach(async () => {
   place.cloud.control.requests = {};
 });
 
-test('rotated refresh tokens are followed, also over a restart', async () => {
+test('uses rotated refresh tokens, also after a restart', async () => {
   place.cloud.control.rotateRefreshTokens = true;
   const tokens = new Set<string | null>();
   for (let round = 0; round < 3; round += 1) {
@@ -35,7 +35,7 @@ test('rotated refresh tokens are followed, also over a restart', async () => {
   expect(place.cloud.control.requests[TOKEN]).toBe(3);
 });
 
-test('the credential renews tokens first; the account service serves when that fails', async () => {
+test('refreshes through the gateway first and falls back to the account service', async () => {
   await account.locker.ensure();
   const first = await account.auth.ensureFreshAccessToken();
   passTime(HOUR_MS);
@@ -53,7 +53,7 @@ test('the credential renews tokens first; the account service serves when that f
   }
 });
 
-test('a gateway may be the only way, and may be asked every time', async () => {
+test('supports gateway-only and always-refresh modes', async () => {
   const refused = () => Promise.reject(new Error('closed'));
   account.auth.setGatewayTokenRefresher(refused, { noFallback: true });
   const held = await account.auth.ensureFreshAccessToken();
@@ -66,7 +66,7 @@ test('a gateway may be the only way, and may be asked every time', async () => {
   expect(place.cloud.control.requests[TOKEN]).toBeUndefined();
 });
 
-test('a token that is renewed during the logout is dropped', async () => {
+test('discards a token that is refreshed during logout', async () => {
   passTime(HOUR_MS);
   place.cloud.control.delays[TOKEN] = 300;
   const late = account.auth.ensureFreshAccessToken();
@@ -87,6 +87,6 @@ test.each([
     { ok: false, error: 'e', errorDescription: 'why sub_error=7' },
   ],
   ['{"access_token":"a","error":""}', expect.objectContaining({ ok: true, accessToken: 'a', expiresIn: 3600 })],
-])('the refresh answer %s', (body, expected) => {
+])('parses the refresh response %s', (body, expected) => {
   expect(parseRefreshTokenResponse(body)).toEqual(expected);
 });

@@ -12,16 +12,16 @@ import {
 import type { SessionSide } from './session-side.ts';
 import { type AuthSession, refreshSessionUser } from './session.ts';
 
-/** How long before its end an access token is no longer handed out. */
+/** An access token counts as expired this long before its actual expiry. */
 const REFRESH_SKEW_MS = 5 * 60_000;
 
-/** A second way to a new access token, tried before the account service itself. */
+/** An alternative source of access tokens, tried before the account service. */
 export interface GatewayRefresher {
-  /** Answers an empty text when it can't serve now. */
+  /** Returns an empty string if the gateway can't be used right now. */
   refresh(refreshToken: string): Promise<string>;
-  /** The account service is not asked when this way fails. */
+  /** Don't fall back to the account service when the gateway fails. */
   noFallback: boolean;
-  /** Every request for a token brings a new one. */
+  /** Refresh on every request for a token. */
   alwaysRefresh: boolean;
 }
 
@@ -29,25 +29,25 @@ export interface TokenRefresherDeps {
   log: Log;
   client: AccountClient;
   side: SessionSide;
-  /** Tells in log lines which side it is. */
+  /** Identifies the grant in log lines. */
   label: string;
   gateway(): GatewayRefresher | undefined;
 }
 
-/** What a refresh brings; an empty text leaves what the session holds. */
+/** Missing or empty optional fields keep the session's current values. */
 type RefreshedTokens = Pick<IssuedTokens, 'accessToken' | 'expiresIn'> & Partial<IssuedTokens>;
 
-/** Keeps the access token of one side usable. Its failures are logged, never thrown. */
+/** Keeps the access token of one grant fresh. Failures are logged, never thrown. */
 export class TokenRefresher {
   readonly #deps: TokenRefresherDeps;
-  /** Callers that come during a refresh share it. */
+  /** Concurrent callers share one refresh. */
   readonly refresh = singleFlight(() => this.#refresh());
 
   constructor(deps: TokenRefresherDeps) {
     this.#deps = deps;
   }
 
-  /** The access token, renewed when it is about to expire; null when there is none that works. */
+  /** Returns the access token, refreshing it if it expires soon, or null if no valid token is available. */
   async freshAccessToken({ force = false } = {}): Promise<string | null> {
     const { side, gateway } = this.#deps;
     const isForced = force || gateway()?.alwaysRefresh === true;
@@ -70,7 +70,7 @@ export class TokenRefresher {
     return tokens && this.#apply(started, tokens, '直连');
   }
 
-  /** Undefined when the account service is to be asked instead, null when nobody is. */
+  /** Returns undefined to fall back to the account service, or null to give up. */
   async #askGateway(gateway: GatewayRefresher, refreshToken: string): Promise<string | undefined | null> {
     const { log, label } = this.#deps;
     try {
@@ -118,7 +118,7 @@ export class TokenRefresher {
         tokenType: tokens.tokenType || started.tokenType,
         scope: tokens.scope || started.scope,
         idToken: tokens.idToken || started.idToken,
-        // A server that issues a new one ends the one before.
+        // A new refresh token invalidates the previous one.
         refreshToken: tokens.refreshToken ?? started.refreshToken,
         expiresAt: Date.now() + expiresIn * 1000,
       }),

@@ -2,7 +2,7 @@ import { hostname } from 'node:os';
 import { expect, test } from 'vitest';
 import { getDeviceInfo, resolveSandboxSystem, setActiveDeviceName, setActiveDeviceUid } from './device-info.ts';
 
-test('the device id follows the account, the machine is asked once', async () => {
+test('the device id changes with the account, and the machine id is read once', async () => {
   await expect(getDeviceInfo(() => Promise.reject(new Error('not yet')))).rejects.toThrow('not yet');
   expect(await getDeviceInfo(async () => 'machine')).toMatchObject({ deviceId: 'machine', deviceName: hostname() });
   setActiveDeviceUid('u1');
@@ -21,6 +21,6 @@ test.each([
   ['win32', '', '10.0', 'windows'],
   ['darwin', 'x', '1.2.3', 'macos'],
   ['linux', 'x', '1.2.3', 'linux'],
-])('the system %s %j %j is called %s', (platform, version, release, label) => {
+])('labels the system %s %j %j as %s', (platform, version, release, label) => {
   expect(resolveSandboxSystem(platform, version, release)).toBe(label);
 });

@@ -2,10 +2,10 @@ import { hostname, release, version } from 'node:os';
 
 export interface DeviceInfo {
   readonly hostname: string;
-  /** The name the user chose for this computer, else the host name. */
+  /** The name the user chose for this computer, or the host name. */
   readonly deviceName: string;
   readonly sandboxSystem: string;
-  /** Names the computer, and the account on it while one is signed in. */
+  /** Identifies the computer, plus the account while one is signed in. */
   readonly deviceId: string;
 }
 
@@ -14,7 +14,7 @@ let activeUid: string | null = null;
 let activeDeviceName: string | null = null;
 let cached: DeviceInfo | undefined;
 
-/** `readMachineId` is the platform's; it is asked until it has answered once. */
+/** The result of `readMachineId` is cached after the first successful call. */
 export async function getDeviceInfo(readMachineId: () => Promise<string>): Promise<DeviceInfo> {
   if (cached) return cached;
   machineId ??= await readMachineId();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Owner } from './owner.ts';
 
-test('closes in reverse order, whatever fails', async () => {
+test('disposes in reverse order, even when a disposer throws', async () => {
   const events: string[] = [];
   const owner = new Owner({ warn: (message) => events.push(message) });
   owner.add(() => void events.push('first'));
@@ -10,7 +10,7 @@ test('closes in reverse order, whatever fails', async () => {
   await owner.dispose();
   expect(events).toEqual(['last', '[app] 资源关闭失败: Error: stuck', 'first']);
 
-  // A start that was still under way when the application quit.
+  // Simulates a service that was still starting when the application quit.
   owner.add(() => void events.push('late'));
   expect(events.at(-1)).toBe('late');
 });

@@ -3,7 +3,7 @@ import { formatError } from './log/masks.ts';
 
 type Dispose = () => void | Promise<void>;
 
-/** Closes what was opened, the latest first. What is added after that is closed at once. */
+/** Disposes resources in reverse order. A resource added after disposal is disposed immediately. */
 export class Owner {
   readonly #log: Pick<Log, 'warn'>;
   readonly #disposers: Dispose[] = [];

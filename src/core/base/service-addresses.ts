@@ -1,6 +1,6 @@
 import type { AccessZone } from '#shared/account/account';
 
-/** Where the cloud services of one access zone are reached. */
+/** The cloud service URLs of one access zone. */
 export interface ZoneAddresses {
   authorize: string;
   token: string;
@@ -8,19 +8,19 @@ export interface ZoneAddresses {
   businessCredential: string;
   gatewayToken: string;
   modelApi: string;
-  /** The market's answer to which models the account may use. */
+  /** Market endpoint that lists the models the account may use. */
   modelQuery: string;
-  /** Bases of the services that the agent calls. */
+  /** Base URLs of the services that the agent calls. */
   skillApi: string;
   fileUpload: string;
-  /** The market's answer to where the update feed lies. */
+  /** Market endpoint that returns the update feed's URL. */
   updatePages: string;
-  /** A WebSocket address. */
+  /** A WebSocket URL. */
   pluginChannel: string;
   contentSafety: string;
-  /** Base of what users tell the maker. */
+  /** Base URL of the feedback service. */
   feedback: string;
-  /** The page on which users complain of answers. */
+  /** The page where users report answers. */
   complainCenter: string;
   billing: BillingAddresses;
 }
@@ -30,13 +30,13 @@ export interface BillingAddresses {
   privilegeQuery: string;
   orderOperate: string;
   membershipControl: string;
-  /** The page that sells memberships; ends in a query that more can be added to. */
+  /** The membership checkout page. Ends in a query string, so parameters can be appended. */
   checkout: string;
-  /** Whose records a premium member's points detail lists. */
+  /** Media ids whose records appear in a premium member's points history. */
   mediaIds: string[];
 }
 
-/** "services.json" of the installation's resources. */
+/** Contents of "services.json" in the installation's resources. */
 export interface ServiceAddresses {
   clientId: string;
   redirectUri: string;

@@ -1,10 +1,10 @@
-/** The signed-in user as seen by everything that holds user data. */
+/** The signed-in user, as passed to every area that holds user data. */
 export interface UserScope {
   uid: string;
-  /** Names the user's folder under "users". */
+  /** The name of the user's folder under "users". */
   key: string;
   root: string;
-  /** Aborted when the user leaves, before the next one enters. */
+  /** Aborted when the user signs out or is switched, before the next user enters. */
   signal: AbortSignal;
 }
 

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(dir, { recursive: true, force: true }));
 
-test('a file of exactly the limit passes, one byte more does not', async () => {
+test('accepts a file of exactly the size limit and rejects one byte more', async () => {
   const { size, sha256Hex } = await hashFile(file, 1_048_576);
   expect([size, sha256Hex]).toEqual([1_048_576, expect.stringMatching(/^[\da-f]{64}$/)]);
   await expect(hashFile(file, 1_048_575)).rejects.toThrow('文件超过 0MB 上限');
@@ -29,11 +29,11 @@ test.each([
   [{}, { ZARN_QUARN_NEED_PREVIEW: 'no', ZARN_QUARN_URL_EXPIRE_SECONDS: '-1' }, true, 7 * 24 * 3600],
   [{ needPreview: true, expireTimeSeconds: 120.5 }, { ZARN_QUARN_NEED_PREVIEW: '0' }, true, 120],
   [{ expireTimeSeconds: 0 }, { ZARN_QUARN_URL_EXPIRE_SECONDS: '60' }, true, 60],
-])('how long addresses live: %j %j', (options, env, needPreview, expireTimeSeconds) => {
+])('resolves URL expiry options from %j and %j', (options, env, needPreview, expireTimeSeconds) => {
   expect(resolveQuarnUrlExpireOptions(options, env)).toEqual({ needPreview, expireTimeSeconds });
 });
 
-test('an answer may be no JSON, but neither late nor endless', async () => {
+test('accepts a non-JSON response but rejects a late or oversized one', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/page') response.end('<html>');
     if (request.url === '/endless') response.end(Buffer.alloc(2 * 1024 * 1024));
@@ -49,7 +49,7 @@ test('an answer may be no JSON, but neither late nor endless', async () => {
   server.close();
 });
 
-test('a failure is told in words, and another way is tried once', async () => {
+test('returns a readable error and retries once over another route', async () => {
   const said: string[] = [];
   const log = { info() {}, error() {}, writeAudit() {}, warn: (text: string) => void said.push(text) };
   const deps = {

@@ -11,24 +11,24 @@ import { type AgentOptions, type UploadAnswer, jsonRequest, streamPut } from './
 export interface QuarnUploadDeps {
   account: MarketAccount;
   routes: NetworkRoutes;
-  /** The address under which the upload service answers now. */
+  /** Returns the current base URL of the upload service. */
   uploadBase(): string;
   log: Log;
 }
 
 export interface UrlExpireOptions {
-  /** Whether the service is asked for a preview of the file. */
+  /** Whether to request a preview of the file. */
   needPreview?: boolean;
-  /** Lifetime of the addresses that the service hands out. */
+  /** Lifetime of the URLs that the service returns. */
   expireTimeSeconds?: number;
 }
 
 const MAX_UPLOAD_BYTES = 500 * 1024 * 1024;
-/** For the digest and all requests together. */
+/** Total time for hashing and all requests. */
 const UPLOAD_BUDGET_MS = 10 * 60_000;
 const QUARN_URL_EXPIRE_SECONDS_DEFAULT = 7 * 24 * 3600;
 
-/** Puts a local file into the cloud's object store; every failure is answered with a text for the user. */
+/** Uploads a local file to the cloud's object store. Failures are returned with a user-facing message. */
 export async function uploadFileToQuarn(
   localPath: string,
   deps: QuarnUploadDeps,
@@ -46,7 +46,7 @@ export async function uploadFileToQuarn(
 async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpireOptions) {
   const deadline = Date.now() + UPLOAD_BUDGET_MS;
   const name = basename(localPath);
-  // A pipe or a device would never end.
+  // Reading a pipe or a device could block forever.
   if (
     !(await stat(localPath).then(
       (found) => found.isFile(),
@@ -74,7 +74,7 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
     throw new Error('上传服务的答复无效');
   }
   const method = typeof target.method === 'string' ? target.method : 'PUT';
-  // The store has its own rights: the account's credential stays with the service.
+  // The store has its own authorization, so the account's credential is not sent to it.
   const putHeaders = { ...textFields(target.headers), 'content-length': String(size) };
   const put = (agent: AgentOptions) => streamPut(uploadUrl, localPath, method, putHeaders, agent, deadline);
   requireSuccess('put', await withUploadFallbacks(put, uploadUrl, deps), deps.log);
@@ -98,7 +98,7 @@ export function resolveQuarnUrlExpireOptions(
   };
 }
 
-/** Stops reading as soon as the file proves larger than the limit. */
+/** Throws as soon as more than `maxBytes` have been read. */
 export async function hashFile(path: string, maxBytes: number): Promise<{ sha256Hex: string; size: number }> {
   const hash = createHash('sha256');
   let size = 0;
@@ -110,7 +110,7 @@ export async function hashFile(path: string, maxBytes: number): Promise<{ sha256
   return { sha256Hex: hash.digest('hex'), size };
 }
 
-/** The routes know when another way is worth a try; the log tells that it was taken. */
+/** `routes` decides whether to retry through a proxy. This wrapper logs the retry. */
 function withUploadFallbacks<T>(
   request: (options: AgentOptions) => Promise<T>,
   url: string,

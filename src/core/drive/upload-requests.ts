@@ -6,17 +6,17 @@ import { pipeline } from 'node:stream/promises';
 import { tlsOptions } from '#core/base';
 
 export interface AgentOptions {
-  /** Of the route to take; straight when absent. */
+  /** Proxy agent. Omit to connect directly. */
   agent?: Agent;
 }
 
 export interface UploadAnswer {
-  /** 0 when the server gave none. */
+  /** 0 if the server sent no status. */
   status: number;
   reason: string;
   contentType: string;
   requestId: string;
-  /** The start of the body, for the log. */
+  /** The start of the body, for logging. */
   bodyPreview: string;
   elapsedMs: number;
 }
@@ -25,7 +25,7 @@ const MAX_RESPONSE_BYTES = 1024 * 1024;
 const LOG_BODY_PREVIEW_MAX = 500;
 const PUT_BODY_PREVIEW_MAX = 500;
 
-/** Sends a value as JSON; an answer that is no JSON has no data and is no failure. */
+/** Sends a JSON body. A response that is not JSON is not an error; its `data` is undefined. */
 export async function jsonRequest(
   url: string,
   method: string,
@@ -52,7 +52,7 @@ export async function jsonRequest(
   });
 }
 
-/** Sends a file without holding it in memory. */
+/** Streams a file without loading it into memory. */
 export async function streamPut(
   url: string,
   localPath: string,
@@ -101,7 +101,7 @@ async function exchange(url: string, options: RequestOptions, send: (request: Cl
       resolve(message);
     });
     request.on('error', reject);
-    // A server may refuse and answer before it has read everything.
+    // The server may reject the upload and respond before it has read the whole body.
     send(request).catch((error: unknown) => {
       if (!answered) request.destroy(error as Error);
     });

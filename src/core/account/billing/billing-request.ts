@@ -1,7 +1,7 @@
 import type { Agent } from 'node:http';
 import { httpRequest } from '#core/base';
 
-/** A reply whose status says that the service did not do what it was asked. */
+/** The service responded with a non-2xx status. */
 export class BillingHttpError extends Error {
   readonly status: number;
 
@@ -19,11 +19,11 @@ export interface BillingRequest {
   payload: string;
   agent?: Agent;
   timeoutMs: number;
-  /** What the error texts call it. */
+  /** Service name used in error messages. */
   service: string;
 }
 
-/** POSTs JSON and answers the record in the reply; an empty reply is an empty record. */
+/** POSTs JSON and returns the parsed response. An empty body is returned as an empty object. */
 export async function postBilling(request: BillingRequest): Promise<Record<string, unknown>> {
   const { url, payload, agent, timeoutMs, service } = request;
   const headers = { 'Content-Type': 'application/json', ...request.headers };

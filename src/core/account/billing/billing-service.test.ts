@@ -34,7 +34,7 @@ const reported = () =>
 const costs = () =>
   account.pushes.filter(({ channel }) => channel === 'billing.roundCost').map(({ payload }) => payload);
 
-test('a turn is reported once at each end under one trace, and its cost is told', async () => {
+test('reports the start and end of a turn once under one trace id, and emits its cost', async () => {
   const asked = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
   await billing.startInteraction('c', asked, { interactionId: 'i1' });
   expect(await openInFile()).toEqual(['i1']);
@@ -48,7 +48,7 @@ test('a turn is reported once at each end under one trace, and its cost is told'
   expect(await openInFile()).toEqual([]);
 });
 
-test('a turn without balance is refused and leaves nothing open', async () => {
+test('rejects a turn without balance and leaves nothing open', async () => {
   place.cloud.control.points = 0;
   await expect(billing.startInteraction('c', '总结')).rejects.toMatchObject({
     code: 'INSUFFICIENT_BALANCE',
@@ -57,7 +57,7 @@ test('a turn without balance is refused and leaves nothing open', async () => {
   expect(billing.activeCount).toBe(0);
 });
 
-test('a turn goes on when its start can not be reported, and its end is reported all the same', async () => {
+test('lets a turn run when the start report fails, and still reports its end', async () => {
   place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
   await billing.startInteraction('c', '总结', { interactionId: 'i1' });
   expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
@@ -65,14 +65,14 @@ test('a turn goes on when its start can not be reported, and its end is reported
   expect(reported()).toEqual(['FAILED i1']);
 });
 
-test('a report is repeated when the service is only overloaded', async () => {
+test('retries a report when the service is overloaded', async () => {
   place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 500;
   await billing.startInteraction('c', '总结');
   expect(reported()).toEqual(['NEW']);
   expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(2);
 });
 
-test('the late end of a stopped turn leaves the next one open', async () => {
+test('a late end of a stopped turn leaves the next turn open', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1' });
   await billing.startInteraction('c', '二', { interactionId: 'i2' });
   await billing.endInteraction('c', 'FAILED', 'i1');
@@ -81,7 +81,7 @@ test('the late end of a stopped turn leaves the next one open', async () => {
   await vi.waitFor(() => expect(reported().sort()).toEqual(['FAILED i1', 'FINISH i2', 'NEW', 'NEW']));
 });
 
-test('the cloud agent names its turns otherwise, and any end of the conversation counts', async () => {
+test('ends a cloud agent turn regardless of the interaction id', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1', requestFrom: 'openzarn', traceId: 'i1' });
   await billing.endInteraction('c', 'FINISH', 'task-7');
   expect(place.cloud.control.taskReports).toMatchObject([
@@ -90,7 +90,7 @@ test('the cloud agent names its turns otherwise, and any end of the conversation
   ]);
 });
 
-test('turns that a crash left open are reported once; what fails waits, and running turns go on', async () => {
+test('reports turns left open by a crash once, keeps those that fail and leaves running turns alone', async () => {
   const startedAt = Date.now();
   const left = ['a', 'b'].map((id) => ({ conversationId: id, interactionId: id, startedAt, requestFrom: '' }));
   await writeFile(inflightFile(), JSON.stringify({ interactions: [...left, { conversationId: 'x' }, null] }));
@@ -106,7 +106,7 @@ test('turns that a crash left open are reported once; what fails waits, and runn
   expect(await openInFile()).toEqual(['live']);
 });
 
-test('a damaged file of open turns stops nothing', async () => {
+test('tolerates a damaged file of open turns', async () => {
   await writeFile(inflightFile(), '{"interactions": [');
   await enter();
   await billing.recoverInflight();
@@ -114,7 +114,7 @@ test('a damaged file of open turns stops nothing', async () => {
   expect(await openInFile()).toEqual(['i1']);
 });
 
-test('a turn is never reported for another account: it waits for its own', async () => {
+test('never reports a turn under another account, and keeps it until its own account returns', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1' });
   leaving.abort();
   await account.locker.clear();
@@ -128,7 +128,7 @@ test('a turn is never reported for another account: it waits for its own', async
   expect(reported()).toEqual(['NEW', 'FAILED i1']);
 });
 
-test('callers share a refresh, and what arrives after the sign-out is dropped', async () => {
+test('shares a refresh between callers and discards results after sign-out', async () => {
   const [first] = await Promise.all([billing.refresh(), billing.refresh()]);
   expect(first).toMatchObject({ displayPoints: 100, memberActive: false, loading: false });
   expect(place.cloud.control.requests[BILLING_PATHS.privilegeQuery]).toBe(2);
@@ -138,14 +138,14 @@ test('callers share a refresh, and what arrives after the sign-out is dropped', 
   expect(billing.getSnapshot()).toMatchObject({ points: 0, loading: false });
 });
 
-test('points that can not be loaded leave the known ones, with the reason', async () => {
+test('keeps the known points and records the error when a refresh fails', async () => {
   await billing.refresh();
   place.cloud.control.points = 40;
   vi.spyOn(account.locker, 'ensure').mockResolvedValueOnce(null).mockResolvedValueOnce(null);
   expect(await billing.refresh()).toMatchObject({ displayPoints: 100, error: expect.stringContaining('未登录') });
 });
 
-test('each page of the points detail is asked for once at a time; the log names no one', async () => {
+test('shares concurrent requests for a page of the points history and masks identifiers in the log', async () => {
   await billing.startInteraction('c', '总结');
   await billing.endInteraction('c', 'FINISH');
   const pages = await Promise.all([

@@ -12,12 +12,12 @@ import { type BalanceData, type ConversationStatus, type TaskStatusReply, update
 import { billingTraceId } from './trace-id.ts';
 
 const MAX_ROUND_ALIASES = 200;
-/** A turn that couldn't be reported for so long is given up. */
+/** A turn that still can't be reported after this long is dropped. */
 const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
-/** Whoever signs out or quits doesn't wait longer for the ends of his turns to be reported. */
+/** The longest that sign-out or quit waits for pending end-of-turn reports. */
 const LAST_REPORTS_MS = 3000;
 
-/** The service has refused the turn. */
+/** The service rejected the turn because the balance is too low. */
 class InsufficientBalanceError extends ZarnError {
   readonly data: BalanceData | undefined;
 
@@ -29,7 +29,7 @@ class InsufficientBalanceError extends ZarnError {
 
 export type StartOptions = Partial<Pick<BillingInteraction, 'interactionId' | 'kind' | 'requestFrom' | 'traceId'>>;
 
-/** Answers the id under which the interface knows a turn. */
+/** Returns the id that the renderer uses for a turn. */
 export type RoundSyncIdResolver = (conversationId: string, interactionId: string) => string | undefined;
 
 interface BilledUser {
@@ -38,7 +38,7 @@ interface BilledUser {
   isRecovering: boolean;
 }
 
-/** Tells the cloud of each billed turn. A service that can't be reached stops none. */
+/** Reports each billed turn to the cloud. An unreachable service never blocks a turn. */
 export class BillingService extends PointsAccount implements UserArea {
   readonly #costHandlers = new Set<Handler<RoundCost>>();
   readonly #lastReports = new Set<Promise<void>>();
@@ -63,7 +63,7 @@ export class BillingService extends PointsAccount implements UserArea {
     super.reset();
   }
 
-  /** Lets the ends of the last turns reach the cloud. */
+  /** Waits briefly for pending end-of-turn reports. */
   async dispose(): Promise<void> {
     if (this.#lastReports.size > 0) await Promise.race([Promise.all(this.#lastReports), delay(LAST_REPORTS_MS)]);
   }
@@ -72,7 +72,7 @@ export class BillingService extends PointsAccount implements UserArea {
     return this.#user?.interactions.size ?? 0;
   }
 
-  /** Fails only when the service says that there is no balance for the turn. */
+  /** Throws only if the service reports an insufficient balance. */
   async startInteraction(
     conversationId: string,
     query: string,
@@ -105,7 +105,7 @@ export class BillingService extends PointsAccount implements UserArea {
       const balance = `available=${availableBalance} frozen=${totalFrozenAmount}`;
       log.warn(`[billing] 余额不足，拦截本轮对话: ${turn} ${balance}`, context);
       audit('denied', { errorCode: INSUFFICIENT_BALANCE_CODE });
-      // The window may still show points.
+      // The renderer may still show a stale balance.
       void this.refresh();
       throw new InsufficientBalanceError(reply.data);
     }
@@ -114,18 +114,18 @@ export class BillingService extends PointsAccount implements UserArea {
     return { interactionId };
   }
 
-  /** Never fails. Without an interaction id it ends whichever turn of the conversation is open. */
+  /** Never throws. Without an interaction id, ends the conversation's open turn. */
   async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void> {
     const user = this.#user;
     const open = user?.interactions.of(conversationId);
-    // The end of a stopped turn may come when the next one has begun. The cloud's agent names its turns otherwise.
+    // A stopped turn's end can arrive after the next turn started, so compare ids. The cloud agent uses other ids.
     const isNamed = !!interactionId && open?.requestFrom === 'pelvoDevu';
     if (!user || !open || (isNamed && interactionId !== open.interactionId)) {
       const turn = `sessionid=${conversationId} status=${status}`;
       this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
       return;
     }
-    // Another account signs in, and only its own could report the turn: it stays in the file until he is back.
+    // Another account is signing in and can't report this turn. It stays in the file until its user returns.
     if (user.scope.signal.aborted && this.deps.locker.getUid() !== user.scope.uid) return;
     await this.#end(user, open, status);
   }
@@ -136,7 +136,7 @@ export class BillingService extends PointsAccount implements UserArea {
     if (open) await this.endInteraction(open.conversationId, 'FAILED');
   }
 
-  /** Reports the turns that an earlier run of the program left open. What can't be reported waits for the next time. */
+  /** Reports turns that a previous run left open. Turns that can't be reported are retried on the next call. */
   async recoverInflight(): Promise<void> {
     const user = this.#user;
     const leftBehind = user?.interactions.leftBehind ?? [];
@@ -159,7 +159,7 @@ export class BillingService extends PointsAccount implements UserArea {
     if (user.scope.signal.aborted) return this.#end(user, interaction, 'FAILED');
     const stopped = user.interactions.of(interaction.conversationId);
     await user.interactions.add(interaction);
-    // Its own end hasn't come yet, and will find the new turn in its place.
+    // The previous turn's end event hasn't arrived yet and will no longer match, so end that turn here.
     if (stopped) void this.#end(user, stopped, 'FAILED');
   }
 
@@ -231,7 +231,7 @@ export class BillingService extends PointsAccount implements UserArea {
     return subscribe(this.#costHandlers, handler);
   }
 
-  /** Also for costs that others have learned of. */
+  /** Public so that other areas can publish the costs they receive. */
   emitExternalRoundCost(cost: RoundCost): void {
     emit(this.#costHandlers, cost);
   }
@@ -240,7 +240,7 @@ export class BillingService extends PointsAccount implements UserArea {
     this.#resolveSyncId = resolver;
   }
 
-  /** The interface may know a turn under another run id. */
+  /** Records that the renderer knows a turn under a different run id. */
   rememberRoundAlias(conversationId: string, interactionId: string, aliasRunId: string): void {
     const [conversation, interaction, alias] = [conversationId, interactionId, aliasRunId].map((id) => id.trim());
     if (!conversation || !interaction || !alias || alias === interaction) return;

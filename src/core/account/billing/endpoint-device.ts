@@ -2,7 +2,7 @@ import { formatLocalTime } from '../local-time.ts';
 
 const DEFAULT_ENDPOINT_PRD_VER = '1.0.0';
 
-/** How the task-status service knows the device; it takes every client for a phone. */
+/** Device description for the task-status service, which treats every client as a phone. */
 export interface EndpointDevice {
   deviceId: string;
   prdVer: string;

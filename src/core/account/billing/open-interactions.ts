@@ -3,7 +3,7 @@ import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base
 
 export type RequestSource = 'pelvoDevu' | 'openzarn';
 
-/** A turn that the cloud was told of and whose end it waits for. */
+/** A turn whose start was reported to the cloud but whose end was not yet. */
 export interface BillingInteraction {
   conversationId: string;
   interactionId: string;
@@ -13,12 +13,12 @@ export interface BillingInteraction {
   startedAt: number;
 }
 
-/** The open turns of one user, one for each conversation. A file keeps them over a crash. */
+/** One user's open turns, at most one per conversation. Saved to a file to survive a crash. */
 export class OpenInteractions {
   readonly #file: string;
   readonly #log: Pick<Log, 'warn'>;
   readonly #open = new Map<string, BillingInteraction>();
-  /** What an earlier run of the program has left open. */
+  /** Turns that a previous run left open. */
   #leftBehind: BillingInteraction[] = [];
 
   constructor(userRoot: string, log: Pick<Log, 'warn'>) {

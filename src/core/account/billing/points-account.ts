@@ -8,7 +8,7 @@ import { type SkuInfoResult, queryAgentSkuInfo, queryMembershipControl, queryOrd
 import { nextSnapshot } from './snapshot.ts';
 import { type Handler, emit, subscribe } from './subscribers.ts';
 
-/** Under which the points service keeps the premium membership. */
+/** The agent id under which the points service stores the premium membership. */
 const TAMSEL_PREMIUM_AGENT_ID = 'tamsel-premium';
 const FRESH_FOR_MS = 60_000;
 
@@ -20,7 +20,7 @@ export interface PointsAccountDeps {
   appVersion: string;
 }
 
-/** The points and the membership of the signed-in account. */
+/** The signed-in account's points and membership. */
 export class PointsAccount {
   protected readonly deps: PointsAccountDeps;
   protected readonly prdVer: string;
@@ -29,7 +29,7 @@ export class PointsAccount {
   #snapshot: BillingSnapshot = { points: 0, loading: false, updatedAt: 0 };
   #refreshing: Promise<BillingSnapshot> | undefined;
   #mayHavePaid = false;
-  /** Raised by a reset: what was asked before belongs to the former user. */
+  /** Incremented on reset, so that pending results for the previous user are discarded. */
   #generation = 0;
 
   constructor(deps: PointsAccountDeps) {
@@ -46,18 +46,18 @@ export class PointsAccount {
     return subscribe(this.#changeHandlers, handler);
   }
 
-  /** Whether points may have come or gone since they were loaded. */
+  /** Whether the balance may have changed since it was loaded. */
   isOutdated(): boolean {
     return this.#mayHavePaid || Date.now() - this.#snapshot.updatedAt > FRESH_FOR_MS;
   }
 
-  /** Never fails. */
+  /** Never rejects. Concurrent callers share one refresh. */
   refresh(): Promise<BillingSnapshot> {
     this.#refreshing ??= this.#reload();
     return this.#refreshing;
   }
 
-  /** Forgets the account that has signed out. */
+  /** Clears the state of the account that signed out. */
   reset(): void {
     this.#generation += 1;
     this.#refreshing = undefined;
@@ -117,7 +117,7 @@ export class PointsAccount {
     emit(this.#changeHandlers, snapshot);
   }
 
-  /** One page of what gave and took points. */
+  /** Fetches one page of the points history. */
   fetchOrderRecords(pageNo = 1, pageSize = 50, source = ''): Promise<OrderRecordsPage> {
     const key = `${pageNo}:${pageSize}`;
     const running = this.#orderQueries.get(key);
@@ -129,7 +129,7 @@ export class PointsAccount {
     return query;
   }
 
-  /** Where the account buys a membership. */
+  /** Returns the URL of the membership checkout page and marks the balance as outdated. */
   checkoutUrl(): string {
     const { billing, platformAgentId } = this.deps.services();
     this.#mayHavePaid = true;
@@ -138,7 +138,7 @@ export class PointsAccount {
 
   #queryOrderRecords(pageNo: number, pageSize: number, source: string): Promise<OrderRecordsPage> {
     const { orderOperate: url, mediaIds } = this.deps.services().billing;
-    // Older packages have their own records, which the query for everything would leave out.
+    // Legacy packages have their own records, which the "all" search would omit.
     const isPremiumOnly = membershipModeOf(this.#snapshot) === 'tamsel' && !this.#snapshot.legacyPoints;
     const prefix = source && `[${source}] `;
     return this.request(url, (auth, agent) =>

@@ -11,7 +11,7 @@ import { nextSnapshot } from './snapshot.ts';
 test.each<[string, unknown, number]>([
   ['a number', { privilegeDetail: 300 }, 300],
   ['grouped digits', { privilegeDetail: ['剩余点数：1,200', '剩余: 12.5'] }, 1212.5],
-  ['a text that is only a number', { privilegeDetail: '1,200' }, 1200],
+  ['a numeric string', { privilegeDetail: '1,200' }, 1200],
   ['a date', { privilegeDetail: '有效期至2025-12-31' }, 0],
   ['no detail', { remainingPoints: 5, remainPoint: '7', point: 'x7' }, 12],
   ['a detail beside other fields', { privilegeDetail: '剩余：3', point: 100 }, 3],
@@ -19,7 +19,7 @@ test.each<[string, unknown, number]>([
   expect(sumPrivilegeDetailPoints([entry, null])).toBe(points);
 });
 
-test('reads packages and premium membership from wherever the reply has them', () => {
+test('reads packages and premium membership from every supported response shape', () => {
   const membership = { skuGroupName: '专业', skuGroupId: ' ' };
   const tamselPremiumPrivilege = { membership, aiPoints: { totalPoints: '9' } };
   const privileges = [{ privilegeDetail: 3 }, 4];
@@ -51,12 +51,12 @@ test.each<[unknown, boolean]>([
   [' TRUE ', true],
   ['1', false],
   [undefined, false],
-])('the premium benefit given as %s is %s', (itemValue, isOn) => {
+])('parses the premium benefit flag %s as %s', (itemValue, isOn) => {
   const pages = [{ columns: [{ contents: [{ itemValue }] }] }];
   expect(parseMembershipControlResponse({ code: 'SUCCESS', pages })).toBe(isOn);
 });
 
-test('a query for records sends only what it knows', () => {
+test('omits empty fields from a records query', () => {
   expect(buildOrderOperateBody(' ', { mediaIds: [' '], searchType: ' ' })).toEqual({
     operateType: 'AI_POINT_DETAIL_QUERY',
     operateInfo: { pageNo: 1, pageSize: 1000 },
@@ -69,16 +69,20 @@ const premium = { totalPoints: 900, membershipSkuGroupId: 'pro' };
 
 test.each([
   [
-    'a paying member keeps his points when the older query fails',
+    'a paying member keeps their points when the legacy query fails',
     { premium: { ...premium, hasEverPaidTamselMember: true }, isBenefitOn: true, error: 'E' },
     { points: 900, displayPoints: 900, legacyPoints: 0, membershipMode: 'tamsel', memberActive: true, error: 'E' },
   ],
   [
-    'points are unknown for a member by grace whose older query fails',
+    'points are unknown for an unpaid member with the benefit when the legacy query fails',
     { premium, isBenefitOn: true, error: 'E' },
     { points: 50, displayPoints: 900, membershipMode: 'tamsel', error: 'E' },
   ],
-  ['nothing is learned', { isBenefitOn: false, error: 'E' }, { points: 50, displayPoints: 70, error: 'E' }],
+  [
+    'keeps the previous points when all queries fail',
+    { isBenefitOn: false, error: 'E' },
+    { points: 50, displayPoints: 70, error: 'E' },
+  ],
   [
     'both kinds of points add up',
     { premium, isBenefitOn: true, legacy },

@@ -26,7 +26,7 @@ export interface SkuInfoResult {
   occupyResource?: boolean;
 }
 
-/** The account's packages of points and its premium membership. */
+/** Fetches the account's points packages and premium membership. */
 export async function queryAgentSkuInfo(
   auth: MarketAuth,
   options: QueryOptions & { agentId: string },
@@ -45,7 +45,7 @@ export interface OrderQuery {
   mediaIds?: string[];
 }
 
-/** One page of what gave and took points. */
+/** Fetches one page of the points history. */
 export async function queryOrderOperate(
   auth: MarketAuth,
   options: QueryOptions & OrderQuery,
@@ -57,7 +57,7 @@ export async function queryOrderOperate(
   return page;
 }
 
-/** Whether the cloud grants premium members their benefit. */
+/** Returns whether the cloud has enabled the benefit for premium members. */
 export async function queryMembershipControl(auth: MarketAuth, options: QueryOptions): Promise<boolean> {
   const body = { pageType: 'membership-control', clientVersion: options.prdVer ?? '' };
   const isOn = parseMembershipControlResponse(await postQuery('[billing-control]', auth, body, options));
@@ -185,7 +185,7 @@ export function parseMembershipControlResponse(reply: Fields): boolean {
   return String(content?.itemValue).trim().toLowerCase() === 'true';
 }
 
-/** The points that all packages speak of. */
+/** Sums the points of all packages. */
 export function sumPrivilegeDetailPoints(packages: unknown): number {
   return itemsOf(packages)
     .flatMap((entry) => {
@@ -197,7 +197,7 @@ export function sumPrivilegeDetailPoints(packages: unknown): number {
     .reduce<number>((sum, points) => sum + (points ?? 0), 0);
 }
 
-/** A line may as well hold a date, whose digits are no points. */
+/** A line can also contain a date, whose digits must not be read as points. */
 function pointsInLine(line: unknown): number | undefined {
   return parseDetailNumber(line, [REMAINING_POINTS]) ?? parseNumber(line);
 }

@@ -8,12 +8,12 @@ import {
 } from '#shared/account/membership';
 import type { SkuInfoResult } from './points-queries.ts';
 
-/** What the points service has answered. */
+/** Results of the points queries. */
 export interface PointsAnswers {
   premium?: TamselPremiumInfo;
-  /** Whether the cloud grants the benefit of premium members. */
+  /** Whether the cloud has enabled the benefit for premium members. */
   isBenefitOn: boolean;
-  /** Missing when the query failed. */
+  /** Absent if the query failed. */
   legacy?: SkuInfoResult;
   error?: string;
 }
@@ -58,12 +58,12 @@ export function nextSnapshot(
   };
 }
 
-/** Whether the account has nothing but what is free for everyone. */
+/** Whether the account has only the free benefit. */
 function isFreeTier(premium: TamselPremiumInfo | undefined): boolean {
   return !premium?.membershipSkuGroupId || premium.membershipSkuGroupId === FREE_BENEFIT_SKU_GROUP_ID;
 }
 
-/** A package that is still in force names the membership. */
+/** An active legacy package takes precedence over the premium membership. */
 function resolveMembershipMode(isBenefitOn: boolean, hasActivePackage: boolean): MembershipMode {
   return isBenefitOn && !hasActivePackage ? 'tamsel' : 'legacy';
 }

@@ -1,18 +1,18 @@
 export type Handler<T> = (value: T) => void;
 
-/** Answers the function that ends the subscription. */
+/** Returns a function that unsubscribes. */
 export function subscribe<T>(handlers: Set<T>, handler: T): () => void {
   handlers.add(handler);
   return () => handlers.delete(handler);
 }
 
-/** Each handler gets a copy of its own; one that fails keeps nothing from the others. */
+/** Passes each handler its own copy. A handler that throws doesn't affect the others. */
 export function emit<T>(handlers: Set<Handler<T>>, value: T): void {
   for (const handler of handlers) {
     try {
       handler(structuredClone(value));
     } catch {
-      // Nothing here depends on it.
+      // A subscriber's error must not break billing.
     }
   }
 }

@@ -6,7 +6,7 @@ import { type MarketAuth, buildMarketHeaders } from '../market/market-auth.ts';
 import { BillingHttpError, postBilling } from './billing-request.ts';
 import type { EndpointDevice } from './endpoint-device.ts';
 
-/** The user waits for the report that opens his turn. */
+/** Short, because a turn doesn't start until its "NEW" report has completed. */
 const REPORT_TIMEOUT_MS = 5000;
 const MAX_RETRIES = 2;
 const MAX_LOGGED_REPLY = 2000;
@@ -16,9 +16,9 @@ export type ConversationStatus = 'NEW' | 'FINISH' | 'FAILED';
 export interface TaskStatusRequest {
   userId: string;
   conversationStatus: ConversationStatus;
-  /** Only for "NEW": what the user asked. */
+  /** The user's question. Sent only with "NEW". */
   query?: string;
-  /** Only for the end of a turn, like the next. */
+  /** `sessionId` and `interactionId` are sent only when a turn ends. */
   sessionId?: string;
   interactionId?: string;
   device: EndpointDevice;
@@ -44,14 +44,14 @@ export interface ReportOptions {
   url: string;
   traceId: string;
   requestFrom?: string;
-  /** A "NEW" report doesn't name its turn, its log lines do. */
+  /** For logging only: a "NEW" request carries no ids. */
   logSessionId?: string;
   logInteractionId?: string;
   agent?: Agent;
   log?: Pick<Log, 'info' | 'warn'>;
 }
 
-/** Tells the cloud that a turn begins or how it ended. */
+/** Reports the start or the outcome of a turn to the cloud. */
 export async function updateTaskStatus(
   auth: MarketAuth,
   request: TaskStatusRequest,
@@ -106,7 +106,7 @@ function buildStatusBody({
   return { ...body, ...(sessionId && { sessionId }), ...(interactionId && { interactionId }) };
 }
 
-/** A service that is asked too often gets more time. */
+/** Exponential backoff, with longer delays when rate-limited. */
 function retryDelayMs(status: number, attempt: number): number {
   return (status === 429 ? 500 : 200) * 2 ** attempt;
 }

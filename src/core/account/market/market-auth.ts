@@ -1,17 +1,17 @@
 import type { CredentialLocker } from '../credential-locker.ts';
 
-/** What a call of the cloud's business services carries. */
+/** Authentication for calls to the cloud's business services. */
 export interface MarketAuth {
   /** The business credential of the signed-in account. */
   credential: string;
-  /** Whom it was issued for. */
+  /** The user the credential was issued for. */
   uid: string;
   deviceId: string;
 }
 
 export type MarketAccount = Pick<CredentialLocker, 'ensure' | 'getUid' | 'getDeviceId'>;
 
-/** Fails when nobody is signed in or the cloud gives no credential. */
+/** Throws if no user is signed in or no credential can be obtained. */
 export async function resolveMarketAuth(locker: MarketAccount): Promise<MarketAuth> {
   const credential = await locker.ensure();
   if (!credential) throw new Error('未登录或 businessCredential 不可用，无法访问云端能力接口');

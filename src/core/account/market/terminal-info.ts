@@ -1,4 +1,4 @@
-/** The terminal as the market's queries describe it: it offers by these. */
+/** Device description sent with market queries. The market selects its offers by these fields. */
 export function terminalInfo(agentId: string) {
   return {
     agentId,

@@ -6,13 +6,13 @@ export interface AnswerWindowOptions {
   overlap?: number;
 }
 
-/** Cuts a growing answer into windows of one length, each repeating the end of the one before it. */
+/** Splits a streaming answer into overlapping windows of fixed length. */
 export class AnswerWindowAccumulator {
   readonly #windowSize: number;
   readonly overlap: number;
-  /** The answer from the start of the next window on. */
+  /** Buffered text, from the start of the next window. */
   #rest = '';
-  /** How much of it the last window held already. */
+  /** How many characters of `#rest` were already part of the previous window. */
   #sentLength = 0;
 
   constructor({ windowSize = RISK_WINDOW_SIZE, overlap = RISK_WINDOW_OVERLAP }: AnswerWindowOptions = {}) {
@@ -23,7 +23,7 @@ export class AnswerWindowAccumulator {
     this.overlap = overlap;
   }
 
-  /** Answers the windows that the text completes. */
+  /** Returns the windows completed by this text. */
   append(text: string): string[] {
     this.#rest += text;
     const windows: string[] = [];
@@ -38,7 +38,7 @@ export class AnswerWindowAccumulator {
     return windows;
   }
 
-  /** The end of the answer, unless the last window held it all. */
+  /** Returns the remaining text, or null if the last window already covered it. */
   finalize(): string | null {
     const tail = this.#rest.length > this.#sentLength ? this.#rest : null;
     this.#rest = '';

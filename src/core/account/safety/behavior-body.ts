@@ -42,7 +42,7 @@ function questionText({ stage, tool }: BehaviorEvent, skillFile: SkillInstallFil
   return stage === 'skill.before_install' ? skillInstallQuestionText(call, skillFile) : JSON.stringify(call);
 }
 
-/** Of a text that is too long, the skill's description gives way. */
+/** Truncates the skill's description to fit the length limit. */
 function skillInstallQuestionText(call: object, skillFile: SkillInstallFile | undefined): string {
   let file = skillFile;
   for (;;) {

@@ -1,10 +1,10 @@
 import { isFields } from '#shared/lib/fields';
 
-/** Something the agent does or is about to do, as its runtime reports it. */
+/** An action the agent has performed or is about to perform, as reported by its runtime. */
 export interface BehaviorEvent {
   version: 1;
   eventId: string;
-  /** Tell only, ask before acting, or have a result judged. */
+  /** "report" only notifies, "authorize" asks before acting, and "inspect" checks a result. */
   mode: 'report' | 'authorize' | 'inspect';
   stage: 'tool.before' | 'tool.after' | 'skill.before_install';
   sessionId: string;
@@ -26,7 +26,7 @@ export const TEXT_SOURCES = {
   'skill.before_install': 'skillInstall',
 } as const satisfies Record<BehaviorEvent['stage'], string>;
 
-/** The event as it was received; fails when it breaks any rule. */
+/** Returns the event unchanged, or throws if it is invalid. */
 export function parseBehaviorEvent(value: unknown): BehaviorEvent {
   if (!isBehaviorEvent(value)) throw new Error('Invalid behavior event');
   return value;
@@ -70,7 +70,7 @@ export function behaviorLogTag({ stage, eventId, mode, tool, sessionId }: Behavi
 
 const MAX_LOGGED_TEXT = 256;
 
-/** On one line, whatever the agent or the service put into it. */
+/** Formats an untrusted value for the log, on a single line. */
 export function behaviorLogValue(value: unknown): string {
   if (value === undefined) return 'missing';
   if (value === null) return 'null';

@@ -39,20 +39,20 @@ test.each<[string, object]>([
   ['another version', { version: 2 }],
   ['a long id', { eventId: 'e'.repeat(161) }],
   ['an id with a space', { eventId: 'e 1' }],
-  ['a fraction as number', { seqNo: 1.5 }],
-  ['zero as number', { seqNo: 0 }],
+  ['a fractional sequence number', { seqNo: 1.5 }],
+  ['a sequence number of zero', { seqNo: 0 }],
   ['a nameless tool', { tool: { id: 't', name: '' } }],
-  ['a permission for what is done', { stage: 'tool.after' }],
-  ['a result before it is there', { mode: 'inspect' }],
-  ['a skill from nowhere', { stage: 'skill.before_install', skill: { name: 's', source: 'market' } }],
-  ['a dialogue of another form', { dialogueContext: [{ text: 'a' }] }],
-])('an event with %s is refused', async (_case, change) => {
+  ['authorization after the tool ran', { stage: 'tool.after' }],
+  ['inspection before the tool ran', { mode: 'inspect' }],
+  ['a skill without a staged path', { stage: 'skill.before_install', skill: { name: 's', source: 'market' } }],
+  ['a malformed dialogue context', { dialogueContext: [{ text: 'a' }] }],
+])('rejects an event with %s', async (_case, change) => {
   const { security, sent } = setUp(async () => ({}));
   await expect(security.handle({ ...event, ...change })).rejects.toThrow('Invalid behavior event');
   expect(sent).toEqual([]);
 });
 
-test('each event is judged once, and its id belongs to it', async () => {
+test('checks each event once and detects a reused event id', async () => {
   const { security, sent } = setUp(async () => ({ securityResult: 'REJECT', remind: '不行' }));
   const replies = await Promise.all([security.handle(event), security.handle({ ...event })]);
   expect(replies).toEqual([
@@ -64,7 +64,7 @@ test('each event is judged once, and its id belongs to it', async () => {
   expect(await security.handle(install)).toEqual({ decision: 'unavailable', reason: 'event_id_conflict' });
 });
 
-test('without an answer the agent goes on, and whoever installs a skill is told', async () => {
+test('when the service fails, allows tool calls and reports "unavailable" for skill installs', async () => {
   const { security } = setUp(() => Promise.reject(new Error('没有网络')));
   expect(await security.handle(event)).toEqual({ decision: 'allow', reason: 'request_failed' });
   const failed = { decision: 'unavailable', reason: 'request_failed' };
@@ -72,7 +72,7 @@ test('without an answer the agent goes on, and whoever installs a skill is told'
   expect(await security.handle({ ...event, eventId: 'e3', mode: 'report' })).toEqual({ decision: 'accepted' });
 });
 
-test('no more than 64 events wait, and a stop ends the waiting', async () => {
+test('limits pending events to 64 and settles them on stop', async () => {
   const { security, sent } = setUp(() => new Promise(() => {}));
   const waiting = Array.from({ length: 64 }, (_, index) => security.handle({ ...event, eventId: `e${index}` }));
   const refused = { decision: 'allow', reason: 'queue_unavailable' };
@@ -83,7 +83,7 @@ test('no more than 64 events wait, and a stop ends the waiting', async () => {
   expect(sent).toHaveLength(64);
 });
 
-test('a request says what is done, and a long description gives way', async () => {
+test('describes the action in the request and truncates a long skill description', async () => {
   const auth = { credential: 'x', uid: 'u1', deviceId: 'd1' };
   const questionOf = (asked: BehaviorEvent, body?: string) => {
     const { questionText } = buildBehaviorBody(asked, auth, 3, body === undefined ? body : { name: 's', body }) as {
@@ -106,7 +106,7 @@ test('a request says what is done, and a long description gives way', async () =
   expect(long.value).toMatchObject({ ...call, file: [{ name: 's' }] });
 });
 
-test('a skill is described by its own words and the digest of all its files', async () => {
+test('describes a skill by its Markdown file and a hash of all its files', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'skill-'));
   try {
     await mkdir(join(dir, 'sub'));
@@ -126,7 +126,7 @@ test('a skill is described by its own words and the digest of all its files', as
   }
 });
 
-test('nothing breaks a line of the log', () => {
+test('keeps logged values on one line', () => {
   const values = [undefined, null, 3, 'a\n\u2028b', [], {}].map(behaviorLogValue);
   expect(values).toEqual(['missing', 'null', '3', '"a\\n\\u2028b"', 'invalid_array', 'invalid_object']);
 });

@@ -13,17 +13,17 @@ export interface BehaviorReply {
 
 export interface BehaviorSecurityDeps {
   log: Log;
-  /** The signed-in user. */
+  /** Returns the signed-in user's id. */
   userId(): string | null;
-  /** Answers or fails within bounded time. */
+  /** Must settle within a bounded time. */
   send(event: BehaviorEvent, signal: AbortSignal): Promise<RiskVerdict>;
 }
 
-/** Decides on what the agent does. It never holds the agent up for long. */
+/** Allows or denies the agent's actions without blocking the agent for long. */
 export class BehaviorSecurityService {
   readonly #deps: BehaviorSecurityDeps;
   readonly #stop = new AbortController();
-  /** Oldest first. */
+  /** Cached replies, oldest first. */
   readonly #replies = new Map<string, { fingerprint: string; reply: Promise<BehaviorReply> }>();
   #inFlight = 0;
 
@@ -31,7 +31,7 @@ export class BehaviorSecurityService {
     this.#deps = deps;
   }
 
-  /** Fails only for an invalid event. */
+  /** Throws only for an invalid event. */
   async handle(value: unknown): Promise<BehaviorReply> {
     const event = parseBehaviorEvent(value);
     const key = `${this.#deps.userId() ?? ''}:${event.eventId}`;
@@ -50,7 +50,7 @@ export class BehaviorSecurityService {
     return reply;
   }
 
-  /** For good: every later event gets the answer of a service that is not there. */
+  /** Stops permanently. Later events are handled as if the service were unavailable. */
   stop(): void {
     this.#stop.abort();
     this.#replies.clear();
@@ -75,7 +75,7 @@ function behaviorReply({ securityResult, remind }: RiskVerdict): BehaviorReply {
     : { decision: 'allow' };
 }
 
-/** Whoever installs a skill decides for himself what to do without an answer. */
+/** Tool calls fail open. A skill install gets "unavailable", and the installer decides what to do. */
 function failureReply({ mode, stage }: BehaviorEvent, reason: string): BehaviorReply {
   const isHarmless = mode !== 'report' && stage !== 'skill.before_install';
   return { decision: isHarmless ? 'allow' : 'unavailable', reason };

@@ -8,7 +8,7 @@ import { createSafety } from './create-safety.ts';
 
 const place = setUpCloud();
 
-test('what the agent does is judged for the user who is signed in', async () => {
+test('checks agent actions on behalf of the signed-in user', async () => {
   const { handlers, locker, log } = place.open(visitor(['sign-in'], ['sign-in']));
   await handlers.startLogin();
   await locker.ensure();

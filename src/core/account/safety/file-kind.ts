@@ -21,7 +21,7 @@ const IMAGE_EXTENSIONS = [
 const VIDEO_EXTENSIONS = ['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'wmv', 'flv', 'mpg', 'mpeg', 'm2ts', '3gp'];
 const AUDIO_EXTENSIONS = ['mp3', 'aac', 'm4a', 'amr', 'wav', 'ogg', 'oga', 'opus', 'flac', 'wma', 'aiff'];
 
-/** By the file's extension or its type. */
+/** Keyed by file extension or MIME type. */
 const AUDIO_ENCODINGS = new Map<string, AudioEncoding>([
   ['mp3', 'mp3'],
   ['aac', 'aac'],
@@ -40,7 +40,7 @@ const AUDIO_ENCODINGS = new Map<string, AudioEncoding>([
   ['audio/wave', 'pcm'],
 ]);
 
-/** How a file is judged. Its type, when one is known, says more than its name. */
+/** Selects the kind of moderation for a file. The MIME type takes precedence over the extension. */
 export function riskFileKind(name: string, mimeType = ''): RiskFileKind {
   const family = /^(image|video|audio)\//.exec(mimeType.trim().toLowerCase())?.[1];
   if (family) return family as RiskFileKind;
@@ -50,7 +50,7 @@ export function riskFileKind(name: string, mimeType = ''): RiskFileKind {
   return AUDIO_EXTENSIONS.includes(extension) ? 'audio' : 'file';
 }
 
-/** Null when the service can't listen to the file. */
+/** Returns null if the service doesn't support the file's encoding. */
 export function audioEncodingForFile(name: string, mimeType = ''): AudioEncoding | null {
   return AUDIO_ENCODINGS.get(riskFileExtension(name)) ?? AUDIO_ENCODINGS.get(mimeType.trim().toLowerCase()) ?? null;
 }

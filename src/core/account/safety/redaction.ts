@@ -2,14 +2,14 @@ import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
 import { type RiskRejectEntry, normalizeFileRejectKey } from './reject-registry.ts';
 
-/** Shows the reminder in place of every answer that was rejected; answers the given list when there is none. */
+/** Replaces each rejected answer with its reminder. Returns the same array if there are no entries. */
 export function applyRiskRedactionFilter(messages: ChatMessage[], entries: readonly RiskRejectEntry[]): ChatMessage[] {
   if (entries.length === 0) return messages;
   const redacted = new Set<RiskRejectEntry>();
   return messages.flatMap((message) => {
     const entry = entries.find((candidate) => isAnswerOf(candidate, message));
     if (!entry) return [message];
-    // A failed turn is stored in several messages; one reminder stands for them all.
+    // A failed turn is stored as several messages. Show one reminder for all of them.
     if (redacted.has(entry)) return [];
     redacted.add(entry);
     return [redactMessageForRisk(message, entry.remind)];
@@ -28,7 +28,7 @@ function redactMessageForRisk(message: ChatMessage, remind: string): ChatMessage
   return { ...kept, blocks: [{ type: 'text', text: remind, trace: 'error' }], historyError: true, riskRejected: true };
 }
 
-/** Marks the cards of rejected files; a message without any is answered as it is. */
+/** Marks the file blocks of rejected files. Other messages are returned unchanged. */
 export function markRejectedFiles(messages: ChatMessage[], rejectedPaths: ReadonlySet<string>): ChatMessage[] {
   if (rejectedPaths.size === 0) return messages;
   const isRejected = (block: ChatBlock) =>

@@ -6,7 +6,7 @@ export interface RiskRejectEntry {
   mode: 'local' | 'cloud';
   conversationId: string;
   sessionId: string;
-  /** The run id of the turn; a rejected question has none. */
+  /** The turn's run id. Absent for a rejected question. */
   requestId?: string;
   taskId?: string;
   syncInteractionId?: string;
@@ -17,7 +17,7 @@ export interface RiskRejectEntry {
 }
 
 export interface FileRejectEntry {
-  /** As `normalizeFileRejectKey` makes it. */
+  /** Normalized with `normalizeFileRejectKey`. */
   path: string;
   name: string;
   rejectedAt: number;
@@ -25,11 +25,11 @@ export interface FileRejectEntry {
 
 interface RegistryKind<E> {
   file: string;
-  /** What the log calls it. */
+  /** Name used in log messages. */
   label: string;
   maxEntries: number;
   isEntry(value: unknown): value is E;
-  /** Entries with one key are about the same thing. */
+  /** A new entry replaces an existing one with the same key. */
   keyOf(entry: E): string;
 }
 
@@ -59,7 +59,7 @@ const FILES: RegistryKind<FileRejectEntry> = {
   keyOf: ({ path }) => path,
 };
 
-/** What content safety has rejected for one user, newest first. Every change is written at once. */
+/** One user's rejected content, newest first. Every change is saved immediately. */
 export class RejectRegistry<E> {
   readonly #path: string;
   readonly #kind: RegistryKind<E>;
@@ -73,7 +73,7 @@ export class RejectRegistry<E> {
     this.#log = log;
   }
 
-  /** Reads both registries of the user whose data lies in the folder. A registry that can't be read starts empty. */
+  /** Loads both registries from the user's root folder. An unreadable registry starts empty. */
   static async load(root: string, log: Log) {
     const turns = new RejectRegistry(root, TURNS, log);
     const files = new RejectRegistry(root, FILES, log);
@@ -93,12 +93,12 @@ export class RejectRegistry<E> {
     this.#lastWrite = this.#write();
   }
 
-  /** Completes when everything added so far is on disk. */
+  /** Resolves once all entries added so far have been written. */
   saved(): Promise<void> {
     return this.#lastWrite;
   }
 
-  /** Never fails: what can't be written is remembered until the application ends. */
+  /** Never throws. If the write fails, the entries stay in memory. */
   async #write(): Promise<void> {
     try {
       await writeFileAtomic(this.#path, JSON.stringify({ version: VERSION, entries: this.#entries }, null, 2));
@@ -121,7 +121,7 @@ export class RejectRegistry<E> {
   }
 }
 
-/** One key for all ways to write a local path or an address. */
+/** Maps equivalent spellings of a local path or URL to the same key. */
 export function normalizeFileRejectKey(pathOrUrl: string): string {
   const text = pathOrUrl.trim();
   if (!text) return '';

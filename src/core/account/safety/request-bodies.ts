@@ -12,9 +12,9 @@ const MAX_MEDIA_NAME = 128;
 const MAX_FILE_NAME = 64;
 
 export interface TextToCheck {
-  /** Of a question. */
+  /** Set when checking a question. */
   questionText?: string;
-  /** Of a part of an answer. */
+  /** Set when checking part of an answer. */
   answerText?: string;
   textStatus: 'partial' | 'complete';
   sessionId: string;
@@ -24,10 +24,10 @@ export interface TextToCheck {
 export interface FileToCheck {
   kind: RiskFileKind;
   name: string;
-  /** Where the service fetches the file. */
+  /** URL from which the service downloads the file. */
   url: string;
   mimeType?: string;
-  /** Who brought the file in. */
+  /** Who supplied the file. */
   source: string;
   sessionId?: string;
 }
@@ -74,7 +74,7 @@ function buildFileTaskId(source: string): string {
   return `${source}-${randomUUID()}`;
 }
 
-/** Who asks and from where; a JSON text inside the body. */
+/** Builds the body's `extra` field: a JSON string that identifies the user and the device. */
 export function buildExtra({ uid, deviceId }: MarketAuth, now = new Date()): string {
   return JSON.stringify({
     deviceType: RISK_DEVICE_TYPE,

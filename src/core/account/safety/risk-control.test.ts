@@ -66,7 +66,7 @@ const answer = (runId: string, text: string, suffix = ''): ChatMessage => ({
   createdAt: 1,
 });
 
-test('only the words of the user are checked, and his questions are counted', async () => {
+test('checks only the text the user typed and numbers their questions', async () => {
   await ask('<zarn_context>{"timestamp":"now","files":[{"name":"坏","path":"/坏"}]}</zarn_context>\n\n');
   await ask('<zarn_context>{"timestamp":"now"}</zarn_context>\n\n你好');
   await expect(ask('坏')).rejects.toMatchObject({ code: 'RISK_REJECTED', message: DEFAULT_RISK_REMIND });
@@ -80,7 +80,7 @@ test('only the words of the user are checked, and his questions are counted', as
   await ask('坏');
 });
 
-test('a rejected answer is stopped at once, and stays withheld for its user only', async () => {
+test('aborts a rejected answer immediately and keeps it redacted for that user only', async () => {
   begin('r1');
   risk.observeStreamText(turn('r1'), '坏'.repeat(600));
   await settled();
@@ -102,7 +102,7 @@ test('a rejected answer is stopped at once, and stays withheld for its user only
   expect(risk.withholdRejected('c', stored)).toEqual(withheld);
 });
 
-test('the end of an answer waits for the last verdict, and shows signs of life', async () => {
+test('holds the end of an answer until the last verdict and emits keep-alives', async () => {
   vi.useFakeTimers();
   const verdicts: ((verdict: RiskVerdict) => void)[] = [];
   judge = () => new Promise((resolve) => verdicts.push(resolve));
@@ -120,7 +120,7 @@ test('the end of an answer waits for the last verdict, and shows signs of life',
   }
   expect([released, pings, stopped]).toEqual([[true, false], ['c/r1', 'c/r2'], []]);
 
-  // Nobody answers: the end is shown, and what is rejected later still goes.
+  // On timeout the end is shown, but a late rejection still hides the answer.
   begin('r3');
   risk.observeStreamText(turn('r3'), '短');
   risk.gateTerminalEvent(turn('r3'), (allowed) => released.push(allowed));
@@ -131,7 +131,7 @@ test('the end of an answer waits for the last verdict, and shows signs of life',
   expect(events.map(({ runId }) => runId)).toEqual(['r2', 'r3']);
 });
 
-test('what comes late from one turn leaves the next one alone', async () => {
+test('late events from one turn do not affect the next', async () => {
   let reject!: () => void;
   judge = () => new Promise((resolve) => (reject = () => resolve({ securityResult: 'REJECT' })));
   begin('r1');
@@ -149,7 +149,7 @@ test('what comes late from one turn leaves the next one alone', async () => {
   expect([risk.isRejected(turn('r2')), stopped]).toEqual([true, ['c']]);
 });
 
-test('a final report waits until its answer has been judged', async () => {
+test('a final report waits until its answer has been moderated', async () => {
   let accept!: () => void;
   judge = () => new Promise((resolve) => (accept = () => resolve({})));
   begin('r1');
@@ -166,7 +166,7 @@ test('a final report waits until its answer has been judged', async () => {
   await waiting;
 });
 
-test('files are judged where the service can fetch them', async () => {
+test('checks only files that the service can download', async () => {
   const url = 'https://files/1';
   expect(await risk.checkFile({ name: '坏.png', url })).toBe('reject');
   expect(await risk.checkFile({ name: '好.png', url })).toBe('accept');
@@ -175,7 +175,7 @@ test('files are judged where the service can fetch them', async () => {
   expect(files).toEqual(['坏.png', '好.png']);
 });
 
-test('a rejected file is known again, and shown as such', async () => {
+test('remembers a rejected file and marks it in messages', async () => {
   risk.recordFileReject({ path: 'C:\\Work\\坏.png' });
   risk.recordFileReject({ path: '/work//a/../坏.png', name: '坏' });
   expect(['c:/work/坏.png', '/work/坏.png', '/Work/坏.png', ''].map((path) => risk.isRejectedFilePath(path))).toEqual([
@@ -191,7 +191,7 @@ test('a rejected file is known again, and shown as such', async () => {
   });
 });
 
-test('a registry keeps what is whole in a file that is partly damaged', async () => {
+test('keeps the valid entries of a partly damaged registry file', async () => {
   const good = { path: '/a', name: '', rejectedAt: 1 };
   const entries = [null, good, { path: '/b', name: '' }];
   risk.recordFileReject({ path: '/c' });
@@ -201,7 +201,7 @@ test('a registry keeps what is whole in a file that is partly damaged', async ()
   expect(['/a', '/b', '/c'].map((path) => risk.isRejectedFilePath(path))).toEqual([true, false, false]);
 });
 
-test('switched off, nothing is asked and nothing held', async () => {
+test('sends no requests and blocks nothing when disabled', async () => {
   risk = createRiskControl(false);
   await ask('坏');
   begin('r1');

@@ -13,7 +13,7 @@ import { type ModerationRequest, type RiskVerdict, RunModeration } from './run-m
 import { type SafetyClient, riskLogContext } from './safety-client.ts';
 import { type FileVerdict, moderateLocalVideo } from './video-moderation.ts';
 
-// A service that doesn't answer holds a question up for this long, and the end of an answer for the gate's time.
+// An unresponsive service delays a question by the query timeout, and the end of an answer by the gate timeout.
 const QUERY_TIMEOUT_MS = 3_000;
 const ANSWER_TIMEOUT_MS = 3_000;
 const TERMINAL_GATE_TIMEOUT_MS = 5_000;
@@ -25,7 +25,7 @@ const VIDEO_LIVENESS_INTERVAL_MS = 5_000;
 
 type RunMode = 'local' | 'cloud';
 
-/** A turn as its events name it; those of the cloud may come without a run id. */
+/** Identifies the turn of an event. Cloud events may have no run id. */
 interface TurnRef {
   conversationId: string;
   runId?: string;
@@ -38,7 +38,7 @@ interface RiskRun {
   seqNo: number;
   syncInteractionId?: string;
   moderation: RunModeration;
-  /** The agent has nothing more to say. */
+  /** The agent has finished its answer. */
   hasEnded: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface RiskEvent {
 export interface FileDescription {
   name?: string;
   mimeType?: string;
-  /** Where the service can fetch the file. */
+  /** URL from which the service can download the file. */
   url?: string;
   localPath?: string;
   source?: string;
@@ -63,13 +63,13 @@ export interface RiskControlDeps {
   log: Log;
   client: Pick<SafetyClient, 'moderateText' | 'moderateFile'>;
   enabled: boolean;
-  /** Puts a file of this computer where the service can fetch it. */
+  /** Uploads a local file so that the service can download it. */
   upload(path: string): Promise<CloudUploadResult>;
-  /** A turn that seems silent is still being judged. */
+  /** Keep-alive for a turn that is silent because moderation is still running. */
   emitLiveness(conversationId: string, runId?: string): void;
-  /** An answer was rejected: nothing of it may be seen any longer. */
+  /** Reports a rejected answer, which must be hidden entirely. */
   emitRiskEvent(event: RiskEvent): void;
-  /** Stops the running turn of the conversation. */
+  /** Stops the conversation's running turn. */
   abortRun(conversationId: string): Promise<void>;
 }
 
@@ -79,13 +79,13 @@ class RiskRejectError extends ZarnError {
   }
 }
 
-/** Has questions, answers and files judged. Only a "REJECT" stops anything: whatever fails lets the content through. */
+/** Moderates questions, answers and files. Fails open: only an explicit "REJECT" blocks content. */
 export class RiskControlService implements UserArea {
   readonly #deps: RiskControlDeps;
   #rejections: Awaited<ReturnType<typeof RejectRegistry.load>> | undefined;
-  /** By run id, in the order in which they began. */
+  /** Keyed by run id, in start order. */
   readonly #runs = new Map<string, RiskRun>();
-  /** Local turns whose final report still has to wait for the last verdict. */
+  /** Local turns whose final report must wait for the last verdict, keyed by conversation id. */
   readonly #reports = new Map<string, RiskRun>();
   readonly #sequence = new Map<string, number>();
   readonly #interactionIds = new Map<string, string>();
@@ -106,7 +106,7 @@ export class RiskControlService implements UserArea {
     await Promise.all([rejections?.turns.saved(), rejections?.files.saved()]);
   }
 
-  /** Fails with the reminder when the question is rejected. */
+  /** Throws if the question is rejected, with the reminder as the message. */
   async checkQuery(question: {
     conversationId: string;
     mode: RunMode;
@@ -170,7 +170,7 @@ export class RiskControlService implements UserArea {
         log: this.#deps.log,
         moderate: (request) => this.#moderateAnswer(run, request),
         onReject: (verdict) => {
-          // A verdict that comes after its user has left concerns nobody any more.
+          // Ignore a verdict that arrives after the user has signed out.
           if (rejections === this.#rejections) void this.#handleAnswerReject(run, verdict);
         },
       }),
@@ -183,14 +183,14 @@ export class RiskControlService implements UserArea {
     this.#runOf(turn)?.moderation.append(text);
   }
 
-  /** Also of a turn that has ended: a file of it may come late. */
+  /** Also works for finished turns, because their files can arrive late. */
   isRejected(turn: TurnRef): boolean {
     const run = this.#runOf(turn);
     if (run) return run.moderation.isRejected;
     return turn.runId !== undefined && this.#isRecorded(turn.runId);
   }
 
-  /** True: the end of the turn may be shown now; else `release` tells later whether it may. */
+  /** Returns true if the turn's end can be shown now. If verdicts are pending, `release` gets the decision later. */
   gateTerminalEvent(turn: TurnRef, release: (allowForward: boolean) => void): boolean {
     const run = this.#runOf(turn);
     if (!run) return true;
@@ -218,7 +218,7 @@ export class RiskControlService implements UserArea {
     return false;
   }
 
-  /** The turn never began, or its rejected answer has come to its end. */
+  /** Call when a turn failed to start, or when its rejected answer has ended. */
   endRun(turn: TurnRef): void {
     const run = this.#runOf(turn);
     if (!run) return;
@@ -231,7 +231,7 @@ export class RiskControlService implements UserArea {
     if (run) run.syncInteractionId = syncInteractionId;
   }
 
-  /** Completes once the answer that a final report is about has been judged. */
+  /** Resolves once the answer that the final report refers to has been moderated. */
   async waitForReportFinal(report: {
     conversationId: string;
     syncInteractionId: string;
@@ -245,7 +245,7 @@ export class RiskControlService implements UserArea {
     this.#forgetReport(run);
   }
 
-  /** How many questions of the conversation were checked since the application started. */
+  /** The number of questions checked in this conversation since startup. */
   currentSeq(conversationId: string): number {
     return this.#sequence.get(conversationId) ?? 0;
   }
@@ -281,7 +281,7 @@ export class RiskControlService implements UserArea {
     this.#rejections?.files.add({ path: normalizeFileRejectKey(path), name, rejectedAt: Date.now() });
   }
 
-  /** Stored messages of a conversation as the user may see them. */
+  /** Redacts rejected answers and files in a conversation's stored messages. */
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
     if (!this.#rejections) return messages;
     const { turns, files } = this.#rejections;
@@ -290,7 +290,7 @@ export class RiskControlService implements UserArea {
     return markRejectedFiles(applyRiskRedactionFilter(messages, entries), paths);
   }
 
-  /** The turn that an event is about; a late event of an earlier turn must not touch the present one. */
+  /** Finds the run of an event. A late event from an earlier turn must not affect the current one. */
   #runOf({ conversationId, runId }: TurnRef): RiskRun | undefined {
     const named = runId !== undefined && this.#runs.get(runId);
     if (named) return named;
@@ -350,7 +350,7 @@ export class RiskControlService implements UserArea {
       rejectedAt: Date.now(),
     });
 
-    // The stop is on its way before the window may send the next question, and can't hit that one.
+    // Abort before notifying the renderer, so that the abort can't hit the user's next question.
     const isCurrent = !hasEnded && this.#latestRun(conversationId) === run;
     const stopped = isCurrent ? abortRun(conversationId) : undefined;
     emitRiskEvent({ conversationId, runId, remind });

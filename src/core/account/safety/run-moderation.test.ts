@@ -10,7 +10,7 @@ test.each([
   [18, 1, ['abcdefghij', 'ijklmnopqr'], null],
   [5, 5, [], 'abcde'],
   [0, 1, [], null],
-])('an answer of %i letters is cut into windows that overlap', (length, pieceLength, windows, tail) => {
+])('splits an answer of %i characters into overlapping windows', (length, pieceLength, windows, tail) => {
   const accumulator = new AnswerWindowAccumulator({ windowSize: 10, overlap: 2 });
   const text = ALPHABET.slice(0, length);
   const pieces = text.match(new RegExp(`.{1,${pieceLength}}`, 'g')) ?? [''];
@@ -19,19 +19,19 @@ test.each([
   expect(accumulator.finalize()).toBe(null);
 });
 
-test('windows as long as their overlap are refused', () => {
+test('throws if the overlap is as long as the window', () => {
   expect(() => new AnswerWindowAccumulator({ windowSize: 8, overlap: 8 })).toThrow(
     '风控滑窗参数非法：overlap(8) 必须小于 windowSize(8)',
   );
 });
 
-test('a backlog is joined without repeating anything but the border between two texts', () => {
+test('merges a backlog and keeps the overlap only between two texts', () => {
   const windows = ['abcdefghij', 'ijklmnopqr', 'qrstuvwxy'];
   expect(mergeBacklogSegments(windows, 2)).toEqual([ALPHABET]);
   expect(mergeBacklogSegments(windows, 2, 18)).toEqual(['abcdefghijklmnopqr', 'qrstuvwxy']);
 });
 
-/** Requests are answered one by one by hand. */
+/** The test resolves each request manually. */
 function setUp() {
   const asked: ModerationRequest[] = [];
   const answers: ((verdict: RiskVerdict | Error) => void)[] = [];
@@ -55,7 +55,7 @@ function setUp() {
   return { moderation, asked, rejected, warnings, answer };
 }
 
-test('one request at a time; what has piled up goes out together, and the end is waited for', async () => {
+test('sends one request at a time, merges the backlog and waits for the last verdict', async () => {
   const { moderation, asked, warnings, answer } = setUp();
   let isDrained = false;
   void moderation.drain().then(() => (isDrained = true));
@@ -72,7 +72,7 @@ test('one request at a time; what has piled up goes out together, and the end is
   expect([moderation.isDrained, isDrained, asked.length]).toEqual([true, true, 2]);
 });
 
-test('the first rejection is the last word', async () => {
+test('stops at the first rejection', async () => {
   const { moderation, asked, rejected, answer } = setUp();
   moderation.append(ALPHABET);
   await answer({ securityResult: 'REJECT', remind: '不行' });
@@ -83,7 +83,7 @@ test('the first rejection is the last word', async () => {
   expect(asked).toHaveLength(1);
 });
 
-test('an answer of white space is nothing to judge', async () => {
+test('skips an answer that is only whitespace', async () => {
   const { moderation, asked } = setUp();
   moderation.append(' \n'.repeat(30));
   moderation.finalize();

@@ -2,19 +2,19 @@ import type { Log } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { AnswerWindowAccumulator, type AnswerWindowOptions } from './answer-windows.ts';
 
-/** With more windows waiting than this, the service is behind: they are sent together. */
+/** When more windows than this are queued, they are merged so that the service can catch up. */
 const BACKLOG_MERGE_THRESHOLD = 3;
 const MODERATION_MAX_BODY = 8_000;
 
 export interface ModerationRequest {
   text: string;
-  /** "complete" for the end of the answer. */
+  /** "complete" for the last part of the answer. */
   textStatus: 'partial' | 'complete';
 }
 
 export interface RiskVerdict {
   securityResult?: string;
-  /** What the user reads in place of the content. */
+  /** Shown to the user in place of the content. */
   remind?: string;
   lastingRemind?: string;
   clearDialogContext?: unknown;
@@ -23,11 +23,11 @@ export interface RiskVerdict {
 export interface RunModerationDeps extends AnswerWindowOptions {
   log: Pick<Log, 'warn'>;
   moderate(request: ModerationRequest): Promise<RiskVerdict>;
-  /** Told once; nothing more is asked about the answer afterwards. */
+  /** Called at most once. No further requests are sent afterwards. */
   onReject(verdict: RiskVerdict): void;
 }
 
-/** Has the answer of one turn judged while it streams, one request at a time. */
+/** Moderates one turn's answer while it streams, one request at a time. */
 export class RunModeration {
   readonly #deps: RunModerationDeps;
   readonly #windows: AnswerWindowAccumulator;
@@ -50,7 +50,7 @@ export class RunModeration {
     return this.#isRejected;
   }
 
-  /** Whether every word of a finished answer has been judged. */
+  /** Whether moderation is over: the answer was rejected, or it has ended and was checked in full. */
   get isDrained(): boolean {
     return this.#isRejected || (this.#isFinalized && !this.#isJudging);
   }
@@ -60,7 +60,7 @@ export class RunModeration {
     this.#enqueue(this.#windows.append(text).map((window) => ({ text: window, textStatus: 'partial' })));
   }
 
-  /** The answer has ended: its last words are judged as well. */
+  /** Marks the answer as ended and queues its remaining text. */
   finalize(): void {
     if (this.#isFinalized) return;
     this.#isFinalized = true;
@@ -68,7 +68,7 @@ export class RunModeration {
     this.#enqueue(tail?.trim() ? [{ text: tail, textStatus: 'complete' }] : []);
   }
 
-  /** Completes once the finished answer has been judged, or a part of it rejected. */
+  /** Resolves once the whole answer has been checked or a part of it was rejected. */
   drain(): Promise<void> {
     return this.#drained;
   }
@@ -119,7 +119,7 @@ export class RunModeration {
   }
 }
 
-/** Joins windows that follow one another; only where a text begins anew does it repeat the end of the one before. */
+/** Merges consecutive windows into texts of up to `maxLength`. The overlap is kept only between two texts. */
 export function mergeBacklogSegments(
   windows: readonly string[],
   overlap: number,

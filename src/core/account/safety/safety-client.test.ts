@@ -16,7 +16,7 @@ interface Received {
 
 let received: Received[];
 let lines: string[];
-/** What the service answers; nothing: it never does. */
+/** The response body. Undefined makes the server hang. */
 let answer: string | undefined;
 let status: number;
 let client: SafetyClient;
@@ -47,7 +47,7 @@ beforeEach(() => {
 const call = { requestId: 'req-1', timeoutMs: 2_000, sessionId: 'c1', interactionId: 'run-1' };
 const question = { questionText: '我的秘密问题', textStatus: 'complete' as const, sessionId: 'c1', seqNo: 1 };
 
-test('a question is sent with who asks, and never stands in the log', async () => {
+test('sends a question with the user identity and never logs its text', async () => {
   answer = '{"retCode":"0","data":{"securityResult":"REJECT","remind":" 换个话题 ","labels":["a","b"]}}';
   expect(await client.moderateText(question, call)).toMatchObject({ securityResult: 'REJECT', remind: '换个话题' });
   const [{ headers, body }] = received as [Received];
@@ -67,12 +67,12 @@ test('a question is sent with who asks, and never stands in the log', async () =
 });
 
 test.each<[string, number, string, string | RegExp]>([
-  ['an empty answer accepts', 200, ' ', 'ACCEPT'],
-  ['a code may be a number', 200, '{"retCode":0,"data":{"securityResult":"REJECT"}}', 'REJECT'],
-  ['another code fails', 200, '{"retCode":"7","retMsg":"忙"}', '风控接口返回 retCode=7 retMsg=忙'],
+  ['an empty response accepts', 200, ' ', 'ACCEPT'],
+  ['the code may be a number', 200, '{"retCode":0,"data":{"securityResult":"REJECT"}}', 'REJECT'],
+  ['a non-zero code throws', 200, '{"retCode":"7","retMsg":"忙"}', '风控接口返回 retCode=7 retMsg=忙'],
   ['an HTTP failure fails', 503, 'down', /HTTP 503/],
   ['no JSON fails', 200, '<html>', '风控接口返回了非法 JSON'],
-])('of a text: %s', async (_case, httpStatus, text, outcome) => {
+])('text moderation: %s', async (_case, httpStatus, text, outcome) => {
   [status, answer] = [httpStatus, text];
   const judged = client.moderateText(question, call);
   if (outcome === 'ACCEPT' || outcome === 'REJECT') {
@@ -82,7 +82,7 @@ test.each<[string, number, string, string | RegExp]>([
   }
 });
 
-test('the time of a call covers a service that never answers', async () => {
+test('times out when the service never responds', async () => {
   answer = undefined;
   await expect(client.moderateText(question, { ...call, timeoutMs: 50 })).rejects.toThrow('风控接口请求超时');
 });
@@ -97,7 +97,7 @@ test.each<[FileToCheck['kind'], object, boolean]>([
   ['video', { resultCode: '0', result: [rejected] }, true],
   ['file', { result: [rejected] }, false],
   ['file', rejected, true],
-])('of a file of kind %s, %j means rejected: %s', async (kind, data, isRejected) => {
+])('for a file of kind %s, %j means rejected: %s', async (kind, data, isRejected) => {
   answer = JSON.stringify({ retCode: '0', data });
   const file = { kind, name: `${'长'.repeat(200)}.x`, url: 'https://files/1', source: 'user' };
   expect((await client.moderateFile(file, call)).rejected).toBe(isRejected);
@@ -105,7 +105,7 @@ test.each<[FileToCheck['kind'], object, boolean]>([
   expect(/长+/.exec(JSON.stringify(received[0]!.body))![0]).toHaveLength(kind === 'file' ? 64 : 128);
 });
 
-test('what a file is and how it sounds', async () => {
+test('detects the file kind and audio encoding', async () => {
   expect([riskFileKind('photo.png', ' Video/MP4 '), riskFileKind('clip.M4A'), riskFileKind('index.ts')]).toEqual([
     'video',
     'audio',
@@ -122,7 +122,7 @@ test.each([
   ['{"retCode":"0","data":{"securityResult":"CLARIFY"}}', 'ACCEPT'],
   ['{"data":{"securityResult":"ACCEPT"}}', undefined],
   ['{"retCode":"0","data":[]}', undefined],
-])('of what the agent does, %s means %s', async (text, result) => {
+])('behavior response %s means %s', async (text, result) => {
   answer = text;
   const event = parseBehaviorEvent({
     version: 1,

@@ -26,14 +26,14 @@ export interface SafetyClientDeps {
   routes: NetworkRoutes;
   log: Log;
   appVersion: string;
-  /** The service's address in the access zone in force. */
+  /** Returns the service's URL for the current access zone. */
   url(): string;
 }
 
-/** What belongs to one call, whatever it asks about. */
+/** Options common to all moderation calls. */
 export interface SafetyCall {
   requestId: string;
-  /** Covers all that the answer waits for: the credential, a second route, the service. */
+  /** Covers the whole call: obtaining the credential, the request and any proxy fallback. */
   timeoutMs: number;
   sessionId?: string;
   interactionId?: string;
@@ -46,7 +46,7 @@ interface SafetyAnswer {
   data?: unknown;
 }
 
-/** The service answered with an HTTP status that means failure. */
+/** The service responded with a non-2xx status. */
 class RiskControlHttpError extends Error {
   readonly status: number;
 
@@ -57,7 +57,7 @@ class RiskControlHttpError extends Error {
   }
 }
 
-/** Asks the content-safety service, once for each call. What a verdict or a failure means is the caller's matter. */
+/** Client for the content-safety service. It doesn't retry, and callers interpret verdicts and failures. */
 export class SafetyClient {
   readonly #deps: SafetyClientDeps;
 
@@ -161,7 +161,7 @@ export class SafetyClient {
   }
 }
 
-/** Lets the lines about a call be found with those of its conversation. */
+/** Log context that routes a call's lines to its conversation's log. */
 export function riskLogContext({
   sessionId,
   interactionId,
@@ -169,7 +169,7 @@ export function riskLogContext({
   return { conversationId: sessionId, requestId: interactionId };
 }
 
-/** One part of a file's answer may reject it all. */
+/** A single rejected part rejects the whole file. */
 function extractFileSecurityResult(kind: RiskFileKind, data: Fields): string | undefined {
   const own = textOf(data.securityResult);
   if (kind === 'audio' || kind === 'file') return own;
@@ -191,7 +191,7 @@ function parseAnswer(text: string): SafetyAnswer {
   }
 }
 
-/** Some services send the code as a number. */
+/** Some services send `retCode` as a number. */
 function dataOfSuccess({ retCode, retMsg, data }: SafetyAnswer): Fields {
   if (String(retCode ?? '0') !== '0') throw new Error(`风控接口返回 retCode=${retCode} retMsg=${retMsg ?? ''}`);
   return isFields(data) ? data : {};

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 
 const SKILL_MD_READ_CAP = 20_000;
 
-/** What the content-safety service is told of a skill package. */
+/** Describes a skill package to the content-safety service. */
 export interface SkillInstallFile {
   name: string;
   hash?: string;
@@ -18,7 +18,7 @@ export async function buildSkillInstallFileEntry(stagedPath: string): Promise<Sk
   return { name: basename(stagedPath), ...digest, body };
 }
 
-/** The skill's description; empty when there is none. */
+/** Returns the skill's description, or an empty string if it has none. */
 async function readSkillMdBody(stagedPath: string): Promise<string> {
   try {
     const names = (await readdir(stagedPath)).sort();
@@ -30,7 +30,7 @@ async function readSkillMdBody(stagedPath: string): Promise<string> {
   }
 }
 
-/** Over the names and contents of all regular files; nothing for what is neither a file nor a folder. */
+/** Hashes the names and contents of all regular files. Returns undefined unless the path is a file or folder. */
 async function digestStagedContent(stagedPath: string): Promise<{ hash: string; size: number } | undefined> {
   const stat = await lstat(stagedPath).catch(() => undefined);
   if (!stat?.isFile() && !stat?.isDirectory()) return undefined;

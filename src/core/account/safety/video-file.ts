@@ -4,7 +4,7 @@ import { withinTime } from './within-time.ts';
 
 export interface VideoProbe {
   durationSec: number;
-  /** The times of the first keyframes, in seconds. */
+  /** Timestamps of up to `KEYFRAME_SCAN_CAP` keyframes, in seconds. */
   keyframes: number[];
 }
 
@@ -28,7 +28,7 @@ export function probeVideo(path: string): Promise<VideoProbe> {
   });
 }
 
-/** Copies a piece of the video into a file of its own and answers its path. */
+/** Copies a segment of the video into its own file and returns that file's path. */
 export function cutVideoSegment(inputPath: string, outPathBase: string, { start, end }: VideoRange): Promise<string> {
   return withVideo(inputPath, async (input, media) => {
     const track = await input.getPrimaryVideoTrack();
@@ -43,7 +43,7 @@ export function cutVideoSegment(inputPath: string, outPathBase: string, { start,
       copy: { mode: 'forced', boundaryPolicy: 'shrink', shiftTolerance: Infinity },
       showWarnings: false,
     });
-    // Sound that doesn't fit into the container may stay behind.
+    // Audio tracks that the container doesn't support may be dropped, but the video track is required.
     if (!conversion.isValid || !conversion.utilizedTracks.includes(track)) {
       const reasons = conversion.discardedTracks.map((discarded) => `${discarded.track.type}:${discarded.reason}`);
       throw new Error(`视频轨无法 copy 进输出容器（${reasons.join(',') || 'unknown'}）`);
@@ -57,7 +57,7 @@ export function cutVideoSegment(inputPath: string, outPathBase: string, { start,
   });
 }
 
-/** The library is loaded with the first video: the application's start doesn't wait for it. */
+/** Loads the media library on first use to keep it out of startup. */
 async function withVideo<T>(
   path: string,
   work: (input: Mediabunny.Input, media: typeof Mediabunny) => Promise<T>,

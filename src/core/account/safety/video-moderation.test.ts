@@ -14,7 +14,7 @@ let lines: string[];
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'video-'));
-  // Others may be at the same work.
+  // Other tests may be moderating videos at the same time.
   vi.stubEnv('TMPDIR', dir);
   [uploads, judged, lines] = [[], [], []];
 });
@@ -25,7 +25,7 @@ afterEach(async () => {
 
 const writeVideo = (seconds: number) => writeTestVideo(join(dir, 'clip.mp4'), seconds);
 
-/** Judges by what the uploaded file really holds. */
+/** Decides by the actual content of the uploaded file. */
 function moderate(
   localPath: string,
   rejected?: string,
@@ -50,7 +50,7 @@ function moderate(
   );
 }
 
-test('a long video is judged in short pieces that leave nothing out, and nothing stays behind', async () => {
+test('checks a long video in short segments without gaps and removes the temporary files', async () => {
   const path = await writeVideo(11);
   expect(await probeVideo(path)).toMatchObject({ keyframes: [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10] });
   expect(await moderate(path)).toBe('accept');
@@ -59,7 +59,7 @@ test('a long video is judged in short pieces that leave nothing out, and nothing
   expect((await readdir(tmpdir())).filter((name) => name.startsWith('zarn-video-risk-'))).toEqual([]);
 });
 
-test('a short video is sent whole, by its address when it has one', async () => {
+test('sends a short video whole, using its URL if it has one', async () => {
   const path = await writeVideo(5);
   expect(await moderate(path, undefined, { urlForShortVideo: 'https://files/known' })).toBe('accept');
   expect(uploads).toEqual([]);
@@ -67,7 +67,7 @@ test('a short video is sent whole, by its address when it has one', async () => 
   expect(uploads).toEqual([path]);
 });
 
-test('what is no video is sent as it is, and time that is up lets the rest through', async () => {
+test('sends an unreadable video as is, and accepts the remaining segments when time runs out', async () => {
   const path = join(dir, 'broken.mp4');
   await writeFile(path, 'no video');
   expect(await moderate(path, 'no video')).toBe('reject');
@@ -78,9 +78,9 @@ test('what is no video is sent as it is, and time that is up lets the rest throu
 const everySecond = Array.from({ length: 100 }, (_, second) => second);
 
 test.each([
-  ['nothing for no length', 0, everySecond, 60, [], [], false],
+  ['no segments for an empty video', 0, everySecond, 60, [], [], false],
   [
-    'pieces that overlap',
+    'overlapping segments',
     9,
     everySecond,
     60,
@@ -93,7 +93,7 @@ test.each([
     false,
   ],
   [
-    'a short tail with what is before it',
+    'a short tail merged with the preceding range',
     8.5,
     everySecond,
     60,
@@ -121,9 +121,9 @@ test.each([
     ],
     false,
   ],
-  ['no piece without a keyframe', 20, [], 60, [], [[0, 20]], false],
+  ['no segments without keyframes', 20, [], 60, [], [[0, 20]], false],
   [
-    'no more pieces than allowed',
+    'no more segments than the limit',
     50,
     everySecond,
     2,

@@ -18,22 +18,22 @@ export type FileVerdict = 'accept' | 'reject';
 export interface LocalVideo {
   localPath: string;
   name: string;
-  /** Where the service can fetch the whole video already. */
+  /** URL of the whole video, if it has already been uploaded. */
   urlForShortVideo?: string;
-  /** After this time no further piece is begun. */
+  /** No new segment is started after this much time. */
   budgetMs: number;
 }
 
 export interface VideoModerationDeps {
   log: Pick<Log, 'info' | 'warn'>;
-  /** Puts a file where the service can fetch it; answers nothing when that fails. */
+  /** Uploads a file for the service to download. Returns its URL, or undefined on failure. */
   uploadOne(path: string): Promise<string | undefined>;
   moderateOne(video: { url: string; name: string }): Promise<FileVerdict>;
 }
 
 const VIDEO_MODERATION_CONCURRENCY = 3;
 
-/** Judges a video on this computer piece by piece. Never fails: what can't be judged is let through. */
+/** Moderates a local video segment by segment. Never throws: a video that can't be checked is accepted. */
 export async function moderateLocalVideo(video: LocalVideo, deps: VideoModerationDeps): Promise<FileVerdict> {
   const { localPath, name, budgetMs } = video;
   const { log } = deps;
@@ -80,7 +80,7 @@ async function moderateWhole(
   return 'accept';
 }
 
-/** A few pieces at a time, from the beginning of the video on. The first rejected one ends it all. */
+/** Checks segments in order with limited concurrency, and stops at the first rejection. */
 async function runSegmentWorkers(
   { localPath, name, budgetMs }: LocalVideo,
   { log, uploadOne, moderateOne }: VideoModerationDeps,

@@ -5,22 +5,22 @@ export interface VideoRange {
 }
 
 export interface SegmentPlan {
-  /** In the order of time; neighbours may overlap. */
+  /** In time order. Adjacent segments may overlap. */
   segments: VideoRange[];
-  /** What no segment covers. */
+  /** Ranges that no segment covers. */
   gaps: VideoRange[];
-  /** Whether the video was too long for the number of segments. */
+  /** Whether the segment limit was reached before the end of the video. */
   truncated: boolean;
 }
 
-/** The service judges no longer video than this in one request. */
+/** The longest video that the service accepts in one request. */
 export const VIDEO_MODERATION_MAX_SECONDS = 5;
 const VIDEO_SEGMENT_TARGET_SECONDS = 4;
 const VIDEO_SEGMENT_MIN_TAIL_SECONDS = 1;
 export const VIDEO_SEGMENT_MAX_COUNT = 60;
 const EPS = 0.05;
 
-/** Divides a video into pieces that begin with a keyframe, so that each can be cut out without encoding it anew. */
+/** Splits a video into segments that start on keyframes, so that they can be cut without re-encoding. */
 export function planSegments(durationSec: number, keyframes: readonly number[], maxSegments: number): SegmentPlan {
   const plan: SegmentPlan = { segments: [], gaps: [], truncated: false };
   const { segments, gaps } = plan;

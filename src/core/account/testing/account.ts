@@ -13,7 +13,7 @@ import { SecureStore } from '../secure-store.ts';
 
 export type Click = 'sign-in' | 'other-account' | 'refuse';
 
-/** A person with a browser: clicks these buttons on each page, and closes a page for which there are none. */
+/** Simulates a user in the browser: clicks the given buttons on each page, and closes a page that has none. */
 export function visitor(...pages: Click[][]): ShowSignIn {
   let cookie = '';
   return async (url, callback, signal) => {
@@ -31,14 +31,14 @@ export function visitor(...pages: Click[][]): ShowSignIn {
   };
 }
 
-/** For the tests of one file: a running cloud, and for each test a data directory that outlives the program. */
+/** Starts a development cloud for the test file. Each test gets a data directory that survives restarts. */
 export function setUpCloud() {
   let root: string;
   const opened: TestAccount[] = [];
   const place = {
     cloud: undefined as unknown as Cloud,
     dataDir: '',
-    /** Starts the account area as the program does. */
+    /** Creates the account area the same way the application does. */
     open(showSignIn = visitor()): TestAccount {
       const account = openTestAccount(place.dataDir, place.cloud, showSignIn);
       opened.push(account);
@@ -85,7 +85,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     showSignIn,
     broadcast: (channel, payload) => pushes.push({ channel, payload }),
   });
-  /** Who is in his data, as the user switch would have it. */
+  /** Stand-in for the user switch that records the active user. */
   const users = {
     active: null as string | null,
     enterUser: async (uid: string) => void (users.active = uid),
@@ -106,7 +106,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
   return { ...account, dispose, handlers, store, users, channel, log, pushes };
 }
 
-/** Moves the clock of this process, and with it that of the cloud; timers go on as they are. */
+/** Advances `Date` for this process, including the in-process cloud. Timers are not affected. */
 export function passTime(ms: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
 }

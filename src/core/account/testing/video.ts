@@ -1,6 +1,6 @@
 import { EncodedPacket, EncodedVideoPacketSource, FilePathTarget, Mp4OutputFormat, Output } from 'mediabunny';
 
-/** Ten pictures a second, one keyframe each second; a picture holds the number of its second. */
+/** Writes 10 frames per second with one keyframe per second. Each frame contains the number of its second. */
 export async function writeTestVideo(path: string, seconds: number): Promise<string> {
   const source = new EncodedVideoPacketSource('vp8');
   const output = new Output({ format: new Mp4OutputFormat(), target: new FilePathTarget(path) });

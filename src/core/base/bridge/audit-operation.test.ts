@@ -9,8 +9,8 @@ const common = { event: 'workspace.remove', source: 'renderer', target, requestI
 test.each([
   ['nothing', undefined, { result: 'success' }],
   ['a list', [1], { result: 'success' }],
-  ['a refusal', { ok: false, error: '工作区正在使用' }, { result: 'failed', errorCode: 'OPERATION_REJECTED' }],
-])('an operation that answers %s', async (_name, answer, outcome) => {
+  ['a failed result', { ok: false, error: '工作区正在使用' }, { result: 'failed', errorCode: 'OPERATION_REJECTED' }],
+])('audits an operation that returns %s', async (_name, answer, outcome) => {
   const writeAudit = vi.fn();
   expect(await auditOperation({ writeAudit }, record, () => answer)).toBe(answer);
   expect(writeAudit.mock.calls).toEqual([
@@ -19,7 +19,7 @@ test.each([
   ]);
 });
 
-test('an operation that throws is recorded without its details, and the caller gets the error', async () => {
+test('audits an operation that throws without its details, and rethrows the error', async () => {
   const writeAudit = vi.fn();
   const error = new ZarnError('busy', 'WORKSPACE_BUSY');
   await expect(auditOperation({ writeAudit }, record, () => Promise.reject(error))).rejects.toBe(error);

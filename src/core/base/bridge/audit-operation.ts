@@ -11,7 +11,7 @@ export interface AuditedOperation {
   context?: AuditContext;
 }
 
-/** Runs what the user asked for between a record of its start and one of its outcome. */
+/** Runs a user operation and writes audit records for its start and its outcome. */
 export async function auditOperation<T>(
   log: Pick<Log, 'writeAudit'>,
   { event, details, target, context }: AuditedOperation,
@@ -31,7 +31,7 @@ export async function auditOperation<T>(
   }
 }
 
-/** Expected failures are answered, not thrown. */
+/** Expected failures are returned as `{ ok: false }` instead of being thrown. */
 function isRejected(answer: unknown): boolean {
   return (answer as { ok?: unknown } | null | undefined)?.ok === false;
 }

@@ -1,7 +1,7 @@
 import type { Result } from '#shared/bridge/app';
 import { failureText } from '#shared/lib/errors';
 
-/** A failure whose message the page shows to the user. */
+/** Converts the operation's outcome to a `Result` whose error message can be shown to the user. */
 export async function resultOf(operation: Promise<unknown>): Promise<Result> {
   try {
     await operation;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { isBusyFsError, retryBusy } from '../files/busy.ts';
 
-/** The agent runtime's folders as earlier versions called them, and as they are called now. */
+/** The previous and current names of the agent runtime's folders. */
 const OLD_NAME = 'dovrin';
 const NEW_NAME = 'rezuvevoviz';
 
@@ -49,7 +49,7 @@ async function foldersToSearch(dataDir: string): Promise<string[]> {
   ];
 }
 
-/** Real folders only: a link may lead out of the data directory. */
+/** Skips symlinks, which could point outside the data directory. */
 async function subfolders(folder: string): Promise<string[]> {
   try {
     const entries = await readdir(folder, { withFileTypes: true });

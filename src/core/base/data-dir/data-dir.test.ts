@@ -25,7 +25,7 @@ beforeEach(() => {
 
 afterEach(() => rmSync(dir, { recursive: true }));
 
-/** Each file holds its own path. */
+/** Each file contains its own path. */
 function lay(...files: string[]): void {
   for (const file of files) {
     mkdirSync(dirname(join(dir, file)), { recursive: true });
@@ -40,19 +40,19 @@ describe('the data directory', () => {
   const NEW = DATA_DIR_NAME;
   const resolve = () => resolveDataDir(dir).slice(dir.length + 1);
 
-  test('is used before it exists', () => {
+  test('is returned even if it does not exist yet', () => {
     expect(resolve()).toBe(NEW);
     expect(readdirSync(dir)).toEqual([]);
   });
 
-  test('takes over the one of an earlier version whole', () => {
+  test('is migrated from an earlier version as a whole', () => {
     lay(`${OLD}/users/a/x`);
     expect(resolve()).toBe(NEW);
     expect(read(`${NEW}/users/a/x`)).toBe(`${OLD}/users/a/x`);
     expect(readdirSync(dir)).toEqual([NEW]);
   });
 
-  test('takes over what it lacks and keeps its own', () => {
+  test('gains missing entries from the old directory and keeps its own', () => {
     lay(`${OLD}/users/a`, `${OLD}/prefs.json`, `${OLD}/only-old`, `${NEW}/prefs.json`);
     expect(resolve()).toBe(NEW);
     expect(readdirSync(join(dir, NEW)).sort()).toEqual(['only-old', 'prefs.json', 'users']);
@@ -68,9 +68,9 @@ describe('the data directory', () => {
     expect(report).toHaveBeenCalledWith(`新旧数据目录均含 users/，旧目录保留待人工核对：${join(dir, OLD)}`);
   });
 
-  test('stays the old one, complete, while its users cannot be moved', () => {
+  test('remains the old one, intact, when its users cannot be moved', () => {
     lay(`${OLD}/users/a`, `${OLD}/secrets`);
-    // No folder can be renamed into a file.
+    // Moving a folder into a regular file always fails.
     writeFileSync(join(dir, NEW), '');
     expect(resolve()).toBe(OLD);
     expect(readdirSync(join(dir, OLD)).sort()).toEqual(['secrets', 'users']);
@@ -79,7 +79,7 @@ describe('the data directory', () => {
   });
 });
 
-test('folders with an earlier name get the current one wherever they lie', async () => {
+test('renames legacy runtime folders in every location', async () => {
   lay('dovrin/x', 'users/a/dovrin/x', 'users/b/dovrin/x', 'users/b/rezuvevoviz/x', 'logs/2024-03-07/dovrin/x');
   lay('logs/other/dovrin/x', 'elsewhere/dovrin/x');
   symlinkSync(join(dir, 'elsewhere'), join(dir, 'users', 'link'));
@@ -91,7 +91,7 @@ test('folders with an earlier name get the current one wherever they lie', async
   expect(existsSync(join(dir, 'elsewhere/dovrin'))).toBe(true);
 });
 
-test('the first account gets the data of a single-user version, once', async () => {
+test('migrates single-user data to the first account, once', async () => {
   const log = { info: vi.fn(), warn: vi.fn() };
   const migration = new MultiUserMigration(dir, log);
   const root = (uid: string) => userDataRoot(dir, uidToKey(uid)).slice(dir.length + 1);
@@ -113,7 +113,7 @@ test('the first account gets the data of a single-user version, once', async () 
   expect(readdirSync(dir).sort()).toEqual(['downloads', 'migrations.json', 'ostrum', 'ui-prefs.json', 'users']);
 });
 
-test('the identity file keeps the first day and moves the last', async () => {
+test('the identity file keeps the creation time and updates the last login time', async () => {
   const root = join(dir, 'users', 'a');
   expect(await readUserIdentity(root)).toBeNull();
   vi.useFakeTimers({ toFake: ['Date'], now: 1000 });

@@ -8,7 +8,7 @@ import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 import { uidToKey, userDataRoot } from './user-root.ts';
 
-/** What versions for a single user kept at the top of the data directory. */
+/** Entries that single-user versions stored at the top of the data directory. */
 const LEGACY_USER_ENTRIES = [
   'workspaces.json',
   'default-workspace-root.json',
@@ -21,12 +21,12 @@ const LEGACY_USER_ENTRIES = [
   'cloud-files',
 ];
 
-/** "migrations.json": each migration owns one key. */
+/** Contents of "migrations.json", with one key per migration. */
 interface Marker {
   multiUserV1?: { at: number; outcome: 'none' | 'assigned' };
 }
 
-/** Gives the data of a single-user version to the first account that signs in. */
+/** Moves the data of a single-user version to the first account that signs in. */
 export class MultiUserMigration {
   readonly #dataDir: string;
   readonly #log: Pick<Log, 'info' | 'warn'>;

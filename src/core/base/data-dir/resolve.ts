@@ -5,12 +5,12 @@ import { errorMessage } from '#shared/lib/errors';
 
 const DATA_DIR_NAMES = { prod: 'pelvoDevu', debug: 'pelvoDevuDebug' };
 export const DATA_DIR_NAME = DATA_DIR_NAMES[BUILD_FLAVOR];
-/** The folder of earlier versions. */
+/** The folder name used by earlier versions. */
 export const LEGACY_DATA_DIR_NAME = 'zarn-desktop';
 
 /**
- * The data directory for this run, after taking over what an earlier version left. Where both hold an entry,
- * the current one wins. `report` gets the progress, as no log is open yet.
+ * Returns the data directory after migrating an earlier version's data. If both directories have an entry,
+ * the current one wins. Progress goes to `report` because the log isn't open yet.
  */
 export function resolveDataDir(appDataDir: string, report: (message: string) => void = () => {}): string {
   const current = join(appDataDir, DATA_DIR_NAME);
@@ -33,7 +33,7 @@ export function resolveDataDir(appDataDir: string, report: (message: string) => 
       report(`新旧数据目录均含 users/，旧目录保留待人工核对：${legacy}`);
       return current;
     }
-    // Before all else: a run on the old directory needs everything that belongs to its users still there.
+    // Move "users" first: if that fails, this run uses the old directory, which must still be complete.
     if (!moveEntry(legacy, current, 'users')) {
       report(`用户数据未能迁入新目录，本次继续使用旧目录 ${legacy}（下次启动重试）`);
       return legacy;

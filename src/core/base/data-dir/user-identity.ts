@@ -3,7 +3,7 @@ import { readTextFile, writeFileAtomic } from '../files/atomic-file.ts';
 
 const USER_IDENTITY_FILE = 'identity.json';
 
-/** Tells whose folder a user root is, as its name doesn't. */
+/** Records who owns a user root, since the folder name is only a hash. */
 export interface UserIdentity {
   uid: string;
   createdAt: number;
@@ -22,7 +22,7 @@ export async function readUserIdentity(userRoot: string): Promise<UserIdentity |
   }
 }
 
-/** Never fails: nothing but support reads the file. */
+/** Never throws: the file is only used for support. */
 export async function writeUserIdentity(userRoot: string, uid: string): Promise<void> {
   const now = Date.now();
   const present = await readUserIdentity(userRoot);

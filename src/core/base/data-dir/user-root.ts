@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 
-/** The name of a user's folder: the same in every run, and safe as a file name whatever the uid holds. */
+/** Returns the name of a user's folder: stable across runs and a safe file name for any uid. */
 export function uidToKey(uid: string): string {
   return createHash('sha256').update(uid.trim()).digest('hex').slice(0, 32);
 }

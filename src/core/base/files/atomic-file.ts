@@ -5,10 +5,10 @@ import { SerialQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import { retryBusy } from './busy.ts';
 
-// Two overlapping writes of one file must end in the order in which they began.
+// Serializes writes per path, so that overlapping writes finish in call order.
 const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
 
-/** Replaces a file in one step: whoever reads it, or a crash, finds the old or the new content whole. */
+/** Replaces a file atomically: readers see the complete old or new content, even after a crash. */
 export async function writeFileAtomic(
   path: string,
   data: string | Uint8Array,
@@ -43,7 +43,7 @@ async function replaceFile(path: string, data: string | Uint8Array, mode?: numbe
   }
 }
 
-/** Undefined only when the file doesn't exist. */
+/** Returns undefined only if the file doesn't exist. */
 export async function readTextFile(path: string): Promise<string | undefined> {
   try {
     return await retryBusy(() => readFile(path, 'utf8'));
@@ -53,7 +53,7 @@ export async function readTextFile(path: string): Promise<string | undefined> {
   }
 }
 
-/** Keeps a damaged file under another name, so that nothing overwrites what may still be saved by hand. */
+/** Renames a damaged file so that it isn't overwritten and can still be recovered by hand. */
 export async function setAside(path: string): Promise<string> {
   const aside = `${path}.damaged-${Date.now()}`;
   await retryBusy(() => rename(path, aside));

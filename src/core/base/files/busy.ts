@@ -3,7 +3,7 @@ import { errorCode } from '#shared/lib/errors';
 
 const WAITS_MS = [10, 20, 30, 40, 50, 60, 70, 80, 90];
 
-/** Virus scanners and indexers hold files for moments; Windows then refuses with one of these codes. */
+/** Windows fails with these codes while a virus scanner or indexer briefly holds a file. */
 export function isBusyFsError(error: unknown): boolean {
   return ['EBUSY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '');
 }

@@ -2,8 +2,8 @@ import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /**
- * The bytes in a folder and all below it, links aside. What can't be read, or goes meanwhile, counts nothing.
- * One file after the other, so that a large folder leaves the disk to others.
+ * Returns the total size of the files under a folder, skipping symlinks and unreadable or deleted entries.
+ * Reads sequentially so that a large folder doesn't saturate the disk.
  */
 export async function directorySize(folder: string): Promise<number> {
   let size = 0;
@@ -18,7 +18,7 @@ export async function directorySize(folder: string): Promise<number> {
         );
     }
   } catch {
-    // What was counted so far stands.
+    // Return the partial total.
   }
   return size;
 }

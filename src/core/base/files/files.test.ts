@@ -6,7 +6,7 @@ import { readTextFile, writeFileAtomic } from './atomic-file.ts';
 import { directorySize } from './directory-size.ts';
 import { readJsonFile } from './json-file.ts';
 
-// Only Windows refuses a rename because another program reads the file.
+// Only Windows fails a rename while another program has the file open.
 vi.mock('node:fs/promises', async (importOriginal) => {
   const real = await importOriginal<typeof fs>();
   return { ...real, rename: vi.fn(real.rename) };
@@ -24,7 +24,7 @@ afterEach(() => fs.rm(dir, { recursive: true }));
 
 const busy = () => Promise.reject(Object.assign(new Error('in use'), { code: 'EPERM' }));
 
-test('a write outlasts a file that is busy for a moment', async () => {
+test('retries a write while the file is briefly busy', async () => {
   await writeFileAtomic(path, 'old');
   vi.mocked(fs.rename).mockImplementationOnce(busy).mockImplementationOnce(busy);
   await writeFileAtomic(path, 'new', { mode: 0o600 });
@@ -32,7 +32,7 @@ test('a write outlasts a file that is busy for a moment', async () => {
   expect((await fs.stat(path)).mode & 0o777).toBe(0o600);
 });
 
-test('a write that fails leaves the old content and no temporary file', async () => {
+test('a failed write leaves the old content and no temporary file', async () => {
   await writeFileAtomic(path, 'old');
   vi.mocked(fs.rename).mockRejectedValueOnce(new Error('broken'));
   await expect(writeFileAtomic(path, 'new')).rejects.toThrow('broken');
@@ -40,13 +40,13 @@ test('a write that fails leaves the old content and no temporary file', async ()
   expect(await fs.readdir(join(dir, 'deep'))).toEqual(['state.json']);
 });
 
-test('of overlapping writes the last one stays', async () => {
+test('the last of several overlapping writes wins', async () => {
   const contents = Array.from({ length: 20 }, (_, i) => String(i).repeat((20 - i) * 10_000));
   await Promise.all(contents.map((content) => writeFileAtomic(path, content)));
   expect(await readTextFile(path)).toBe(contents.at(-1));
 });
 
-test('a damaged file is set aside, a missing one is no error, an unreadable one is', async () => {
+test('renames a damaged file, ignores a missing one and throws for an unreadable one', async () => {
   const parse = (value: unknown) => (Array.isArray(value) ? value : undefined);
   expect(await readJsonFile(path, parse)).toBeUndefined();
   for (const damaged of ['[1, 2', '{"valid": "but no list"}']) {
@@ -62,7 +62,7 @@ test('a damaged file is set aside, a missing one is no error, an unreadable one 
   await expect(readJsonFile(dir, parse)).rejects.toThrow('EISDIR');
 });
 
-test('a folder is as large as the files below it; what links lead to counts elsewhere', async () => {
+test('sums the file sizes under a folder without following symlinks', async () => {
   await writeFileAtomic(path, 'x'.repeat(1000));
   await writeFileAtomic(join(dir, 'a'), 'x'.repeat(24));
   await fs.symlink(dir, join(dir, 'deep', 'loop'));

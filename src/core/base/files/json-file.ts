@@ -1,6 +1,6 @@
 import { readTextFile, setAside } from './atomic-file.ts';
 
-/** A damaged file is set aside and reads as missing; `parse` answers undefined for content that isn't valid. */
+/** `parse` returns undefined for invalid content. A damaged file is renamed and treated as missing. */
 export async function readJsonFile<T>(path: string, parse: (value: unknown) => T | undefined): Promise<T | undefined> {
   const text = await readTextFile(path);
   if (text === undefined) return undefined;

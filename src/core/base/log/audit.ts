@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 export type AuditActor = { type: 'system' } | { type: 'user'; uidHash: string };
 
 export interface AuditInput {
-  /** Dotted name, as in "conversation.send". */
+  /** Dotted name, such as "conversation.send". */
   event: string;
   source: 'main' | 'renderer' | 'scheduler';
   result: 'started' | 'success' | 'failed' | 'denied' | 'cancelled';
@@ -12,7 +12,7 @@ export interface AuditInput {
   target?: { type: string; id?: string };
   details?: Record<string, unknown>;
   errorCode?: string;
-  /** The system when absent. */
+  /** Defaults to the system. */
   actor?: AuditActor;
 }
 

@@ -11,8 +11,8 @@ interface OpenFile {
 }
 
 /**
- * Appends text to the files of the current day's folder. Writes are synchronous, so that the last
- * lines before a crash are there; files stay open, as opening one for each line is slow on Windows.
+ * Appends text to files in the current day's folder. Writes are synchronous so that the last lines
+ * before a crash aren't lost. Files stay open because opening one per line is slow on Windows.
  */
 export class DayFiles {
   readonly #root: string;
@@ -48,7 +48,7 @@ export class DayFiles {
     return join(this.#root, this.#day, name);
   }
 
-  /** Later lines open their files again. */
+  /** Files are reopened on the next write. */
   close(): void {
     for (const [name, file] of this.#open) this.#closeFile(name, file);
   }

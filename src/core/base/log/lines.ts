@@ -8,13 +8,13 @@ export function splitLogCategory(message: string): { category: string; text: str
 const CONVERSATION_PAIR = /(?:conversationId|conversation_id|sessionId|sessionid|session_id|session)=([^\s,|)]+)/;
 const PLACEHOLDER = /^\((empty|空|none|unknown)\)?$/i;
 
-/** The conversation that a line names in its text. */
+/** Extracts the conversation id from a log message, if it contains one. */
 export function inferConversationId(message: string): string | undefined {
   const value = CONVERSATION_PAIR.exec(message)?.[1]?.replaceAll(/^"+|"+$/g, '');
   return value && !PLACEHOLDER.test(value) ? value : undefined;
 }
 
-/** Ids that differ only in replaced characters still get names of their own through the digest. */
+/** The hash keeps names unique for ids that differ only in replaced characters. */
 export function conversationLogFileName(conversationId: string): string {
   const id = conversationId.trim();
   const readable = id

@@ -22,7 +22,7 @@ afterEach(() => {
 
 const read = (file: string) => readFileSync(join(dir, file), 'utf8');
 
-test('the day changes at midnight in China', () => {
+test('switches day folders at midnight China Standard Time', () => {
   log.info('[runtime] 之前');
   now = new Date('2024-03-06T16:00:00.000Z');
   log.warn('之后', { requestId: 'r1' });
@@ -30,7 +30,7 @@ test('the day changes at midnight in China', () => {
   expect(read('2024-03-07/main.log')).toBe('2024-03-07 00:00:00.000 WARN [app] 之后 req=r1\n');
 });
 
-test('a conversation has a log of its own', () => {
+test('writes a separate log for each conversation', () => {
   log.info('[a] 一', { conversationId: 'c1' });
   log.info('[a] 二 conversationId=c1|more');
   log.info('[a] 三 sessionid=(空)');
@@ -40,7 +40,7 @@ test('a conversation has a log of its own', () => {
   expect(lines.map((line) => line.slice(-1))).toEqual(['一', 'e']);
 });
 
-test('no file holds a guarded secret, whole or cut', () => {
+test('masks guarded secrets in every file, even in truncated values', () => {
   const secret = 's3cret"\\token-'.repeat(10);
   log.guard(() => ['', 's3cret', secret]);
   log.info(`token=${secret}`, { conversationId: 'c1' });
@@ -49,7 +49,7 @@ test('no file holds a guarded secret, whole or cut', () => {
     event: 'auth.login',
     source: 'renderer',
     result: 'failed',
-    // The cut after 512 characters falls into the secret.
+    // The 512-character limit falls inside the secret.
     details: { reason: 'x'.repeat(500) + secret, headers: { a: 1 } },
   });
   const main = read('2024-03-06/main.log');
@@ -59,7 +59,7 @@ test('no file holds a guarded secret, whole or cut', () => {
   expect(all).toContain('"headers":"[redacted]"');
 });
 
-test('an audit record is completed and cannot forge its own time', () => {
+test('completes an audit record and overrides a forged timestamp', () => {
   const forged = { event: 'app.exit', source: 'main', result: 'started', timestamp: 'never' } as const;
   log.writeAudit(forged);
   expect(JSON.parse(read('2024-03-06/audit.log'))).toEqual({
@@ -73,7 +73,7 @@ test('an audit record is completed and cannot forge its own time', () => {
   });
 });
 
-test('a full file goes on under its name and keeps one predecessor', () => {
+test('rotates a full file and keeps one previous file', () => {
   const megabyte = 'x'.repeat(1024 * 1024 - 1);
   for (let i = 0; i < 23; i += 1) log.writeRaw('big.log', megabyte);
   log.writeRaw('big.log', 'x'.repeat(20 * 1024 * 1024));

@@ -11,17 +11,17 @@ export interface LogContext {
   requestId?: string;
 }
 
-/** The one log of the process. No call throws: a failed write loses that line and nothing else. */
+/** The process-wide log. It never throws: a failed write only loses that line. */
 export interface Logger {
   info(message: string, context?: LogContext): void;
   warn(message: string, context?: LogContext): void;
   error(message: string, context?: LogContext): void;
   writeAudit(record: AuditInput): void;
-  /** Appends a line of the caller's own form to a file of the day's folder. */
+  /** Appends a preformatted line to a file in the current day's folder. */
   writeRaw(file: string, line: string): void;
-  /** No line will hold a value that the provider names when the line is written. */
+  /** Registers a source of secrets. Its current values are masked in every line written. */
   guard(provider: SecretProvider): void;
-  /** The text without these values. */
+  /** Masks the registered secrets in a text. */
   mask(text: string): string;
   readonly logDir: string;
   dispose(): void;
@@ -51,7 +51,7 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
       try {
         write(...args);
       } catch {
-        // A full disk must not stop the work that is being logged.
+        // A full disk must not break the operation being logged.
       }
     };
 
@@ -61,7 +61,7 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
       const { category, text } = splitLogCategory(message);
       const request = context.requestId ? ` req=${context.requestId}` : '';
       const line = secrets.mask(`${formatLogTime(time)} ${level} [${category}] ${text}${request}`);
-      // Indented, no line inside a message can pass for a record of its own.
+      // Indent continuation lines so that a message can't forge a log record.
       const entry = `${line.replaceAll('\n', '\n    ')}\n`;
       files.append(time, MAIN_LOG, entry);
       const conversationId = context.conversationId ?? inferConversationId(message);
@@ -80,7 +80,7 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
     error: writerOf('ERROR'),
     writeAudit: neverThrowing((input) => {
       const time = now();
-      // Masked before texts are cut: half a secret would pass the guard.
+      // Mask before truncating, because the guard wouldn't recognize a truncated secret.
       const record = secrets.maskValue(completeAuditRecord(input, time));
       files.append(time, AUDIT_LOG, `${JSON.stringify(sanitizeAuditValue(record))}\n`);
     }),

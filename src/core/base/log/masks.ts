@@ -10,7 +10,7 @@ export function maskIdentifier(value: string | null | undefined): string {
   return value ? `${value.slice(0, 4)}****` : EMPTY;
 }
 
-/** Names a user in audit records. */
+/** Returns the pseudonym that identifies a user in audit records. */
 export function hashAuditIdentifier(value: string): string {
   return createHash('sha256').update(value).digest('hex').slice(0, 16);
 }
@@ -23,7 +23,7 @@ export function formatError(error: unknown): string {
 const SECRET_KEY = /credential|authorization|token/i;
 const IDENTIFIER_KEY = /^(uid|deviceId|unionId|openid|x-uid|x-device-id)$/i;
 
-/** The JSON text of a value for a log line, without secrets and with masked identifiers. */
+/** Serializes a value for logging, with secrets and identifiers masked. */
 export function maskCredentialInJson(value: unknown, maxLen = 2000): string {
   const text = toJson(value, (key, entry: unknown) => {
     if (typeof entry !== 'string') return entry;

@@ -36,17 +36,17 @@ test.each([
   expect(logDayAction(day, NOW)).toBe(action);
 });
 
-test('the audit files never go before the others', () => {
+test('never removes audit files earlier than other logs', () => {
   const days = { retentionDays: 0, auditRetentionDays: -3 };
   expect(['2024-03-10', '2024-03-09'].map((day) => logDayAction(day, NOW, days))).toEqual(['keep', 'drop-all']);
 });
 
-test('an old day keeps its audit files, a very old one goes whole', async () => {
+test('keeps only the audit files of an old day and removes a very old day completely', async () => {
   write('2024-03-10/main.log', 'readme.txt', 'logs-old/main.log');
   write('2024-03-02/main.log', '2024-03-02/audit.log', '2024-03-02/Audit.log', '2024-03-02/conversations/a.log');
   write('2024-03-01/main.log', '2024-02-29/audit.old.log');
   write('2023-01-01/audit.log', '2023-01-01/conversations/a.log');
-  // What a link leads to belongs to someone else.
+  // The target of a symlink must not be removed.
   symlinkSync(join(logDir, 'logs-old'), join(logDir, '2023-01-01/link'));
 
   const result = await pruneExpiredLogDays(options());
@@ -57,7 +57,7 @@ test('an old day keeps its audit files, a very old one goes whole', async () => 
   expect(result.purgedDayKeys.toSorted()).toEqual(['2023-01-01', '2024-03-01', '2024-03-02']);
 });
 
-test('a file that stays is counted, and its neighbours go; never more than three at a time', async () => {
+test('counts a file that cannot be removed, removes the rest, and runs at most three removals at once', async () => {
   const files = Array.from({ length: 20 }, (_, i) => `2023-01-01/${i % 4}/${i}.log`);
   write(...files);
   let running = 0;
@@ -76,14 +76,14 @@ test('a file that stays is counted, and its neighbours go; never more than three
   expect(most).toBe(3);
 });
 
-test('passes follow one another, and none begins after the end', async () => {
+test('runs passes one at a time and none after dispose', async () => {
   const triggers: string[] = [];
   const scheduler = createLogRetentionScheduler({
     ...options(),
     startupDelayMs: 0,
     onResult(_result, trigger) {
       triggers.push(trigger);
-      throw new Error('nobody listens');
+      throw new Error('listener failed');
     },
   });
   scheduler.scheduleStartup();

@@ -10,29 +10,29 @@ export interface LogRetentionOptions {
   now?(): Date;
   /** Removes one file or link. */
   remove?(path: string): Promise<void>;
-  /** How long a day's folder stays whole. */
+  /** Days to keep all log files. */
   retentionDays?: number;
-  /** How long its audit files stay. */
+  /** Days to keep audit files. */
   auditRetentionDays?: number;
   startupDelayMs?: number;
   onResult?(result: LogRetentionResult, trigger: Trigger): void;
 }
 
 export interface LogRetentionResult {
-  /** Days that were too old to stay whole. */
+  /** Days older than `retentionDays`. */
   scannedDays: number;
-  /** Days of which nothing is left. */
+  /** Days that were removed completely. */
   removedDays: number;
   removedEntries: number;
   failedEntries: number;
-  /** Days that lost something. */
+  /** Days from which at least one entry was removed. */
   purgedDayKeys: string[];
 }
 
 export interface LogRetentionScheduler {
   scheduleStartup(): void;
   notifyDayRollover(now?: Date): void;
-  /** Empty when a pass was running: another one follows it. */
+  /** If a pass is already running, queues another one and returns an empty result. */
   runNow(): Promise<LogRetentionResult>;
   dispose(): void;
 }
@@ -46,12 +46,12 @@ const AUDIT_FILE_NAMES = new Set(['audit.log', 'audit.old.log']);
 const STARTUP_DELAY_MS = 8000;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const REMOVE_CONCURRENCY = 3;
-// A large folder must not keep the disk from everyone else.
+// Pause regularly so that a large folder doesn't saturate the disk.
 const YIELD_EVERY = 120;
 const YIELD_MS = 15;
 const BUSY_WAITS_MS = [60, 60];
 
-/** Removes old days soon after the start and whenever a new day has begun, one pass at a time. */
+/** Prunes old logs shortly after startup and when the day changes, one pass at a time. */
 export function createLogRetentionScheduler(options: LogRetentionOptions): LogRetentionScheduler {
   let isDisposed = false;
   let timer: NodeJS.Timeout | undefined;
@@ -101,7 +101,7 @@ export function createLogRetentionScheduler(options: LogRetentionOptions): LogRe
   };
 }
 
-/** One pass. What can't be removed stays for the next. */
+/** Runs one pass. Entries that can't be removed are left for the next one. */
 export async function pruneExpiredLogDays(options: LogRetentionOptions): Promise<LogRetentionResult> {
   const { logDir, now = () => new Date(), remove = removeFile } = options;
   const today = now();
@@ -117,7 +117,7 @@ export async function pruneExpiredLogDays(options: LogRetentionOptions): Promise
       if (await removal.removeTree(day)) result.removedDays += 1;
     } else {
       await removal.removeEntries(day, (name) => !AUDIT_FILE_NAMES.has(name));
-      // Works only for a folder without audit files.
+      // Succeeds only if the folder has no audit files.
       await rmdir(day).catch(() => undefined);
     }
     if (result.removedEntries > before) result.purgedDayKeys.push(entry.name);
@@ -138,7 +138,7 @@ export function logDayAction(
   return age < Math.max(wholeDays, Math.trunc(auditRetentionDays)) ? 'drop-non-audit' : 'drop-all';
 }
 
-/** Removes gently: a few files at a time, with a pause after every so many. */
+/** Removes files with limited concurrency and regular pauses. */
 class Removal {
   readonly #remove: (path: string) => Promise<void>;
   readonly #result: LogRetentionResult;
@@ -149,12 +149,12 @@ class Removal {
     this.#result = result;
   }
 
-  /** Whether nothing is left of the folder. */
+  /** Returns whether the folder was removed completely. */
   async removeTree(folder: string): Promise<boolean> {
     return (await this.removeEntries(folder)) && this.#count(rmdir(folder));
   }
 
-  /** Whether all that was asked for has gone. */
+  /** Returns whether all matching entries were removed. */
   async removeEntries(folder: string, isWanted: (name: string) => boolean = () => true): Promise<boolean> {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
     if (!entries) {
@@ -162,7 +162,7 @@ class Removal {
       return false;
     }
     const wanted = entries.filter(({ name }) => isWanted(name));
-    // Links to folders are no folders here: what they lead to stays.
+    // Symlinks to folders count as files here, so their targets are kept.
     const isFolder = (entry: Dirent) => entry.isDirectory();
     let isEmptied = true;
     for (const { name } of wanted.filter(isFolder)) {
@@ -190,7 +190,7 @@ class Removal {
   }
 }
 
-/** One that has gone meanwhile counts as removed. */
+/** A file that no longer exists counts as removed. */
 function removeFile(path: string): Promise<void> {
   return retryBusy(() => rm(path, { force: true }), BUSY_WAITS_MS);
 }

@@ -2,7 +2,7 @@ import { maskSecret } from './masks.ts';
 
 export type SecretProvider = () => string[];
 
-/** Masks the secrets that services hold at the moment of writing. */
+/** Masks the secrets that the registered providers currently hold. */
 export class SecretGuard {
   readonly #providers: SecretProvider[] = [];
 
@@ -11,11 +11,11 @@ export class SecretGuard {
   }
 
   mask(text: string): string {
-    // The longest first: a secret may hold another one.
+    // Longest first, because one secret may contain another.
     const secrets = this.#providers.flatMap((provider) => provider()).sort((a, b) => b.length - a.length);
     let masked = text;
     for (const secret of secrets) {
-      // Most lines are short, and most secrets long.
+      // Fast path: most secrets are longer than most lines.
       if (!secret || secret.length > masked.length) continue;
       masked = masked.replaceAll(secret, () => maskSecret(secret));
       const inJson = JSON.stringify(secret).slice(1, -1);
@@ -24,7 +24,7 @@ export class SecretGuard {
     return masked;
   }
 
-  /** Masks every text inside a value; what has no JSON form is dropped. */
+  /** Masks every string in a value. Anything that JSON can't represent is dropped. */
   maskValue(value: object): unknown {
     return JSON.parse(JSON.stringify(value), (_key, entry: unknown) =>
       typeof entry === 'string' ? this.mask(entry) : entry,

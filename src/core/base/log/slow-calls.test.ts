@@ -13,7 +13,7 @@ const lasting = (ms: number) => () => {
   return ms;
 };
 
-test('a call is recorded from 500 ms on, and with its callers from 2 s on', () => {
+test('records calls of 500 ms or more, with a stack from 2 s', () => {
   const { measureSync, slowSyncSnapshot } = recorder();
   expect(measureSync('quick', lasting(499))).toBe(499);
   measureSync('slow', 'file', lasting(500));
@@ -31,7 +31,7 @@ test('a call is recorded from 500 ms on, and with its callers from 2 s on', () =
   );
 });
 
-test('a call that fails counts too, and fails as it did', async () => {
+test('records a call that throws and rethrows its error', async () => {
   const { measureSync, measureAsync, slowSyncSnapshot } = recorder();
   const failure = new Error('broken');
   const fail = () => {
@@ -43,7 +43,7 @@ test('a call that fails counts too, and fails as it did', async () => {
   expect(slowSyncSnapshot()).toMatchObject({ inFlight: [], recent: [{ label: 'sync' }, { label: 'async' }] });
 });
 
-test('a call that still runs is in the report', () => {
+test('includes running calls in the report', () => {
   const { measureSync, slowSyncSnapshot } = recorder();
   expect(formatSlowSyncSummary(slowSyncSnapshot())).toBe('slow=[]');
   measureSync('outer', () => {
@@ -52,7 +52,7 @@ test('a call that still runs is in the report', () => {
   });
 });
 
-test('a sink that is slow or fails itself is not called for its own work', () => {
+test('does not call a slow or failing sink recursively', () => {
   const { measureSync, setSlowSyncSink, slowSyncSnapshot } = recorder();
   const reported: SlowSyncRecord[] = [];
   setSlowSyncSink((record) => {
@@ -66,7 +66,7 @@ test('a sink that is slow or fails itself is not called for its own work', () =>
   expect(slowSyncSnapshot().recent).toHaveLength(2);
 });
 
-test('old calls leave the list, and the figures start again after five minutes', () => {
+test('evicts old calls and resets the statistics after five minutes', () => {
   const { measureSync, slowSyncSnapshot } = recorder();
   for (let i = 0; i < 33; i += 1) measureSync(String(i), lasting(500));
   expect(slowSyncSnapshot().recent.map(({ label }) => label)).toEqual(
@@ -85,7 +85,7 @@ test.each([
   ['abc', 0],
   ['-5', 0],
   ['', 0],
-])('ZARN_SLOW_SYNC_MS=%j: %i records of a call of 300 ms', (setting, records) => {
+])('ZARN_SLOW_SYNC_MS=%j gives %i records for a 300 ms call', (setting, records) => {
   vi.stubEnv('ZARN_SLOW_SYNC_MS', setting);
   const { measureSync, slowSyncSnapshot } = recorder();
   measureSync('work', lasting(300));

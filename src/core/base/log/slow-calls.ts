@@ -1,22 +1,22 @@
 export interface SlowSyncRecord {
-  /** The kind of work, as in "sqlite.write". */
+  /** The kind of work, such as "sqlite.write". */
   label: string;
-  /** Names the object of the work. */
+  /** What the call operated on. */
   detail?: string;
   ms: number;
   /** Wall-clock time, in milliseconds. */
   wallStartedAt: number;
   startedAt: number;
   endedAt: number;
-  /** Who made the call, the nearest first. */
+  /** The callers, innermost first. */
   stack?: string;
 }
 
 export interface SlowSyncSnapshot {
   inFlight: SlowSyncRecord[];
-  /** The latest slow calls, the oldest first. */
+  /** The most recent slow calls, oldest first. */
   recent: SlowSyncRecord[];
-  /** Every measured call of the current window of time. */
+  /** Totals for all measured calls in the current time window. */
   stats: { count: number; totalMs: number; maxMs: number; windowMs: number; windowStart: number };
 }
 
@@ -28,7 +28,7 @@ const DEFAULT_WINDOW_MS = 5 * 60 * 1000;
 const RECENT_LIMIT = 32;
 const STACK_FRAMES = 3;
 
-/** Measures work that may hold up the event loop, so that a report of a blocked loop can name it. */
+/** Measures work that may block the event loop, so that stall reports can name the cause. */
 export function createSlowCallRecorder(now: () => number = () => performance.now()) {
   const inFlight: SlowSyncRecord[] = [];
   const recent: SlowSyncRecord[] = [];
@@ -44,7 +44,7 @@ export function createSlowCallRecorder(now: () => number = () => performance.now
   function measureSync<T>(label: string, detail: string | undefined, run: () => T): T;
   function measureSync<T>(label: string, ...rest: [() => T] | [string | undefined, () => T]): T {
     const [detail, run] = rest.length === 1 ? [undefined, rest[0]] : rest;
-    // A sink that measures would report itself without end.
+    // Don't measure inside the sink, which could recurse forever.
     if (!isMeasuring() || reporting) return run();
     const record = begin(label, detail);
     inFlight.push(record);
@@ -97,7 +97,7 @@ export function createSlowCallRecorder(now: () => number = () => performance.now
     try {
       sink?.(record);
     } catch {
-      // A report that fails must not change what the measured work answers.
+      // A failing sink must not affect the result of the measured call.
     } finally {
       reporting = false;
     }
@@ -116,14 +116,14 @@ export function createSlowCallRecorder(now: () => number = () => performance.now
     measureSync,
     measureAsync,
     slowSyncSnapshot,
-    /** Gets each slow call from now on. */
+    /** Sets the callback that receives each slow call. */
     setSlowSyncSink(receiver: SlowSyncSink): void {
       sink = receiver;
     },
   };
 }
 
-/** A thread has one event loop, and so one recorder. */
+/** One recorder per thread, since each thread has one event loop. */
 export const { measureSync, measureAsync, slowSyncSnapshot, setSlowSyncSink } = createSlowCallRecorder();
 
 export function formatSlowSyncSummary({ inFlight, recent, stats }: SlowSyncSnapshot = slowSyncSnapshot()): string {

@@ -9,7 +9,7 @@ test.each([
   ['[E2A][stdio] x', 'E2A', '[stdio] x'],
   ['[with blank] x', 'app', '[with blank] x'],
   [`[${'a'.repeat(33)}] x`, 'app', `[${'a'.repeat(33)}] x`],
-])('the category of %j', (message, category, text) => {
+])('extracts the category from %j', (message, category, text) => {
   expect(splitLogCategory(message)).toEqual({ category, text });
 });
 
@@ -19,7 +19,7 @@ test.each([
   ['session= x', undefined],
   ['sessionid=(空)', undefined],
   ['session_id=(None)', undefined],
-])('the conversation of %j', (message, id) => {
+])('extracts the conversation id from %j', (message, id) => {
   expect(inferConversationId(message)).toBe(id);
 });
 
@@ -28,11 +28,11 @@ test.each([
   ['任务', '__'],
   ['  ', 'unknown'],
   ['a'.repeat(60), 'a'.repeat(48)],
-])('the log file of conversation %j', (id, readable) => {
+])('names the log file for conversation %j', (id, readable) => {
   expect(conversationLogFileName(id)).toMatch(new RegExp(`^conversation-${readable}-[0-9a-f]{12}\\.log$`));
 });
 
-test('masks', () => {
+test('masks secrets and identifiers', () => {
   expect([maskSecret(''), maskSecret('abcdef'), maskIdentifier('ab'), maskIdentifier('12345678')]).toEqual([
     '(空)',
     '***_6',
@@ -51,7 +51,7 @@ test('masks', () => {
   expect(formatLogPipeTime(new Date('2024-03-06T16:00:00Z'))).toBe('20240307T000000');
 });
 
-test('audit values are cut in length, number and depth', () => {
+test('limits the length, item count and depth of audit values', () => {
   const deep = { a: { a: { a: { a: { a: { a: { a: 1 } } } } } } };
   expect(
     sanitizeAuditValue({ refresh_token: 'x', 'X-Password': { a: 1 }, messageLength: 3, long: 'x'.repeat(600), deep }),

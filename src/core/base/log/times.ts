@@ -1,4 +1,4 @@
-// Logs are dated in China's time wherever the computer stands: a fixed offset without daylight saving.
+// Logs use China Standard Time regardless of the local time zone. It has no daylight saving time.
 const OFFSET_MS = 8 * 60 * 60 * 1000;
 
 function shifted(time: Date): string {
@@ -10,7 +10,7 @@ export function logDayKey(time: Date): string {
   return shifted(time).slice(0, 10);
 }
 
-/** When the day of a key began; undefined for a text that is no such key. */
+/** Returns the start of the day in epoch milliseconds, or undefined for an invalid key. */
 export function logDayStartMs(key: string): number | undefined {
   const start = Date.parse(`${key}T00:00:00+08:00`);
   return !Number.isNaN(start) && logDayKey(new Date(start)) === key ? start : undefined;

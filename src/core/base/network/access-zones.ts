@@ -1,6 +1,6 @@
 import type { AccessZone } from '#shared/account/account';
 
-/** The hosts of one cloud service in the three zones; a missing one is the production host. */
+/** A cloud service's host in each of the three zones. Missing hosts default to production. */
 interface ServiceHosts {
   prod: string;
   domain?: string;
@@ -28,7 +28,7 @@ const ZONE_HOST_TRIPLES: ServiceHosts[] = [
 const SECURE_SCHEMES: Record<string, string> = { http: 'https', ws: 'wss' };
 const PLAIN_SCHEMES: Record<string, string> = { https: 'http', wss: 'ws' };
 
-/** Moves the address of a cloud service to the same service in another zone; other addresses stay as they are. */
+/** Rewrites a cloud service URL for the given zone. Other URLs are returned unchanged. */
 export function applyAccessZoneToUrl(url: string, zone: AccessZone): string {
   const [, scheme, userInfo, host, port, rest] =
     /^([a-z][a-z\d+.-]*):\/\/([^/?#]*@)?([^/?#]*?)(:[^:/?#]*)?([/?#][\s\S]*)?$/i.exec(url.trim()) ?? [];

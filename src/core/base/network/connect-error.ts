@@ -11,7 +11,7 @@ const CONNECT_ERRORS = new Set([
   'ENETUNREACH',
 ]);
 
-/** Whether no connection came about, so that another way to the same service is worth a try. */
+/** Whether the connection itself failed, so that retrying over another route may help. */
 export function isConnectError(error: unknown): boolean {
   if (CONNECT_ERRORS.has(errorCode(error) ?? '')) return true;
   return /socket hang up|connect timed? ?out/i.test(errorMessage(error));

@@ -50,19 +50,19 @@ afterAll(() => {
   rmSync(dir, { recursive: true });
 });
 
-test('every whole answer is an answer', async () => {
+test('returns a complete response whatever its status', async () => {
   const response = await httpRequest(plain, { method: 'POST', body: '你好' });
   expect(response).toMatchObject({ status: 418, text: '你好', headers: { 'x-method': 'POST' } });
 });
 
-test('half an answer, none in time and a cancelled request fail', async () => {
+test('rejects on a truncated response, a timeout and cancellation', async () => {
   await expect(httpRequest(`${plain}/half`)).rejects.toThrow('aborted');
   await expect(httpRequest(`${plain}/never`, { timeoutMs: 50 })).rejects.toMatchObject({ name: 'TimeoutError' });
-  const reason = new Error('the user left');
+  const reason = new Error('cancelled by the user');
   await expect(httpRequest(`${plain}/never`, { signal: AbortSignal.abort(reason) })).rejects.toBe(reason);
 });
 
-test('only servers that the system trusts are spoken to', async () => {
+test('connects only to servers with a trusted certificate', async () => {
   await expect(httpRequest(secure)).rejects.toThrow('self-signed certificate');
   process.env.SSL_CERT_FILE = join(dir, 'cert.pem');
   const platform = createPlatform({ dataDir: dir });

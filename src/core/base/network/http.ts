@@ -17,10 +17,10 @@ export interface HttpOptions {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs?: number;
-  /** What the failure says when the time is over. */
+  /** Error message to use on timeout. */
   timeoutText?: string;
   signal?: AbortSignal;
-  /** Of the route to take; straight when left out. */
+  /** Proxy agent. Omit to connect directly. */
   agent?: Agent;
 }
 
@@ -32,7 +32,7 @@ export interface HttpResponse {
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 
-/** One request, answered whole whatever its status; fails only when no whole answer came in time. */
+/** Returns the full response whatever its status. Throws on a network error, timeout or cancellation. */
 export async function httpRequest(url: string, options: HttpOptions = {}): Promise<HttpResponse> {
   const timeout = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
   const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
@@ -48,11 +48,11 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
 }
 
 export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'timeoutText' | 'body'> {
-  /** Nothing of a stream is taken before there is a connection, so that it can still go another way. */
+  /** A stream isn't read until the connection is open, so it can still be retried over another route. */
   body?: string | Uint8Array | Readable;
 }
 
-/** The answer as soon as it begins. Whoever asks has to read it, or to destroy it. */
+/** Resolves when the response headers arrive. The caller must consume or destroy the response. */
 export function openRequest(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   const { method = 'GET', headers, body, agent, signal } = options;
   return new Promise((resolve, reject) => {
@@ -61,7 +61,7 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
         ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, resolve)
         : httpRequestOf(url, { method, headers, signal, agent }, resolve);
     request.on('error', (error) => {
-      // The service closed a kept connection just as it was used again.
+      // Retry if the server closed a keep-alive connection just as it was reused.
       const isRepeatable = request.reusedSocket && !(body instanceof Readable);
       if (isRepeatable && errorCode(error) === 'ECONNRESET') resolve(openRequest(url, options));
       else reject(error);
@@ -72,7 +72,7 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
 }
 
 function sendStream(request: ClientRequest, body: Readable, isSecure: boolean): void {
-  // A failure on either side ends the request, which tells it.
+  // A failure on either end destroys the request, whose "error" handler reports it.
   const send = () => void pipeline(body, request).catch(() => undefined);
   request.once('socket', (socket) => {
     if (request.reusedSocket || (!isSecure && !socket.connecting)) send();

@@ -1,12 +1,12 @@
 import type { Agent } from 'node:http';
 
-/** Over which connections the core reaches the network: straight, or through a proxy. No agent means straight. */
+/** Chooses between direct and proxied connections. An undefined agent means a direct connection. */
 export interface NetworkRoutes {
-  /** The way to this address. */
+  /** Returns the proxy agent to use for the URL. */
   resolveAppProxyAgent(url: string): Promise<Agent | undefined>;
-  /** Runs the request on the way to this address, and once more on another one when no connection came about. */
+  /** Runs the request, and retries it once over another route if the connection fails. */
   requestWithProxyFallback<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T>;
-  /** The same for the service that updates are downloaded from. */
+  /** Like `requestWithProxyFallback`, for the update download service. */
   requestUpdateCdn<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T>;
 }
 

@@ -1,14 +1,14 @@
 import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls';
 import type { Platform } from '#shell';
 
-// The runtime can't replace its own list of trusted certificates, so every client is given this one.
+// The runtime's default CA list can't be replaced, so this list is passed to every client.
 let trusted: readonly string[] = rootCertificates;
 let merged = false;
 let secureContext: SecureContext | undefined;
 
 /**
- * For every HTTPS and WebSocket connection of the core. The context is shared: to read the certificates
- * anew takes a tenth of a second, in which nothing else runs.
+ * TLS options for all of the core's HTTPS and WebSocket connections. The context is cached because
+ * parsing the certificates blocks the event loop for about 100 ms.
  */
 export function tlsOptions(): { secureContext: SecureContext } {
   secureContext ??= createSecureContext({ ca: [...trusted] });
@@ -21,7 +21,7 @@ export interface TrustMerge {
   total: number;
 }
 
-/** Adds the certificates that the system trusts; takes effect once and never fails. */
+/** Adds the system's trusted certificates. Merges only once and never throws. */
 export async function mergeSystemCAIntoDefaultTrust(
   platform: Pick<Platform, 'systemCertificates'>,
 ): Promise<TrustMerge> {

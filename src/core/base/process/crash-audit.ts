@@ -1,10 +1,10 @@
 import type { Log } from '../log/logger.ts';
 
-/** A process of the shell itself, such as the window's browser, that ended by a fault. */
+/** A crash of one of the shell's own processes, such as the window's browser. */
 export interface ShellCrash {
   type: string;
   reason: string;
-  /** Absent when nobody has seen it. */
+  /** Absent if unknown. */
   exitCode?: number;
   name?: string;
   serviceName?: string;

@@ -4,8 +4,8 @@ const MAX_LINE_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;
 
 /**
- * Cuts a child's output into lines. Bytes are kept until their line ends: a character or a secret cut by
- * the border of a chunk would be garbled, or pass the guard of the log.
+ * Splits a child's output into lines. Bytes are buffered until the line ends, because a chunk boundary
+ * could garble a character or split a secret so that the log doesn't mask it.
  */
 export class OutputLines {
   readonly #onLine: (line: string) => void;
@@ -26,7 +26,7 @@ export class OutputLines {
     this.#keep(chunk.subarray(start));
   }
 
-  /** Hands out the line that has no end yet. */
+  /** Flushes the buffered line. */
   end(): void {
     const line = decodeOutput(Buffer.concat(this.#pending)).replaceAll('\0', '').trimEnd();
     this.#pending = [];
@@ -34,7 +34,7 @@ export class OutputLines {
     if (line.trim()) this.#onLine(line);
   }
 
-  /** What a line holds beyond the limit is dropped: cut in two, it could show half a secret in each part. */
+  /** Drops bytes beyond the limit. Splitting the line instead could leak a secret in two unmasked halves. */
   #keep(bytes: Buffer): void {
     const kept = bytes.subarray(0, MAX_LINE_BYTES - this.#length);
     if (kept.length === 0) return;

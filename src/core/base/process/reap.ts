@@ -2,17 +2,17 @@ import type { Platform, ProcessEntry } from '#shell';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 
-/** Programs that the core starts, by themselves or through the agent. */
+/** Programs that the core starts, directly or through the agent. */
 const QUIT_REAP_IMAGE_NAMES = ['rezuvevoviz', 'ostrum_memory_service', 'ostrum_mcp_server'];
 
 export interface ReapDeps {
   platform: Pick<Platform, 'kind' | 'executable' | 'listProcesses' | 'killTree'>;
   log: Pick<Log, 'info' | 'warn'>;
-  /** Folders that no other run uses: the data directory, and an installation of its own. */
+  /** Folders that only this instance uses: the data directory and, if it isn't shared, the installation. */
   ownFolders: string[];
 }
 
-/** Ends what is left of this run's children; never fails. */
+/** Kills this run's remaining child processes. Never throws. */
 export async function reapOwnedChildren({ platform, log, ownFolders }: ReapDeps): Promise<void> {
   try {
     const processes = await platform.listProcesses(...QUIT_REAP_IMAGE_NAMES.map(platform.executable));
@@ -26,8 +26,8 @@ export async function reapOwnedChildren({ platform, log, ownFolders }: ReapDeps)
 }
 
 /**
- * A program's name alone doesn't make it ours: the user may run it himself, and another build of the
- * application may run beside this one.
+ * A matching name isn't enough: the user may have started the same program, or another build of the
+ * application may be running.
  */
 export function shouldReapOnQuit(
   entry: ProcessEntry,
@@ -42,7 +42,7 @@ export function shouldReapOnQuit(
   return ownFolders.some((folder) => namesFolder(used, plain(folder)));
 }
 
-/** "/data/app" is not named by "/data/appDebug/x". */
+/** Matches whole path segments: "/data/appDebug/x" does not match the folder "/data/app". */
 function namesFolder(text: string, folder: string): boolean {
   const path = folder.replace(/\/+$/, '');
   if (!path) return false;

@@ -22,10 +22,10 @@ function start(script: string, stdoutMode: 'log' | 'frames' = 'log') {
   return { child: spawnRuntime(command), lines };
 }
 
-test('characters and secrets cut by the border of a chunk are logged whole', async () => {
+test('reassembles characters and secrets split across chunks before logging', async () => {
   const { child, lines } = start(`
     const text = Buffer.from('一个中文字 token=abcdef\\n');
-    // Each piece is read alone, as the next one waits for the parent's answer.
+    // The child waits for the parent between writes, so each write arrives as its own chunk.
     const pieces = [text.subarray(0, 4), text.subarray(4, 25), text.subarray(25)];
     const next = () => pieces.length ? process.stdout.write(pieces.shift()) : process.exit();
     process.stdin.on('data', next);
@@ -36,7 +36,7 @@ test('characters and secrets cut by the border of a chunk are logged whole', asy
   expect(lines).toEqual(['[runtime:out] 一个中文字 token=abcdef']);
 });
 
-test('output is logged by lines, in whichever encoding it comes', async () => {
+test('logs output line by line in any supported encoding', async () => {
   const { child, lines } = start(`
     process.stdout.write('a\\r\\n\\r\\n  b  \\r\\n\\0');
     process.stdout.write(Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 10]));
@@ -46,7 +46,7 @@ test('output is logged by lines, in whichever encoding it comes', async () => {
   expect(lines).toEqual(['a', '  b', '你好', 'x'.repeat(65536), 'no end'].map((line) => `[runtime:out] ${line}`));
 });
 
-test('a child reads its secrets and answers in frames that are not logged', async () => {
+test('a child reads its secrets and replies in frames that are not logged', async () => {
   const { child, lines } = start('console.error("ready"); process.stdin.pipe(process.stdout)', 'frames');
   const warnings: string[] = [];
   expect(writeSecretsFrame(child, { token: '密' }, (text) => warnings.push(text))).toBe(true);
@@ -61,7 +61,7 @@ test('a child reads its secrets and answers in frames that are not logged', asyn
   expect(lines).toEqual(['[runtime:err] ready']);
 });
 
-test('waiting ends with the child, with a failed start or with the time', async () => {
+test('waitForExit resolves on exit, on a failed start and on timeout', async () => {
   const { child } = start('process.stdin.resume()');
   await waitForExit(child, 10);
   expect(child.exitCode).toBeNull();
@@ -74,7 +74,7 @@ test('waiting ends with the child, with a failed start or with the time', async 
   await waitForExit(spawnRuntime({ command: '/no/such/program', args: [], env: {}, log, platform }), 20_000);
 });
 
-test('a child inherits only what the system needs', () => {
+test('a child inherits only allowlisted environment variables', () => {
   const source = { PATH: '/bin', HTTPS_PROXY: 'http://p', ZARN_DATA_DIR: '/d', REZUVEVOVIZ_HOME: '/inherited' };
   expect(buildRuntimeEnv({ REZUVEVOVIZ_HOME: '/own' }, source)).toEqual({ PATH: '/bin', REZUVEVOVIZ_HOME: '/own' });
 });

@@ -9,16 +9,16 @@ import { OutputLines } from './output-lines.ts';
 export interface RuntimeCommand {
   command: string;
   args: string[];
-  /** The whole environment of the child. */
+  /** The child's complete environment. */
   env: Record<string, string>;
   cwd?: string;
-  /** "frames" leaves the standard output to the caller. */
+  /** With "frames", stdout is not logged and the caller reads it. */
   stdoutMode?: 'log' | 'frames';
   log: Pick<Log, 'info' | 'warn' | 'error'>;
   platform: Pick<Platform, 'childrenLeadGroups'>;
 }
 
-/** Starts a child at once; a command that can't start is logged and reaches the child's "error" event. */
+/** Spawns a child process. A failure to start is logged and emitted as the child's "error" event. */
 export function spawnRuntime(options: RuntimeCommand): ChildProcessWithoutNullStreams {
   const { log } = options;
   const child = spawn(options.command, options.args, {
@@ -40,7 +40,7 @@ export function spawnRuntime(options: RuntimeCommand): ChildProcessWithoutNullSt
   return child;
 }
 
-/** Hands a fresh child its secrets, away from the process list and the environment. */
+/** Sends secrets to a new child over stdin, which keeps them out of the process list and the environment. */
 export function writeSecretsFrame(
   child: { stdin: Writable | null },
   secrets: object,
@@ -59,7 +59,7 @@ export function writeSecretsFrame(
   }
 }
 
-/** Completes when the child has ended or failed to start, or when the time is up. */
+/** Resolves when the child exits or fails to start, or on timeout. */
 export function waitForExit(child: ChildProcess, timeoutMs: number): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve();
   return new Promise((resolve) => {

@@ -23,7 +23,7 @@ const ENV_ALLOWLIST = [
   'LANG',
 ];
 
-/** The environment of an agent child: what the system needs and the overrides, no token or switch of the core's own. */
+/** Builds an agent child's environment from an allowlist plus overrides, so the core's tokens and flags don't leak. */
 export function buildRuntimeEnv(
   overrides: Record<string, string>,
   source: NodeJS.ProcessEnv = process.env,
