@@ -1,6 +1,6 @@
 import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router-dom';
 import { AppFrame } from './frame/app-frame.tsx';
-import { ChatPage } from './frame/lazy-pages.ts';
+import { PAGES } from './frame/pages.ts';
 import { HomePage } from './home/home-page.tsx';
 import { LoginPage } from './login/login-page.tsx';
 import { ReloginPrompt } from './login/relogin-prompt.tsx';
@@ -18,7 +18,9 @@ export function App() {
         <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
         <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>
           <Route index element={<NewTask />} />
-          <Route path="/chat/:id" element={<ChatPage />} />
+          {PAGES.map(({ path, Page }) => (
+            <Route key={path} path={path} element={<Page />} />
+          ))}
           <Route path="*" element={<Navigate to="/" replace />} />
         </Route>
       </Routes>

@@ -1,5 +1,6 @@
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
 import { errorCode, failureText } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
 import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
 
 /** A failed call as the core reported it. */
@@ -24,11 +25,7 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
   const start = message.indexOf(`${BRIDGE_ERROR_MARKER}{`);
   if (start < 0) return undefined;
   const [line = ''] = message.slice(start + BRIDGE_ERROR_MARKER.length).split('\n', 1);
-  try {
-    return JSON.parse(line.slice(0, line.lastIndexOf('}') + 1)) as Record<string, unknown>;
-  } catch {
-    return undefined;
-  }
+  return parseJson(line.slice(0, line.lastIndexOf('}') + 1)) as Record<string, unknown> | undefined;
 }
 
 /** Failures whose own text speaks to developers. */

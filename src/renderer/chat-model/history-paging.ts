@@ -1,4 +1,4 @@
-import type { HistoryPage } from '#shared/chat/chat';
+import type { ChatHistoryPage } from '#shared/chat/chat';
 
 /** How far back the window has read the history of a conversation. */
 export interface HistoryPagingState {
@@ -18,7 +18,7 @@ export interface HistoryPagingState {
 /** The state after the newest page was read: the way back that was already read stays. */
 export function applyHeadPage(
   state: HistoryPagingState,
-  page: Pick<HistoryPage, 'nextCursor' | 'hasMore'>,
+  page: Pick<ChatHistoryPage, 'nextCursor' | 'hasMore'>,
   options: { resetCursor?: boolean } = {},
 ): HistoryPagingState {
   if (state.initialized && !options.resetCursor) return { ...state, loading: false, error: undefined };

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/lib/json';
 import type { TerminalRunStatus } from './run.ts';
 
 /** Key of the page storage; what stands there belongs to the signed-in user. */
@@ -108,12 +109,7 @@ export function turnText(text: string): string {
 
 function parseOutcomeMap(text: string | null): Map<string, ChatRunOutcome[]> {
   const map = new Map<string, ChatRunOutcome[]>();
-  let value: unknown;
-  try {
-    value = JSON.parse(text ?? '{}');
-  } catch {
-    return map;
-  }
+  const value = parseJson(text ?? '{}');
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return map;
   for (const [conversationId, rows] of Object.entries(value)) {
     const outcomes = Array.isArray(rows) ? rows.flatMap((row) => parseOutcome(row) ?? []) : [];

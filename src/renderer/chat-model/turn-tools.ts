@@ -113,7 +113,7 @@ export function presentTurnTools(
     const isCurrent = prompt ? tool === asking : isAskUserToolName(tool.name);
     if (!isCurrent) return tool;
     if (isWaiting) return { ...tool, status: 'running', isError: undefined };
-    const isAnswered = tool.status === 'running' || isInterruptionPlaceholder(tool.output);
+    const isAnswered = tool.status === 'running' || toolOutputLooksHitlPlaceholder(tool.output);
     return isAnswered ? { ...tool, status: 'completed', isError: undefined } : tool;
   });
   if (!run || !isWaiting || asking) return shown;
@@ -130,7 +130,7 @@ function isOpenQuestion(tool: ChatRunTool): boolean {
 }
 
 /** A question that interrupts the turn leaves an empty failure as the call's result. */
-function isInterruptionPlaceholder(output = ''): boolean {
+function toolOutputLooksHitlPlaceholder(output = ''): boolean {
   if (!/^\s*success\s*=\s*False\b/i.test(output) || !/data\s*=\s*None/i.test(output)) return false;
   const error = /\berror\s*=(.*)$/is.exec(output)?.[1]?.trim() ?? '';
   return /^(?:|''|""|None)$/i.test(error);

@@ -2,7 +2,7 @@ import { Flag } from 'lucide-react';
 import { useState } from 'react';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast } from '../store/index.ts';
 import { ReportModal } from './report-modal.tsx';
 import styles from '../ui/copy-button.module.css';
 
@@ -12,9 +12,8 @@ interface ReportButtonProps {
   conversationId: string;
 }
 
-/** Opens the complaint centre on an answer of the agent. */
+/** Opens the complaint centre to report an answer. */
 export function ReportButton({ content, contentId, conversationId }: ReportButtonProps) {
-  const showToast = useAppStore((state) => state.showToast);
   const [url, setUrl] = useState<string>();
 
   async function open(): Promise<void> {

@@ -3,7 +3,7 @@ import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/desktop/com
 import type { EmbeddedEvent } from '#shared/desktop/embedded';
 import { zarn } from '../bridge/zarn.ts';
 import { EmbeddedPage } from '../embedded/embedded-page.tsx';
-import { useAppStore } from '../store/index.ts';
+import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
@@ -13,7 +13,7 @@ import { FRESH_LOADING, type ReportLoad, type ReportLoadEvent, reduceReportLoad 
 import styles from './report-modal.module.css';
 
 interface ReportModalProps {
-  /** The complaint centre's address, as the core has prepared it. */
+  /** The complaint centre URL prepared by the core. */
   url: string;
   onClose(): void;
 }
@@ -21,14 +21,13 @@ interface ReportModalProps {
 const LOAD_TIMEOUT_MS = 20_000;
 
 export function ReportModal({ url, onClose }: ReportModalProps) {
-  const showToast = useAppStore((state) => state.showToast);
   const { load, apply } = useReportLoad();
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   useEffect(() => apply({ type: 'navigate' }), [apply, url, attempt]);
 
   function follow(event: EmbeddedEvent): void {
     if (event.type !== 'message') return apply(event as ReportLoadEvent);
-    // Both texts may hold what the user wrote, and the log may leave this computer.
+    // Don't log the payloads: they may contain user input, and logs can be uploaded.
     if (event.channel === COMPLAIN_BRIDGE.event) {
       return log(`bridge ${readField(event.text, 'eventType')} chars=${event.text.length}`);
     }

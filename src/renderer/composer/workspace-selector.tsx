@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/files/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { WorkspaceRemoveDialog } from '../sidebar/workspace-remove-dialog.tsx';
-import { useAppStore } from '../store/index.ts';
+import { showToast, useAppStore } from '../store/index.ts';
 import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
 import { Spinner } from '../ui/spinner.tsx';
@@ -13,13 +13,12 @@ import styles from './workspace-selector.module.css';
 
 const PICK_ERROR_MS = 5000;
 
-/** The folder of the next new task. */
+/** Selects the workspace for the next new task. */
 export function WorkspaceSelector() {
   const selected = useAppStore(({ workspaces, selectedWorkspaceId }) =>
     workspaces.find((workspace) => workspace.id === selectedWorkspaceId && isUserSelectableWorkspace(workspace)),
   );
   const setWorkspace = useAppStore((state) => state.setWorkspace);
-  const showToast = useAppStore((state) => state.showToast);
   const [isPicking, setPicking] = useState(false);
   const [removedId, setRemovedId] = useState<string>();
 
@@ -74,7 +73,7 @@ export function WorkspaceSelector() {
   );
 }
 
-/** Lives as long as the menu is open, and looks at the folders each time. */
+/** Mounted only while the menu is open, so the folders are checked each time it opens. */
 function OfferedWorkspaceItems({ selected }: { selected: Workspace | undefined }) {
   const setWorkspace = useAppStore((state) => state.setWorkspace);
   const [offered, setOffered] = useState<Workspace[]>();

@@ -3,13 +3,13 @@ import { useState } from 'react';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { assistantMessageIdForRunId } from '../chat-model/message-ids.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast } from '../store/index.ts';
 import { type AnswerVote, clearAnswerFeedback, readAnswerFeedback, writeAnswerFeedback } from './answer-feedback.ts';
 import { FeedbackModal } from './feedback-modal.tsx';
 import styles from './vote-buttons.module.css';
 
 interface VoteButtonsProps {
-  /** Under which the vote is remembered. */
+  /** The key under which the vote is stored. */
   answerKey: string;
   conversationId: string;
   runId: string;
@@ -17,7 +17,7 @@ interface VoteButtonsProps {
   answer: string;
 }
 
-/** Whether the user likes an answer. Who doesn't may also say why. */
+/** Like and dislike buttons for an answer. Disliking also opens the feedback dialog. */
 export function VoteButtons({ answerKey, conversationId, runId, question, answer }: VoteButtonsProps) {
   const [vote, setVote] = useState(() => readAnswerFeedback(localStorage, answerKey));
   const [isReporting, setReporting] = useState(false);
@@ -45,7 +45,7 @@ export function VoteButtons({ answerKey, conversationId, runId, question, answer
       });
     } catch (failure) {
       show(vote);
-      useAppStore.getState().showToast(friendlyIpcErrorMessage(failure, '评价失败，请稍后重试'), 3000);
+      showToast(friendlyIpcErrorMessage(failure, '评价失败，请稍后重试'), 3000);
     } finally {
       setReporting(false);
     }

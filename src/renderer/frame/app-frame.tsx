@@ -4,7 +4,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { HealthBanner } from './health-banner.tsx';
-import { preloadPages, SettingsPage } from './lazy-pages.ts';
+import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
 import { ChatSendNotice } from './send-notice.tsx';
 import { ToastHost } from './toast-host.tsx';
@@ -28,7 +28,7 @@ export function AppFrame() {
 
   return (
     <div className={styles.frame}>
-      <Sidebar onSettings={() => setSettingsOpen(true)} />
+      <Sidebar pageLinks={PAGE_LINKS} onSettings={() => setSettingsOpen(true)} />
       <main className={styles.main}>
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>

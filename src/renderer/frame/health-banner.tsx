@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
-import { useAppStore } from '../store/index.ts';
+import { useHealthStore } from '../store/index.ts';
 import { failureText, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Says why the agent can't take work yet, and nothing once it can. */
 export function HealthBanner() {
-  const health = useAppStore((state) => state.health);
+  const health = useHealthStore((state) => state.health);
   const isRunning = health?.phase === 'running';
   // It keeps its words while it closes.
   const [told, setTold] = useState(isRunning ? undefined : health);

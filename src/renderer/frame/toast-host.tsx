@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useAppStore } from '../store/index.ts';
+import { useToastStore } from '../store/index.ts';
 import styles from './toast-host.module.css';
 
 /** As long as its fade-out in the style sheet. */
@@ -7,8 +7,8 @@ const LEAVING_MS = 320;
 
 /** The one toast, below the head of the page it stands in: at its foot the user writes and chooses. */
 export function ToastHost() {
-  const toast = useAppStore((state) => state.toast);
-  const clearToast = useAppStore((state) => state.clearToast);
+  const toast = useToastStore((state) => state.toast);
+  const clearToast = useToastStore((state) => state.clearToast);
 
   useEffect(() => {
     if (!toast) return;

@@ -1,4 +1,4 @@
-import { Composer } from '../composer/composer.tsx';
+import { ChatInput } from '../composer/chat-input.tsx';
 import { MembershipEntry } from '../membership/membership-entry.tsx';
 import styles from './home-page.module.css';
 
@@ -8,7 +8,7 @@ export function HomePage() {
       <MembershipEntry />
       <h1 className={styles.title}>今天要完成什么？</h1>
       <p className={styles.hint}>描述目标，助手会在你选择的文件夹里完成它</p>
-      <Composer />
+      <ChatInput />
     </div>
   );
 }

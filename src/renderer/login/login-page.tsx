@@ -1,15 +1,17 @@
 import { startTransition, Suspense, useEffect, useState } from 'react';
 import type { AccessZone } from '#shared/account/account';
+import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '#shared/account/agreements';
 import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import { zarn } from '../bridge/zarn.ts';
-import { NetworkDialog } from '../frame/lazy-pages.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
+import { lazyPage } from '../ui/lazy-page.ts';
 import { useAction } from '../ui/use-action.ts';
-import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from './agreements.ts';
 import { Mascot } from './mascot.tsx';
 import { signIn } from './sign-in.ts';
 import styles from './login-page.module.css';
+
+const [NetworkDialog] = lazyPage(async () => (await import('../settings/network-dialog.tsx')).NetworkDialog);
 
 const ZONES: { value: AccessZone; label: string }[] = [
   { value: 'prod', label: '现网' },
@@ -17,14 +19,14 @@ const ZONES: { value: AccessZone; label: string }[] = [
   { value: 'blue', label: '测试区（蓝）' },
 ];
 
-/** A released build knows no other. */
+/** Release builds always use the production zone. */
 const ONLY_ZONE: AccessZone | undefined = BUILD_FLAVOR === 'prod' ? 'prod' : undefined;
 
 export function LoginPage() {
   const [zone, setZone] = useState(ONLY_ZONE);
   const [hasConsented, setConsented] = useState(false);
   const [reauthReason, setReauthReason] = useState<string | null>(null);
-  const [isAsked, setAsked] = useState(false);
+  const [wasSubmitted, setSubmitted] = useState(false);
   const [isNetworkOpen, setNetworkOpen] = useState(false);
   const { busy, error, run } = useAction();
 
@@ -33,7 +35,7 @@ export function LoginPage() {
   }, []);
 
   function logIn() {
-    setAsked(true);
+    setSubmitted(true);
     if (!zone || !hasConsented) return;
     void run(async () => {
       const saved = await zarn.app.setAccessZone(zone);
@@ -42,7 +44,7 @@ export function LoginPage() {
     }, '登录失败，请重试');
   }
 
-  const notice = (isAsked && missing(zone, hasConsented)) || error || (!busy && reauthReason);
+  const notice = (wasSubmitted && validate(zone, hasConsented)) || error || (!busy && reauthReason);
   return (
     <main className={styles.page}>
       <form
@@ -92,8 +94,8 @@ export function LoginPage() {
   );
 }
 
-/** What the user has to do first; told for as long as it holds. */
-function missing(zone: AccessZone | undefined, hasConsented: boolean): string {
+/** Returns the validation message, or an empty string if the form is complete. */
+function validate(zone: AccessZone | undefined, hasConsented: boolean): string {
   if (!zone) return '请先选择接入区域';
   return hasConsented ? '' : '请先阅读并同意《服务协议》和《隐私政策》';
 }

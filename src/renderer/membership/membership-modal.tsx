@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import type { BillingSnapshot, PrivilegePackage } from '#shared/account/billing';
 import { isActivePackage } from '#shared/account/membership';
 import { zarn } from '../bridge/zarn.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
@@ -23,7 +23,7 @@ import styles from './membership-modal.module.css';
 
 const useMembershipModal = create(() => ({ isOpen: false }));
 
-/** Shows the account's membership and points, and where to buy more. */
+/** Opens the dialog with the account's membership, points and purchase link. */
 export function requestMembershipModal(): void {
   useMembershipModal.setState({ isOpen: true });
 }
@@ -47,10 +47,10 @@ function Membership() {
   const snapshot = useBillingSnapshot();
 
   useEffect(() => {
-    // The user may come back from buying; what is new then arrives as a push.
-    const ask = () => void zarn.billing.getBalance().catch(() => undefined);
-    window.addEventListener('focus', ask);
-    return () => window.removeEventListener('focus', ask);
+    // The user may be returning from a purchase. The new balance arrives as a push.
+    const refresh = () => void zarn.billing.getBalance().catch(() => undefined);
+    window.addEventListener('focus', refresh);
+    return () => window.removeEventListener('focus', refresh);
   }, []);
 
   return (
@@ -65,7 +65,7 @@ function Membership() {
         <Balance snapshot={snapshot} />
       )}
       <h3 className={styles.heading}>点数明细</h3>
-      {/* Points that have changed have a new record. */}
+      {/* Reloads the records when the balance changes. */}
       {snapshot.updatedAt > 0 && <OrderRecords key={snapshot.displayPoints} />}
     </div>
   );
@@ -80,7 +80,7 @@ function Balance({ snapshot }: { snapshot: BillingSnapshot }) {
     try {
       await zarn.billing.openCheckout();
     } catch {
-      useAppStore.getState().showToast('无法打开购买页面', 3000);
+      showToast('无法打开购买页面', 3000);
     }
   }
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
+import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '#shared/account/agreements';
 import { zarn } from '../bridge/zarn.ts';
 import { FeedbackModal } from '../feedback/feedback-modal.tsx';
-import { PRIVACY_POLICY_URL, SERVICE_TERMS_URL } from '../login/agreements.ts';
 import { useT } from '../preferences/translate.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { UpdateCardModal } from '../updates/update-card-modal.tsx';
@@ -27,7 +27,7 @@ export function AboutSettings() {
 
   async function check() {
     const { notice } = await zarn.app.checkUpdate();
-    if (notice === 'upToDate') useAppStore.getState().showToast(t('about.upToDate'), LATEST_TOAST_MS);
+    if (notice === 'upToDate') showToast(t('about.upToDate'), LATEST_TOAST_MS);
     else setOpen('card');
   }
 
@@ -58,5 +58,5 @@ export function AboutSettings() {
 }
 
 function openPage(url: string): void {
-  zarn.app.openExternal(url).catch(() => useAppStore.getState().showToast('无法打开链接'));
+  zarn.app.openExternal(url).catch(() => showToast('无法打开链接'));
 }

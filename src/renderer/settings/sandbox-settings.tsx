@@ -2,7 +2,7 @@ import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { EMPTY_FS, EMPTY_NETWORK, type SandboxFilesystem, type SandboxSecurityConfig } from '#shared/agent/sandbox';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
-import { useAppStore } from '../store/index.ts';
+import { useHealthStore } from '../store/index.ts';
 import { Toggle } from '../ui/toggle.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { PathListEditor, StringListEditor } from './list-editor.tsx';
@@ -14,10 +14,10 @@ import { useRestartConsent } from './use-restart-consent.ts';
 const PATH_LISTS = ['allowRead', 'allowWrite', 'denyRead', 'denyWrite'] as const satisfies (keyof SandboxFilesystem)[];
 const DOMAIN_LISTS = ['allowedDomains', 'blockedDomains'] as const;
 
-/** What the agent's tools may reach on this computer and in the network. */
+/** Settings for the files and domains that the agent's tools may access. */
 export function SandboxSecuritySettings() {
   const t = useT();
-  const isRunning = useAppStore((state) => state.health?.phase === 'running');
+  const isRunning = useHealthStore((state) => state.health?.phase === 'running');
   const [config, setConfig] = useState(readDraft);
   const [isDirty, setDirty] = useState(config !== undefined);
   const [isSaved, setSaved] = useState(false);

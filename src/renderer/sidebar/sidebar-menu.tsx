@@ -1,13 +1,13 @@
 import { FolderOpen, Pencil, Trash2 } from 'lucide-react';
 import type { Conversation } from '#shared/chat/chat';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast, useAppStore } from '../store/index.ts';
 import { CRON_GROUP_KEY, DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
 import type { SidebarDialog } from './sidebar-dialogs.tsx';
 import { isWaitingForAnswer } from './task-mark.ts';
 
-/** What the menu was opened on, and where. */
+/** The menu's position and the task or group it applies to. */
 export type SidebarTarget = { at: Point } & ({ task: Conversation } | { group: SidebarGroup });
 
 interface SidebarMenuProps {
@@ -34,7 +34,7 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
   const openTaskFolder = useAppStore((state) => state.openTaskFolder);
 
   function confirmDeletion() {
-    const { runs, showToast } = useAppStore.getState();
+    const { runs } = useAppStore.getState();
     if (isWaitingForAnswer(runs[task.id])) showToast('待确认的任务暂不支持删除');
     else onDialog({ kind: 'delete', tasks: [task] });
   }

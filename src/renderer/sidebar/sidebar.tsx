@@ -5,15 +5,16 @@ import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
 import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
-import { FolderMissingDialog } from './folder-missing-dialog.tsx';
+import { type PageLink, PageLinks } from './page-links.tsx';
 import { type SidebarDialog, SidebarDialogs } from './sidebar-dialogs.tsx';
 import { SidebarMenu, type SidebarTarget } from './sidebar-menu.tsx';
 import { TaskGroup } from './task-group.tsx';
+import { WorkspaceFolderMissingDialog } from './workspace-folder-missing-dialog.tsx';
 import styles from './sidebar.module.css';
 
 const DEFAULT_GROUP_LABEL = '本地任务';
 
-export function Sidebar({ onSettings }: { onSettings(): void }) {
+export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLink[]; onSettings(): void }) {
   const conversations = useAppStore((state) => state.conversations);
   const isLoaded = useAppStore((state) => state.conversationsLoaded);
   const workspaces = useAppStore((state) => state.workspaces);
@@ -33,7 +34,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key.toLowerCase() !== 'n' || !event.ctrlKey || event.shiftKey || event.altKey) return;
-    // The browser would open another window.
+    // Ctrl+N would otherwise open a new browser window.
     event.preventDefault();
     startNewTask();
   });
@@ -49,6 +50,7 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
         <span>新建任务</span>
         <kbd aria-hidden>Ctrl N</kbd>
       </button>
+      <PageLinks links={pageLinks} />
       <nav className={styles.tasks} aria-label="任务">
         {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
         {groups.map((group) => (
@@ -67,13 +69,13 @@ export function Sidebar({ onSettings }: { onSettings(): void }) {
         <SidebarMenu
           target={menu}
           onClose={() => setMenu(undefined)}
-          // The menu gives the focus back before the dialog takes it.
+          // Deferred, so that the menu restores the focus before the dialog takes it.
           onDialog={(next) => setTimeout(() => setDialog(next))}
         />
       )}
       {dialog && <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />}
       {missingFolder && (
-        <FolderMissingDialog
+        <WorkspaceFolderMissingDialog
           {...missingFolder}
           onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
           onRemove={(workspaceId) => {

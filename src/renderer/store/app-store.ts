@@ -1,27 +1,30 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import { SESSION_RUN_OUTCOME_KEY } from '../chat-model/turn-outcomes.ts';
 import { type ComposerDraftsSlice, createComposerDraftsSlice } from './composer-drafts.ts';
 import { type AppStoreDeps, createContext } from './context.ts';
+import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
 import { type ConversationListSlice, createConversationListSlice } from './conversation-list.ts';
 import { type ConversationsSlice, createConversationsSlice } from './conversations.ts';
 import { createHistorySlice, type HistorySlice } from './history.ts';
-import { createModelsSlice, type ModelsSlice } from './models.ts';
+import { createLifecycleSlice, type LifecycleSlice } from './lifecycle.ts';
+import { createModelsSlice, MODEL_KEY, type ModelsSlice } from './models.ts';
 import { createNewConversationSlice, type NewConversationSlice } from './new-conversation.ts';
 import { createPermissionProfileSlice, type PermissionProfileSlice } from './permission-profile.ts';
 import { createQuestionsSlice, type QuestionsSlice } from './questions.ts';
 import { createQueueSlice, type QueueSlice } from './queue.ts';
-import { createRoundCostsSlice, type RoundCostsSlice } from './round-costs.ts';
+import { createRoundCostsSlice, ROUND_COST_STORAGE_KEY, type RoundCostsSlice } from './round-costs.ts';
 import type { RunsSlice } from './runs.ts';
 import { createSendingSlice, type SendingSlice } from './sending.ts';
 import { createStreamSlice, type StreamSlice } from './stream.ts';
-import { createToastSlice, type ToastSlice } from './toast.ts';
-import { createUserSessionSlice, type UserSessionSlice } from './user-session.ts';
+import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
+import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 import { createWorkspaceFoldersSlice, type WorkspaceFoldersSlice } from './workspace-folders.ts';
 import { createWorkspacesSlice, type WorkspacesSlice } from './workspaces.ts';
 
 /** What the window shows and what the user can do with it. Records are by conversation unless they say otherwise. */
 export interface AppState
   extends
-    UserSessionSlice,
+    LifecycleSlice,
     ConversationListSlice,
     ConversationsSlice,
     NewConversationSlice,
@@ -36,8 +39,16 @@ export interface AppState
     WorkspaceFoldersSlice,
     ModelsSlice,
     PermissionProfileSlice,
-    ComposerDraftsSlice,
-    ToastSlice {}
+    ComposerDraftsSlice {}
+
+export const CHAT_STORAGE_KEYS = [
+  CONVERSATION_BINDINGS_KEY,
+  WORKSPACE_CHOICE_KEY,
+  MODEL_KEY,
+  ROUND_COST_STORAGE_KEY,
+  SESSION_RUN_OUTCOME_KEY,
+  UNSENT_TEXTS_KEY,
+];
 
 export type AppStore = UseBoundStore<StoreApi<AppState>>;
 
@@ -46,7 +57,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
     const context = createContext(deps, { get, set });
     return {
       runs: {},
-      ...createUserSessionSlice(context, () => store.getInitialState()),
+      ...createLifecycleSlice(context, () => store.getInitialState()),
       ...createConversationListSlice(context),
       ...createConversationsSlice(context),
       ...createNewConversationSlice(context),
@@ -61,7 +72,6 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createModelsSlice(context),
       ...createPermissionProfileSlice(context),
       ...createComposerDraftsSlice(context),
-      ...createToastSlice(context),
     };
   });
 }

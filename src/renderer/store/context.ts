@@ -5,15 +5,20 @@ import type { ChatStreamEvent } from '#shared/chat/events';
 import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import type { AppState } from './app-store.ts';
 import { type ConversationBinding, ConversationBindings, withBinding } from './conversation-bindings.ts';
-import { CurrentUser } from './current-user.ts';
+import type { CurrentUser } from './current-user.ts';
+import type { HealthState } from './health.ts';
 import type { PageStorage } from './page-storage.ts';
 import { createRunKeeper, type RunKeeper } from './runs.ts';
+import type { ToastState } from './toast.ts';
 import { createUnsentTextsKeeper } from './unsent-texts.ts';
 
 export interface AppStoreDeps {
   zarn: ZarnApi;
   storage: PageStorage;
   turnOutcomes: TurnOutcomeLedger;
+  user: CurrentUser;
+  showToast: ToastState['showToast'];
+  onAgentStarted: HealthState['onAgentStarted'];
 }
 
 export interface StateAccess {
@@ -23,7 +28,6 @@ export interface StateAccess {
 
 /** What the slices of the store share besides its state. */
 export interface StoreContext extends AppStoreDeps, StateAccess {
-  user: CurrentUser;
   runs: RunKeeper;
   bindings(): ConversationBindings;
   /** Keeps something about a conversation and shows it in its row. */
@@ -40,12 +44,11 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
 }
 
 export function createContext(deps: AppStoreDeps, access: StateAccess): StoreContext {
-  const user = new CurrentUser();
+  const { user } = deps;
   const bindings = user.own(() => new ConversationBindings(deps.storage));
   const shared: Omit<StoreContext, 'runs'> = {
     ...deps,
     ...access,
-    user,
     bindings,
     bindConversation(conversationId, changes) {
       bindings().bind(conversationId, changes);

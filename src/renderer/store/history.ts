@@ -1,4 +1,4 @@
-import type { ChatMessage, HistoryPage } from '#shared/chat/chat';
+import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { applyHeadPage, type HistoryPagingState } from '../chat-model/history-paging.ts';
@@ -40,7 +40,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     limit: number,
     stopAtIds: ReadonlySet<string> = new Set(),
     onFirstPage?: () => void,
-  ): Promise<HistoryPage> {
+  ): Promise<ChatHistoryPage> {
     const { workspaceId } = bindings().of(conversationId);
     const isReached = (message: ChatMessage) => message.role === 'user' || stopAtIds.has(baseMessageId(message.id));
     let messages: ChatMessage[] = [];
@@ -86,7 +86,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     };
   }
 
-  function applyHead(conversationId: string, page: HistoryPage): void {
+  function applyHead(conversationId: string, page: ChatHistoryPage): void {
     const shown = get().messages[conversationId] ?? [];
     if (page.messages.length === 0 && shown.length > 0) return;
     const run = get().runs[conversationId];

@@ -1,24 +1,26 @@
 import { zarn } from '../bridge/zarn.ts';
-import { createTurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
-import { createAppStore } from './app-store.ts';
 import { createAuthStore } from './auth-store.ts';
-import { clearUserLocalState, reconcileUserLocalState } from './user-switch.ts';
+import { createStores } from './create-stores.ts';
 
-const storage = localStorage;
+const stores = createStores(zarn, localStorage);
 
-export const turnOutcomes = createTurnOutcomeLedger(storage);
-
-export const useAppStore = createAppStore({ zarn, storage, turnOutcomes });
+/**
+ * A feature store calls `userSwitch.register` once, next to its definition.
+ * @public
+ */
+export const userSwitch = stores.userSwitch;
+export const turnOutcomes = stores.turnOutcomes;
+export const useAppStore = stores.appStore;
+export const useHealthStore = stores.healthStore;
+export const useToastStore = stores.toastStore;
+export const { showToast } = useToastStore.getState();
 
 export const useAuthStore = createAuthStore({
   zarn,
   onUserChange(uid) {
-    if (uid) reconcileUserLocalState(storage, uid);
-    const { resetForUserSwitch, init } = useAppStore.getState();
-    resetForUserSwitch();
-    if (uid) void init();
-    // What a former user left unsaved is none of the next one's business.
-    else sessionStorage.clear();
+    void userSwitch.switchTo(uid);
+    // The next user must not see unsaved input of the previous one.
+    if (!uid) sessionStorage.clear();
   },
-  onDataDeleted: () => clearUserLocalState(storage),
+  onDataDeleted: () => userSwitch.clearUserLocalState(),
 });

@@ -41,10 +41,10 @@ it('answers approvals one at a time, then lets the turn go on', async () => {
 });
 
 it('asks again when an answer did not arrive', async () => {
-  const { core, state, id, waiting } = await openWaiting();
+  const { core, state, id, waiting, toast } = await openWaiting();
   core.onAnswer = () => Promise.reject(new Error('连接断开'));
   await state().resolveApproval('a', '本次允许');
-  expect([waiting(), state().resolvingApprovals, state().toast?.message]).toEqual([['a', 'b'], {}, '连接断开']);
+  expect([waiting(), state().resolvingApprovals, toast()?.message]).toEqual([['a', 'b'], {}, '连接断开']);
 
   const prompt: AskUserPrompt = { id: 'q', conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
   core.lastTurn(id).tell({ type: 'ask-user', prompt });

@@ -33,7 +33,7 @@ function questionsOf(run: ChatRun | undefined): { id: string }[] {
 }
 
 export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
-  const { zarn, get, set, user, runs, warn } = context;
+  const { zarn, get, set, user, runs, showToast, warn } = context;
 
   async function refreshQuestions(): Promise<void> {
     const { signal } = user;
@@ -95,7 +95,7 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   }
 
   function reopen(conversationId: string, error: unknown, fallback: string): void {
-    get().showToast(friendlyIpcErrorMessage(error, fallback));
+    showToast(friendlyIpcErrorMessage(error, fallback));
     const run = get().runs[conversationId];
     if (!run || !hasPendingHitlConfirmation(run)) return;
     const askUser = run.askUser && { ...run.askUser, status: 'pending' as const };

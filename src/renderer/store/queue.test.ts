@@ -83,12 +83,12 @@ it('stops a turn that is still being taken on for the entry that shall go first'
 });
 
 it('holds so many and no more, in the order the user gives them', async () => {
-  const { core, state, id, submit, waiting } = await openQueue();
+  const { core, state, id, submit, waiting, toast } = await openQueue();
   let accept = () => {};
   core.onSend = () => new Promise((resolve) => (accept = resolve));
   const texts = Array.from({ length: QUEUED_SENDS_MAX + 2 }, (_, index) => String(index));
   expect(submit(...texts).filter((isQueued) => !isQueued)).toHaveLength(1);
-  expect(state().toast?.message).toBe(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`);
+  expect(toast()?.message).toBe(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`);
 
   state().reorderQueuedSends(id, ['queue-4', 'unknown', 'queue-3']);
   expect(waiting().slice(0, 4)).toEqual(['3', '2', '1', '4']);

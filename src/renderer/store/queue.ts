@@ -27,7 +27,7 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
-export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts }: StoreContext): QueueSlice {
+export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, showToast }: StoreContext): QueueSlice {
   /** Entries that the user wants to go out as soon as the turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -66,7 +66,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts }
       const { conversationId } = entry;
       const queue = queueOf(conversationId);
       if (queue.length >= QUEUED_SENDS_MAX) {
-        get().showToast(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`, 3000);
+        showToast(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`, 3000);
         return false;
       }
       setQueue(conversationId, [...queue, entry]);

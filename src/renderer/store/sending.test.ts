@@ -209,11 +209,11 @@ describe('stopping', () => {
   });
 
   it('that fails says so, and the turn goes on', async () => {
-    const { core, state, id } = await openTask();
+    const { core, state, id, toast } = await openTask();
     core.onAbort = () => Promise.reject(new Error('智能体没有响应'));
     await state().sendMessage('数到一百万');
     await state().abortConversation();
-    expect(state().toast).toMatchObject({ message: '停止失败，任务仍在运行', detail: '智能体没有响应' });
+    expect(toast()).toMatchObject({ message: '停止失败，任务仍在运行', detail: '智能体没有响应' });
     expect(state().runs[id]?.status).toBe('running');
     core.lastTurn(id).tell({ type: 'done' });
     expect(state().runs[id]?.status).toBe('completed');

@@ -34,7 +34,8 @@ interface StagedTurn {
 }
 
 export function createSendingSlice(context: StoreContext): SendingSlice {
-  const { zarn, get, set, runs, bindings, bindConversation, stagedConversations, heldEvents, warn } = context;
+  const { zarn, get, set, runs, bindings, bindConversation, stagedConversations, heldEvents, showToast, warn } =
+    context;
 
   async function sendMessage(
     text: string,
@@ -147,7 +148,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       // The agent still works on the user's files, and he has to know.
       const current = get().runs[conversationId]!;
       runs.change(conversationId, { ...current, status: current.runId ? 'running' : 'submitting' });
-      get().showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
+      showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
     }
   }
 

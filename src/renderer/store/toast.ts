@@ -1,25 +1,25 @@
-import type { StoreContext } from './context.ts';
+import { create, type StoreApi, type UseBoundStore } from 'zustand';
 
 interface ToastOptions {
-  /** Shown when the pointer rests on the toast. */
+  /** Shown as a tooltip. */
   detail?: string;
 }
 
-export interface AppToast extends ToastOptions {
+interface AppToast extends ToastOptions {
   id: number;
   message: string;
   durationMs: number;
 }
 
-export interface ToastSlice {
+export interface ToastState {
   toast?: AppToast;
-  /** Takes the place of the one shown. */
+  /** Replaces the current toast. */
   showToast(message: string, durationMs?: number, options?: ToastOptions): void;
   clearToast(id: number): void;
 }
 
-export function createToastSlice({ get, set }: StoreContext): ToastSlice {
-  return {
+export function createToastStore(): UseBoundStore<StoreApi<ToastState>> {
+  return create<ToastState>()((set, get) => ({
     showToast(message, durationMs = 2000, options = {}) {
       const text = message.trim();
       if (text) set({ toast: { ...options, id: Date.now(), message: text, durationMs } });
@@ -27,5 +27,5 @@ export function createToastSlice({ get, set }: StoreContext): ToastSlice {
     clearToast(id) {
       if (get().toast?.id === id) set({ toast: undefined });
     },
-  };
+  }));
 }

@@ -1,14 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
-import { openTask } from './testing/open-window.ts';
-import { clearUserLocalState, reconcileUserLocalState } from './user-switch.ts';
+import { openTask, openWindow } from './testing/open-window.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 it('shows nothing to the next user that was begun for the one before', async () => {
-  const { core, state, storage, id } = await openTask();
-  expect(reconcileUserLocalState(storage, '1001')).toBe(true);
+  const { core, state, storage, userSwitch, id } = await openTask();
+  expect(userSwitch.reconcileUserLocalState('1001')).toBe(true);
   state().setModel('secret-model', id);
   state().setComposerDraft('new-task', '写给自己的话');
   core.addWorkspace('私人');
@@ -30,8 +29,8 @@ it('shows nothing to the next user that was begun for the one before', async () 
   core.lastTurn(running.id).tell({ type: 'delta', text: '半句话' });
   await vi.advanceTimersByTimeAsync(0);
 
-  expect(reconcileUserLocalState(storage, ' 1002 ')).toBe(true);
-  state().resetForUserSwitch();
+  expect(userSwitch.reconcileUserLocalState(' 1002 ')).toBe(true);
+  userSwitch.reset();
   const fresh = state();
   expect(fresh).toMatchObject({ conversations: [], workspaces: [], model: 'auto' });
   for (const open of opened) open();
@@ -47,8 +46,8 @@ it('shows nothing to the next user that was begun for the one before', async () 
 });
 
 it('keeps what belongs to the same user', async () => {
-  const { storage } = await openTask();
-  expect([' 1001', '1001 ', '', ' '].map((uid) => reconcileUserLocalState(storage, uid))).toEqual([
+  const { userSwitch } = await openTask();
+  expect([' 1001', '1001 ', '', ' '].map((uid) => userSwitch.reconcileUserLocalState(uid))).toEqual([
     true,
     false,
     false,
@@ -57,14 +56,9 @@ it('keeps what belongs to the same user', async () => {
 });
 
 it('goes on in the same folder when a user comes back after another, unless he had his data deleted', async () => {
-  const { core, state, storage } = await openTask();
+  const { core, state, userSwitch } = await openTask();
   const workspace = core.addWorkspace('季度报告');
-  const signIn = async (uid: string) => {
-    reconcileUserLocalState(storage, uid);
-    state().resetForUserSwitch();
-    await state().init();
-  };
-  await signIn('1001');
+  await userSwitch.switchTo('1001');
   await state().refreshWorkspaces();
   state().setWorkspace(workspace.id);
   const id = await state().newConversation('报告');
@@ -74,12 +68,36 @@ it('goes on in the same folder when a user comes back after another, unless he h
   };
   expect(await folderOfNextTurn()).toBe(workspace.id);
 
-  await signIn('1002');
-  await signIn('1001');
+  await userSwitch.switchTo('1002');
+  await userSwitch.switchTo('1001');
   expect(await folderOfNextTurn()).toBe(workspace.id);
 
-  clearUserLocalState(storage);
-  await signIn('1002');
-  await signIn('1001');
+  userSwitch.clearUserLocalState();
+  await userSwitch.switchTo('1002');
+  await userSwitch.switchTo('1001');
   expect(await folderOfNextTurn()).toBeUndefined();
+});
+
+it('initializes a store that registers after sign-in, and resets it on each switch', async () => {
+  const { userSwitch } = await openWindow();
+  const calls: string[] = [];
+  userSwitch.register({ reset: () => void calls.push('reset'), init: () => void calls.push('init') });
+  await userSwitch.switchTo(undefined);
+  await userSwitch.switchTo('1002');
+  expect(calls).toEqual(['init', 'reset', 'reset', 'init']);
+});
+
+it('swaps and deletes the storage keys of a store that is not loaded in this window', async () => {
+  const { core, storage, userSwitch } = await openWindow();
+  await userSwitch.switchTo('1001');
+  userSwitch.register({ storageKeys: ['zarn.feature'] });
+  storage.setItem('zarn.feature', 'private');
+
+  const { userSwitch: reloaded } = await openWindow(core, storage);
+  await reloaded.switchTo('1002');
+  expect(storage.getItem('zarn.feature')).toBeNull();
+  await reloaded.switchTo('1001');
+  expect(storage.getItem('zarn.feature')).toBe('private');
+  reloaded.clearUserLocalState();
+  expect(storage.getItem('zarn.feature')).toBeNull();
 });

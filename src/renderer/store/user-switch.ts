@@ -1,47 +1,85 @@
-import { SESSION_RUN_OUTCOME_KEY } from '../chat-model/turn-outcomes.ts';
-import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
-import { MODEL_KEY } from './models.ts';
+import { CurrentUser } from './current-user.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
-import { ROUND_COST_STORAGE_KEY } from './round-costs.ts';
-import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
-import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 
 const LAST_UID_KEY = 'zarn.last-uid';
+/** Lists every storage key ever registered, so that a switch also covers stores that are not loaded in this window. */
+const USER_KEYS_KEY = 'zarn.user-keys';
 
-/** What the page keeps for the signed-in user and no other may see. */
-const USER_KEYS = [
-  CONVERSATION_BINDINGS_KEY,
-  WORKSPACE_CHOICE_KEY,
-  MODEL_KEY,
-  ROUND_COST_STORAGE_KEY,
-  SESSION_RUN_OUTCOME_KEY,
-  UNSENT_TEXTS_KEY,
-];
+/** What a store has to do when the signed-in user changes. */
+export interface UserStore {
+  /** Storage keys that hold the user's data. They are swapped on a user switch and removed when the data is deleted. */
+  storageKeys?: readonly string[];
+  /** Drops the previous user's state. */
+  reset?(): void;
+  /** Loads the user's state after sign-in, or on registration if a user is already signed in. Must not reject. */
+  init?(): void | Promise<void>;
+}
 
-/**
- * Hands the page's storage to the user who has signed in. What it holds for another is put aside until he comes back:
- * his tasks would run in other folders without it. Answers whether the user is another one.
- */
-export function reconcileUserLocalState(storage: PageStorage, uid: string): boolean {
-  const user = uid.trim();
-  const last = readStored(storage, LAST_UID_KEY);
-  if (!user || last === user) return false;
-  for (const key of USER_KEYS) {
-    move(storage, key, `${key}@${last}`);
-    move(storage, `${key}@${user}`, key);
+export class UserSwitch {
+  readonly user = new CurrentUser();
+  readonly #storage: PageStorage;
+  readonly #stores: UserStore[] = [];
+  #isSignedIn = false;
+
+  constructor(storage: PageStorage) {
+    this.#storage = storage;
   }
-  writeStored(storage, LAST_UID_KEY, user);
-  return true;
-}
 
-/** For a user who had his data deleted. */
-export function clearUserLocalState(storage: PageStorage): void {
-  for (const key of USER_KEYS) storage.removeItem(key);
-}
+  register(store: UserStore): void {
+    this.#stores.push(store);
+    if (store.storageKeys) writeStored(this.#storage, USER_KEYS_KEY, this.#userKeys());
+    if (this.#isSignedIn) void store.init?.();
+  }
 
-function move(storage: PageStorage, from: string, to: string): void {
-  const text = storage.getItem(from);
-  if (text === null) return;
-  storage.removeItem(from);
-  storage.setItem(to, text);
+  /** Pass undefined for a sign-out. */
+  async switchTo(uid: string | undefined): Promise<void> {
+    if (uid) this.reconcileUserLocalState(uid);
+    this.reset();
+    if (uid) await this.init();
+  }
+
+  reset(): void {
+    this.#isSignedIn = false;
+    this.user.leave();
+    for (const store of this.#stores) store.reset?.();
+  }
+
+  async init(): Promise<void> {
+    this.#isSignedIn = true;
+    await Promise.all(this.#stores.map((store) => store.init?.()));
+  }
+
+  /**
+   * Swaps in the stored data of `uid` and returns whether the user changed. The previous user's data is set aside
+   * rather than deleted, because without it their tasks would run in the wrong folders when they return.
+   */
+  reconcileUserLocalState(uid: string): boolean {
+    const user = uid.trim();
+    const last = readStored(this.#storage, LAST_UID_KEY);
+    if (!user || last === user) return false;
+    for (const key of this.#userKeys()) {
+      this.#move(key, `${key}@${last}`);
+      this.#move(`${key}@${user}`, key);
+    }
+    writeStored(this.#storage, LAST_UID_KEY, user);
+    return true;
+  }
+
+  /** Removes the stored data of the user who signed in last. */
+  clearUserLocalState(): void {
+    for (const key of this.#userKeys()) this.#storage.removeItem(key);
+  }
+
+  #userKeys(): string[] {
+    const stored = readStored(this.#storage, USER_KEYS_KEY);
+    const recorded: string[] = Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : [];
+    return [...new Set([...recorded, ...this.#stores.flatMap((store) => store.storageKeys ?? [])])];
+  }
+
+  #move(from: string, to: string): void {
+    const text = this.#storage.getItem(from);
+    if (text === null) return;
+    this.#storage.removeItem(from);
+    this.#storage.setItem(to, text);
+  }
 }

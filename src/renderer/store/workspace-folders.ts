@@ -1,5 +1,5 @@
 import type { Conversation } from '#shared/chat/chat';
-import { delay } from '#shared/lib/async';
+import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 
 /** A folder on a network drive may not answer for long. */
@@ -19,7 +19,7 @@ export interface WorkspaceFoldersSlice {
 }
 
 export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFoldersSlice {
-  const { zarn, get, set } = context;
+  const { zarn, get, set, showToast } = context;
 
   function forgetMissingFolder(workspaceId: string): void {
     if (get().workspaceFolderMissing?.workspaceId === workspaceId) set({ workspaceFolderMissing: undefined });
@@ -63,7 +63,7 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
     async recreateWorkspaceFolder(workspaceId) {
       const isThere = await zarn.workspaces.ensureHostDir(workspaceId).catch(() => false);
       if (isThere) forgetMissingFolder(workspaceId);
-      get().showToast(isThere ? '工作空间目录已重新创建' : '重新创建目录失败，请检查路径或权限', 2200);
+      showToast(isThere ? '工作空间目录已重新创建' : '重新创建目录失败，请检查路径或权限', 2200);
       return isThere;
     },
   };
@@ -72,5 +72,5 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
 /** Only a definite answer counts: a failed or slow check is no reason to hold the user up. */
 export async function isFolderMissing({ zarn }: Pick<StoreContext, 'zarn'>, workspaceId: string): Promise<boolean> {
   const isThere = zarn.workspaces.pathExists(workspaceId).catch(() => true);
-  return !(await Promise.race([isThere, delay(FOLDER_CHECK_TIMEOUT_MS).then(() => true)]));
+  return !(await withTimeout(isThere, FOLDER_CHECK_TIMEOUT_MS, () => true));
 }

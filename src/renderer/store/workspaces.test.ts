@@ -49,7 +49,7 @@ it.each([
   ['等待超时', '移除超时：该工作空间可能正在被任务占用，请稍后重试', false],
   ['等待超时', '', true],
 ])('tells what a removal came to: %s', async (failure, said, isGone) => {
-  const { core, state, first } = await openWorkspaces();
+  const { core, state, first, toast } = await openWorkspaces();
   core.onRemoveWorkspace = () => {
     if (isGone) core.workspaces.shift();
     throw new Error(failure);
@@ -58,7 +58,7 @@ it.each([
   if (said) await expect(outcome).rejects.toThrow(said);
   else await outcome;
   expect(state().workspaces).toHaveLength(said ? 2 : 1);
-  expect(state().toast?.message).toBe(isGone ? '已从列表移除，任务清理仍在后台进行' : undefined);
+  expect(toast()?.message).toBe(isGone ? '已从列表移除，任务清理仍在后台进行' : undefined);
 });
 
 it('makes a free name of one that is taken', () => {

@@ -1,6 +1,6 @@
 import type { Workspace } from '#shared/files/workspace';
-import { delay, singleFlight } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
+import { singleFlight, throwTimeout, withTimeout } from '#shared/lib/async';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
@@ -27,7 +27,7 @@ export interface WorkspacesSlice extends WorkspaceChoice {
   removeWorkspace(workspaceId: string): Promise<void>;
 }
 
-export function createWorkspacesSlice({ zarn, storage, get, set, user }: StoreContext): WorkspacesSlice {
+export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast }: StoreContext): WorkspacesSlice {
   const refresh = user.own(() => singleFlight(readWorkspaces));
 
   async function readWorkspaces(): Promise<void> {
@@ -80,7 +80,7 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user }: StoreCo
     } catch (error) {
       const workspaceError = friendlyIpcErrorMessage(error, '工作空间创建失败');
       set({ workspaceError });
-      throw new Error(workspaceError, { cause: error });
+      throw Object.assign(new Error(workspaceError, { cause: error }), { code: errorCode(error) });
     }
   }
 
@@ -105,7 +105,7 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user }: StoreCo
     const recentWorkspaceIds = state.recentWorkspaceIds.filter((id) => id !== workspaceId);
     choose({ selectedWorkspaceId: state.selectedWorkspaceId, recentWorkspaceIds });
     if (state.selectedWorkspaceId === workspaceId) replaceSelection();
-    if (isCleaningUp) state.showToast('已从列表移除，任务清理仍在后台进行', 2400);
+    if (isCleaningUp) showToast('已从列表移除，任务清理仍在后台进行', 2400);
     // A task that can't be deleted comes back into the list.
     const deletion = state.deleteConversations(tasks).catch(() => undefined);
     void deletion.then(() => state.refreshConversations());
@@ -114,8 +114,7 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user }: StoreCo
   /** Answers true when the core has not finished yet, but the workspace is off its list. */
   async function unregister(workspaceId: string): Promise<boolean> {
     try {
-      const isTooLate = delay(REMOVE_TIMEOUT_MS).then(() => Promise.reject(new Error('超时')));
-      await Promise.race([zarn.workspaces.remove(workspaceId), isTooLate]);
+      await withTimeout(zarn.workspaces.remove(workspaceId), REMOVE_TIMEOUT_MS, throwTimeout('超时'));
       return false;
     } catch (error) {
       const text = errorMessage(error);

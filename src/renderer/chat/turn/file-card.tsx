@@ -1,7 +1,7 @@
 import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type LucideIcon } from 'lucide-react';
 import type { FileBlock } from '#shared/chat/chat';
 import { zarn } from '../../bridge/zarn.ts';
-import { useAppStore } from '../../store/index.ts';
+import { showToast } from '../../store/index.ts';
 import { isWebAddress } from '../markdown/links.ts';
 import styles from './file-card.module.css';
 
@@ -13,7 +13,7 @@ const ICONS: [LucideIcon, RegExp][] = [
   [FileText, /\.(?:docx?|pdf|md|txt|pptx?|rtf|wps)$/i],
 ];
 
-/** A file that the agent hands over. */
+/** A file delivered by the agent. */
 export function FileCard({ file }: { file: FileBlock }) {
   const target = file.url ?? '';
   const name = file.name || target.split(/[\\/]/).at(-1) || '文件';
@@ -23,7 +23,7 @@ export function FileCard({ file }: { file: FileBlock }) {
     try {
       await (isWebAddress(target) ? zarn.app.openExternal(target) : zarn.files.openPath(target));
     } catch {
-      useAppStore.getState().showToast('文件已被重命名或删除', 2400);
+      showToast('文件已被重命名或删除', 2400);
     }
   }
 

@@ -1,6 +1,5 @@
 import { createBridgeClient } from '../../bridge/client.ts';
-import { createTurnOutcomeLedger } from '../../chat-model/turn-outcomes.ts';
-import { createAppStore } from '../app-store.ts';
+import { createStores } from '../create-stores.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { ScriptedCore } from './scripted-core.ts';
 
@@ -15,10 +14,15 @@ function createMemoryStorage(): PageStorage {
 
 /** The store of a window in front of a core; a second one over both is the window after a reload. */
 export async function openWindow(core = new ScriptedCore(), storage = createMemoryStorage()) {
-  const turnOutcomes = createTurnOutcomeLedger(storage);
-  const store = createAppStore({ zarn: createBridgeClient(core.zarn), storage, turnOutcomes });
-  await store.getState().init();
-  return { core, storage, store, turnOutcomes, state: store.getState };
+  const {
+    appStore: store,
+    toastStore,
+    turnOutcomes,
+    userSwitch,
+  } = createStores(createBridgeClient(core.zarn), storage);
+  await userSwitch.init();
+  const toast = () => toastStore.getState().toast;
+  return { core, storage, store, turnOutcomes, userSwitch, toast, state: store.getState };
 }
 
 /** The same with one task, opened. */

@@ -1,0 +1,37 @@
+import type { ComponentType } from 'react';
+import type { PageLink } from '../sidebar/page-links.tsx';
+import { lazyPage } from '../ui/lazy-page.ts';
+
+interface PageDefinition {
+  /** Route pattern. It must have no parameters if the page has a sidebar entry. */
+  path: string;
+  load(): Promise<ComponentType>;
+  sidebar?: Omit<PageLink, 'path'>;
+  /** Loads the code when the window is idle after sign-in, instead of on the first visit. */
+  preload?: boolean;
+}
+
+/** The pages inside the frame, in sidebar order. The home page is not listed because it is part of the initial bundle. */
+const DEFINITIONS: PageDefinition[] = [
+  { path: '/chat/:id', load: async () => (await import('../chat/chat-page.tsx')).ChatPage, preload: true },
+];
+
+export const PAGES = DEFINITIONS.map((definition) => {
+  const [Page, load] = lazyPage(definition.load);
+  return { ...definition, Page, load };
+});
+
+export const PAGE_LINKS: PageLink[] = PAGES.flatMap(({ path, sidebar }) => (sidebar ? [{ path, ...sidebar }] : []));
+
+/** Opens as a dialog over the current page, so it has no route. */
+const [SettingsPage, loadSettingsPage] = lazyPage(
+  async () => (await import('../settings/settings-page.tsx')).SettingsPage,
+);
+export { SettingsPage };
+
+export function preloadPages(): void {
+  requestIdleCallback(() => {
+    for (const { preload, load } of PAGES) if (preload) void load();
+    void loadSettingsPage();
+  });
+}
