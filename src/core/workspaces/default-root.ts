@@ -3,6 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type Log, formatError, writeFileAtomic } from '#core/base';
+import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
 
@@ -20,15 +21,7 @@ async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
     await writeFile(probe, 'ok');
     await rm(probe, { force: true });
   };
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`创建目录超时（${timeoutMs}ms）: ${folder}`)), timeoutMs);
-  });
-  try {
-    await Promise.race([make(), limit]);
-  } finally {
-    clearTimeout(timer);
-  }
+  await withTimeout(make(), timeoutMs, throwTimeout(`创建目录超时（${timeoutMs}ms）: ${folder}`));
 }
 
 export interface DefaultRootDeps {

@@ -84,8 +84,8 @@ export async function findWorkspaceFileByBasename(
       if (found) return folders.path.join(dir, found.name);
       if (depth === MAX_BASENAME_DEPTH) continue;
       for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-        const isWorthwhile = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
-        if (isWorthwhile) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
+        const shouldVisit = queue.length <= MAX_BASENAME_DIRS && !SKIP_DIR_NAMES.has(name.toLowerCase());
+        if (shouldVisit) queue.push({ dir: folders.path.join(dir, name), depth: depth + 1 });
       }
     }
   }

@@ -8,11 +8,11 @@ import { WorkspaceService } from './workspace-service.ts';
 
 let home: string;
 let workspaces: WorkspaceService;
-const said: string[] = [];
+const logged: string[] = [];
 const log = {
-  info: (message: string) => said.push(message),
-  warn: (message: string) => said.push(message),
-  error: (message: string) => said.push(message),
+  info: (message: string) => logged.push(message),
+  warn: (message: string) => logged.push(message),
+  error: (message: string) => logged.push(message),
   writeAudit: () => {},
 };
 
@@ -77,8 +77,8 @@ test('finishes an interrupted removal at the next sign-in', async () => {
 test('reports a corrupt registry once and recovers', async () => {
   await mkdir(join(home, 'data'));
   await writeFile(join(home, 'data', 'workspaces.json'), '[{"id": "ws-1", "na');
-  const answers = await Promise.allSettled([workspaces.list(), workspaces.list(), workspaces.list()]);
-  expect(answers.flatMap((answer) => (answer.status === 'rejected' ? [String(answer.reason)] : []))).toEqual([
+  const results = await Promise.allSettled([workspaces.list(), workspaces.list(), workspaces.list()]);
+  expect(results.flatMap((result) => (result.status === 'rejected' ? [String(result.reason)] : []))).toEqual([
     expect.stringContaining('工作空间列表已损坏'),
   ]);
   await workspaces.create('新的');

@@ -11,17 +11,24 @@ import {
   setAside,
   writeFileAtomic,
 } from '#core/base';
-import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace, isSystemCronWorkspace } from '#shared/files/workspace';
+import {
+  DEFAULT_TASK_WORKSPACE_NAME,
+  WORKSPACE_ALREADY_REGISTERED,
+  type Workspace,
+  isSystemCronWorkspace,
+} from '#shared/files/workspace';
 import { normalizeWorkspaceName, sameWorkspaceName } from '#shared/files/workspace-names';
-import { SerialQueue, delay } from '#shared/lib/async';
+import { SerialQueue, withTimeout } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import type { Platform } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot } from './default-root.ts';
 import type { FolderGuard } from './guard/folder-guard.ts';
 import { FolderRules, formatCronWorkspaceName, formatTaskFolder, windowsToRuntimeHost } from './paths.ts';
 
-const REMOVE_ANSWER_MS = 3000;
+const REMOVE_WAIT_MS = 3000;
 /** Suffix of a folder that is being deleted. */
 const REMOVED = /\.removed-[0-9a-f]{8}$/;
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures', 'Videos', 'Music'];
@@ -124,7 +131,7 @@ export class WorkspaceService implements UserArea {
       : this.#folders.path.join(await this.#defaultRoot.ensure(), name);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
-      throw new Error('该文件夹已是工作空间');
+      throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);
     }
 
     const id = this.#folders.workspaceId(folder);
@@ -222,7 +229,7 @@ export class WorkspaceService implements UserArea {
       this.#deps.log.info(`[workspace] 移除登记但保留磁盘目录（用户登记的既有目录）: ${removed.hostPath}`);
       return;
     }
-    await Promise.race([this.#deleteFolder(removed.hostPath), delay(REMOVE_ANSWER_MS)]);
+    await withTimeout(this.#deleteFolder(removed.hostPath), REMOVE_WAIT_MS, () => undefined);
   }
 
   /** Removes the auto-created task folders when a user deletes their local data. */
@@ -269,10 +276,8 @@ export class WorkspaceService implements UserArea {
     const file = this.#registryFile(baseDir);
     const text = await readTextFile(file);
     if (text === undefined) return [];
-    let stored: unknown;
-    try {
-      stored = JSON.parse(text);
-    } catch {
+    const stored = parseJson(text);
+    if (stored === undefined) {
       // Back up the corrupt file and report it once. Later loads start with an empty list.
       const kept = await setAside(file).catch((error: unknown) => {
         if (isMissing(error)) return undefined;
@@ -324,9 +329,9 @@ export class WorkspaceService implements UserArea {
       if (!(await this.#isFolder(folder))) return;
       await this.#deps.guard.unlock(folder, { force: true });
       // Rename first, so that a new workspace of the same name isn't caught by the deletion.
-      const doomed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
-      await rename(folder, doomed);
-      await rm(doomed, { recursive: true, force: true });
+      const renamed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
+      await rename(folder, renamed);
+      await rm(renamed, { recursive: true, force: true });
     } catch (error) {
       if (isMissing(error)) return;
       this.#deps.log.warn(

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useNavigate, useParams } from 'react-router-dom';
-import { Composer } from '../composer/composer.tsx';
+import { ChatInput } from '../composer/chat-input.tsx';
 import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -51,7 +51,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
       </header>
       <Messages conversationId={conversationId} isOpening={isOpening} />
       <footer className={styles.foot}>
-        <Composer conversationId={conversationId} />
+        <ChatInput conversationId={conversationId} />
       </footer>
     </div>
   );

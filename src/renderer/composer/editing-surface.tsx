@@ -1,5 +1,5 @@
 import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands';
-import { EditorView, keymap, placeholder as shownWhenEmpty } from '@codemirror/view';
+import { EditorView, keymap, placeholder as placeholderExtension } from '@codemirror/view';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import styles from './editing-surface.module.css';
 
@@ -23,7 +23,7 @@ interface EditingSurfaceProps {
 export function EditingSurface({ text, label, placeholder, onChange, onSubmit }: EditingSurfaceProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(null);
-  const tellChange = useEffectEvent(onChange);
+  const notifyChange = useEffectEvent(onChange);
   const submit = useEffectEvent(onSubmit);
 
   const pressEnter = useEffectEvent((event: KeyboardEvent, view: EditorView): boolean => {
@@ -42,12 +42,12 @@ export function EditingSurface({ text, label, placeholder, onChange, onSubmit }:
         extensions: [
           EditorView.domEventHandlers({ keydown: (event, view) => event.key === 'Enter' && pressEnter(event, view) }),
           EditorView.updateListener.of(({ docChanged, state }) => {
-            if (docChanged) tellChange(state.doc.toString());
+            if (docChanged) notifyChange(state.doc.toString());
           }),
           history(),
           keymap.of([...historyKeymap, ...standardKeymap]),
           EditorView.lineWrapping,
-          shownWhenEmpty(placeholder),
+          placeholderExtension(placeholder),
           EditorView.contentAttributes.of({ 'aria-label': label, 'data-testid': 'composer-input' }),
         ],
       }),

@@ -11,8 +11,8 @@ function createComposerEntry(conversationId: string, text: string): ComposerEntr
 /** Keeps the draft if the queue is full. */
 export function enqueueFromComposer(conversationId: string, text: string): void {
   const { enqueueQueuedSend, setComposerDraft } = useAppStore.getState();
-  const isTaken = enqueueQueuedSend(createComposerEntry(conversationId, text));
-  if (isTaken) setComposerDraft(composerDraftKey(conversationId), '');
+  const isQueued = enqueueQueuedSend(createComposerEntry(conversationId, text));
+  if (isQueued) setComposerDraft(composerDraftKey(conversationId), '');
 }
 
 /** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
@@ -31,7 +31,7 @@ function restoreComposerAfterReject(conversationId: string, firstText: string): 
   const { queuedSends, composerDrafts } = useAppStore.getState();
   const queuedTexts = (queuedSends[conversationId] ?? []).map(({ text }) => text);
   const written = [firstText, ...queuedTexts, composerDrafts[composerDraftKey(conversationId)]];
-  putBack(composerDraftKey(undefined), written.filter(Boolean).join('\n'));
+  prependToDraft(composerDraftKey(undefined), written.filter(Boolean).join('\n'));
 }
 
 /** Does nothing if the entry has already been sent. */
@@ -39,12 +39,12 @@ export function restoreQueuedEntry({ conversationId, id, text }: ComposerEntry):
   const { queuedSends, removeQueuedSend } = useAppStore.getState();
   if (!queuedSends[conversationId]?.some((entry) => entry.id === id)) return;
   removeQueuedSend(conversationId, id);
-  putBack(composerDraftKey(conversationId), text);
+  prependToDraft(composerDraftKey(conversationId), text);
 }
 
 /** Puts the text on its own line before the current draft. */
-function putBack(draftKey: string, text: string): void {
+function prependToDraft(draftKey: string, text: string): void {
   const { composerDrafts, setComposerDraft } = useAppStore.getState();
-  const begun = composerDrafts[draftKey] ?? '';
-  setComposerDraft(draftKey, begun.trim() ? `${text}\n${begun}` : text);
+  const current = composerDrafts[draftKey] ?? '';
+  setComposerDraft(draftKey, current.trim() ? `${text}\n${current}` : text);
 }

@@ -123,8 +123,8 @@ function fitPage(surface: HTMLElement, page: PageLink): () => void {
 }
 
 function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, page: PageLink): () => void {
-  const ending = new AbortController();
-  const { signal } = ending;
+  const controller = new AbortController();
+  const { signal } = controller;
   const on = <K extends keyof HTMLElementEventMap>(
     element: HTMLElement,
     types: K[],
@@ -172,6 +172,6 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
 
   return () => {
     scroller.stop();
-    ending.abort();
+    controller.abort();
   };
 }

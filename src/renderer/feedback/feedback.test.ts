@@ -14,8 +14,8 @@ test.each([
   [0, [pdf, large], [], '单张图片不能超过 10MB'],
   [1, [png, pasted], ['a.png', '粘贴图片-3.jpg'], ''],
 ])('with %i images attached, filters %o', (attached, files, names, refusal) => {
-  const answer = acceptFiles(files, attached);
-  expect([answer.accepted.map(({ name }) => name), answer.refusal]).toEqual([names, refusal]);
+  const result = acceptFiles(files, attached);
+  expect([result.accepted.map(({ name }) => name), result.refusal]).toEqual([names, refusal]);
 });
 
 test.each([

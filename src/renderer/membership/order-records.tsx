@@ -9,7 +9,7 @@ import styles from './membership-modal.module.css';
 
 const PAGE_SIZE = 20;
 
-interface Answered {
+interface LoadResult {
   /** The request that produced this result. */
   request?: object;
   records: OrderRecord[];
@@ -20,20 +20,19 @@ interface Answered {
 /** The history of point credits and charges, newest first. */
 export function OrderRecords() {
   const [request, setRequest] = useState({ pageNo: 1 });
-  const [{ request: answered, records, total, failure }, setAnswered] = useState<Answered>({ records: [] });
-  const isLoading = answered !== request;
+  const [{ request: settledRequest, records, total, failure }, setResult] = useState<LoadResult>({ records: [] });
+  const isLoading = settledRequest !== request;
 
   useEffect(() => {
     const { pageNo } = request;
     zarn.billing.getOrderRecords(pageNo, PAGE_SIZE, 'membership').then(
       (page) =>
-        setAnswered((known) => ({
+        setResult((known) => ({
           request,
           records: [...known.records.slice(0, (pageNo - 1) * PAGE_SIZE), ...page.records],
           total: page.total,
         })),
-      (error: unknown) =>
-        setAnswered((known) => ({ ...known, request, failure: errorMessage(error) || '查询明细失败' })),
+      (error: unknown) => setResult((known) => ({ ...known, request, failure: errorMessage(error) || '查询明细失败' })),
     );
   }, [request]);
 

@@ -33,8 +33,8 @@ export function ApplicationSettings() {
 
   async function toggleAutoLaunch(enabled: boolean) {
     showAutoLaunch(enabled);
-    const answer = await zarn.app.setAutoLaunch(enabled).catch(() => undefined);
-    if (!answer?.ok) showAutoLaunch(await zarn.app.getAutoLaunch().catch(() => !enabled));
+    const result = await zarn.app.setAutoLaunch(enabled).catch(() => undefined);
+    if (!result?.ok) showAutoLaunch(await zarn.app.getAutoLaunch().catch(() => !enabled));
   }
 
   function toggleTelemetry(enabled: boolean) {

@@ -1,4 +1,5 @@
 import type { ModelConfig, ModelConfigInput, ModelOption } from '#shared/agent/runtime';
+import { parseJson } from '#shared/lib/json';
 
 /** Form state of the model service settings. */
 export interface ModelForm {
@@ -55,10 +56,8 @@ export function keepsKey(apiBase: string, stored: ModelConfig): boolean {
 
 function checkHeaders(text: string): string {
   if (!text) return '';
-  let headers: unknown;
-  try {
-    headers = JSON.parse(text);
-  } catch {
+  const headers = parseJson(text);
+  if (headers === undefined) {
     throw new Error('自定义 Header 不是合法 JSON，示例：{"Accept":"text/event-stream"}');
   }
   if (typeof headers !== 'object' || headers === null || Array.isArray(headers)) {

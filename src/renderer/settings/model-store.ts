@@ -29,13 +29,13 @@ export async function saveModels(
   const service = toServiceConfig(form, stored);
   const { models, defaultModel } = toCatalog(form);
   if (defaultModel !== stored.modelName && !(await askConsent())) return false;
-  accept(await zarn.models.setCatalog(models, defaultModel), '保存失败');
+  assertOk(await zarn.models.setCatalog(models, defaultModel), '保存失败');
   const modelName = defaultModel ?? (await zarn.models.getDefault().catch(() => ''));
   if (!modelName || modelName === 'auto') throw new Error('请先配置默认模型');
-  accept(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName }), '模型服务配置保存失败');
+  assertOk(await zarn.rezuvevoviz.setModelConfig({ ...service, modelName }), '模型服务配置保存失败');
   return true;
 }
 
-function accept(result: Result, otherwise: string): void {
-  if (!result.ok) throw new Error(result.error || otherwise);
+function assertOk(result: Result, fallbackMessage: string): void {
+  if (!result.ok) throw new Error(result.error || fallbackMessage);
 }

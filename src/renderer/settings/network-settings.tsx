@@ -42,9 +42,9 @@ export function NetworkSettings() {
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    const refusal = form!.mode === 'manual' ? refusalOf(form!.address) : '';
-    setAddressError(refusal);
-    if (refusal || (restartsAgent(form!, stored!) && !(await askConsent()))) return;
+    const problem = form!.mode === 'manual' ? validateAddress(form!.address) : '';
+    setAddressError(problem);
+    if (problem || (restartsAgent(form!, stored!) && !(await askConsent()))) return;
     await run(async () => {
       const result = await zarn.network.setAppProxyConfig(toInput(form!));
       if (!result.ok) throw new Error(result.error || '保存失败');
@@ -118,7 +118,7 @@ export function NetworkSettings() {
 }
 
 /** Returns the validation error for a proxy address, or an empty string if it is valid. */
-function refusalOf(address: string): string {
+function validateAddress(address: string): string {
   try {
     parseManualProxyAddress(address);
     return '';

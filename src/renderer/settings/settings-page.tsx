@@ -6,12 +6,12 @@ import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { UpdateBadge } from '../updates/update-badge.tsx';
 import { AboutSettings } from './about-settings.tsx';
-import { ComputerSettings } from './computer-settings.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { NetworkSettings } from './network-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
 import { SandboxSecuritySettings } from './sandbox-settings.tsx';
+import { SystemSettings } from './system-settings.tsx';
 import styles from './settings-page.module.css';
 
 interface Section {
@@ -25,7 +25,7 @@ interface Section {
 const PREFERENCES: Section = { title: 'settings.preferences', icon: Palette, page: PreferenceSettings };
 const SECTIONS: Section[] = [
   PREFERENCES,
-  { title: 'settings.computer', icon: Monitor, page: ComputerSettings },
+  { title: 'settings.computer', icon: Monitor, page: SystemSettings },
   { title: 'settings.models', icon: Sparkles, page: ModelSettings },
   { title: 'settings.network', icon: Globe, page: NetworkSettings },
   { title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },

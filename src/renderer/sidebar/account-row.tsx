@@ -8,15 +8,15 @@ import { UserAvatar } from '../ui/avatar.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
 import { UpdateBadge } from '../updates/update-badge.tsx';
 import { useUpdateState } from '../updates/use-update-state.ts';
-import { LogoutDialog } from './logout-dialog.tsx';
+import { LogoutConfirmDialog } from './logout-confirm-dialog.tsx';
 import styles from './account-row.module.css';
 
 export function AccountRow({ onSettings }: { onSettings(): void }) {
   const user = useAuthStore(({ status }) => (status?.phase === 'authenticated' ? status.session.user : undefined));
   const billing = useBillingSnapshot();
   // The badge is redundant while the update notice is shown.
-  const isUpdateTold = useUpdateState()?.notice === 'available';
-  const [isLeaving, setLeaving] = useState(false);
+  const isUpdateNoticeShown = useUpdateState()?.notice === 'available';
+  const [isLogoutOpen, setLogoutOpen] = useState(false);
   const name = (user?.displayName ?? user?.nickname)?.trim() || '我的账号';
   return (
     <div className={styles.row}>
@@ -41,15 +41,15 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
           设置
         </MenuItem>
         <MenuSeparator />
-        <MenuItem icon={<LogOut />} onSelect={() => setLeaving(true)}>
+        <MenuItem icon={<LogOut />} onSelect={() => setLogoutOpen(true)}>
           退出登录
         </MenuItem>
       </Menu>
       <button type="button" className={styles.settings} aria-label="设置" title="设置" onClick={onSettings}>
         <Settings />
-        {!isUpdateTold && <UpdateBadge />}
+        {!isUpdateNoticeShown && <UpdateBadge />}
       </button>
-      {isLeaving && <LogoutDialog onClose={() => setLeaving(false)} />}
+      {isLogoutOpen && <LogoutConfirmDialog onClose={() => setLogoutOpen(false)} />}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import type { Conversation } from '#shared/chat/chat';
 import { NoticeModal } from '../ui/notice-modal.tsx';
+import { ConversationSelectionDeleteDialog } from './conversation-selection-delete-dialog.tsx';
 import { TaskRenameDialog } from './task-rename-dialog.tsx';
-import { TasksDeleteDialog } from './tasks-delete-dialog.tsx';
 import { WorkspaceRemoveDialog } from './workspace-remove-dialog.tsx';
 
 export type SidebarDialog =
@@ -20,7 +20,7 @@ export function SidebarDialogs({ dialog, onClose }: SidebarDialogsProps) {
     case 'rename':
       return <TaskRenameDialog task={dialog.task} onClose={onClose} />;
     case 'delete':
-      return <TasksDeleteDialog tasks={dialog.tasks} onClose={onClose} />;
+      return <ConversationSelectionDeleteDialog tasks={dialog.tasks} onClose={onClose} />;
     case 'remove-workspace':
       return (
         <WorkspaceRemoveDialog

@@ -4,10 +4,10 @@ import { type ComponentType, createElement, lazy, useState } from 'react';
 export function lazyPage<P extends object>(load: () => Promise<ComponentType<P>>) {
   let loaded: ComponentType<P> | undefined;
   const fetchPage = async () => ({ default: (loaded ??= await load()) });
-  const LatePage: ComponentType<P> = lazy(fetchPage);
+  const LazyComponent: ComponentType<P> = lazy(fetchPage);
   function Page(props: P) {
-    const [Drawn] = useState(() => loaded ?? LatePage);
-    return createElement(Drawn, props);
+    const [Component] = useState(() => loaded ?? LazyComponent);
+    return createElement(Component, props);
   }
   return [Page, fetchPage] as const;
 }

@@ -34,8 +34,8 @@ export function UpdateCardModal({ state, onClose }: UpdateCardModalProps) {
   const perform = (operation: () => Promise<unknown>) => void run(operation, UPDATE_ERROR_MESSAGES.unknown);
   const proceed = (operation: () => Promise<Result>) =>
     perform(async () => {
-      const answer = await operation();
-      if (!answer.ok) throw new Error(answer.error);
+      const result = await operation();
+      if (!result.ok) throw new Error(result.error);
     });
 
   async function act() {

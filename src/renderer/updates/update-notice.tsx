@@ -25,13 +25,13 @@ export function UpdateNotice() {
 }
 
 function Notice({ state, isOpen, onOpen }: { state: UpdateState; isOpen: boolean; onOpen(): void }) {
-  const isUnderWay = isOpen || state.status === 'downloading' || state.installReady || state.forced;
+  const staysVisible = isOpen || state.status === 'downloading' || state.installReady || state.forced;
 
   useEffect(() => {
-    if (isUnderWay) return;
+    if (staysVisible) return;
     const timer = setTimeout(() => void zarn.app.dismissUpdate(), CARD_AUTO_HIDE_MS);
     return () => clearTimeout(timer);
-  }, [isUnderWay]);
+  }, [staysVisible]);
 
   return (
     <div className={styles.notice} role="status">

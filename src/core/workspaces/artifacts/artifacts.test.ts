@@ -60,7 +60,7 @@ async function stop(): Promise<void> {
 
 const file = (url: string): FileBlock => ({ type: 'file', url });
 
-function converse(id: string, files: FileBlock[], updatedAt = 1): void {
+function setConversation(id: string, files: FileBlock[], updatedAt = 1): void {
   const rest = conversations.filter((conversation) => conversation.id !== id);
   conversations = [...rest, { id, title: `${id} 的标题`, createdAt: 1, updatedAt }];
   const message = { conversationId: id, createdAt: 1 };
@@ -91,7 +91,7 @@ async function write(...names: string[]): Promise<void> {
 test('lists each file once, follows moved files and omits missing ones', async () => {
   await write('asked.txt', 'a.md', 'sub/b.md', 'c.md');
   await writeFile(join(home, 'outside.md'), '');
-  converse('one', [
+  setConversation('one', [
     file(join(project, 'a.md')),
     { type: 'file', name: 'a.md' },
     { type: 'file', name: 'b.md', url: 'data:text/plain,b' },
@@ -100,7 +100,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
     file('/dev/null'),
     file('https://example.org/report.pdf'),
   ]);
-  converse('two', [file('c.md')]);
+  setConversation('two', [file('c.md')]);
   expect(await service.list()).toMatchObject({ ok: true, entries: [], indexing: { active: true } });
   await untilIndexed();
   const all = ['one a.md', 'one outside.md', 'one sub/b.md', 'two c.md'];
@@ -128,7 +128,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
 
 test('rescans only changed conversations, and reassigns a file when its first conversation is deleted', async () => {
   await write('a.md', 'b.md');
-  converse('one', [file('a.md')]);
+  setConversation('one', [file('a.md')]);
   conversations.push({ id: 'unreadable', title: '', createdAt: 1, updatedAt: 1 });
   await untilIndexed();
   expect(await listed()).toEqual(['one a.md']);
@@ -136,7 +136,7 @@ test('rescans only changed conversations, and reassigns a file when its first co
 
   await start();
   reads = [];
-  converse('two', [file('a.md'), file('b.md')], 2);
+  setConversation('two', [file('a.md'), file('b.md')], 2);
   await expect.poll(listed, { timeout: 5000 }).toEqual(['one a.md', 'two b.md']);
   expect(reads).not.toContain('one');
   expect(reads).toContain('unreadable');
@@ -147,10 +147,10 @@ test('rescans only changed conversations, and reassigns a file when its first co
 
 test('lists a file of a running turn immediately and fills in its message id later', async () => {
   await write('new.md');
-  converse('one', []);
+  setConversation('one', []);
   service.noteLiveFileBlock('one', file('new.md'));
   await expect.poll(listed, { timeout: 1000 }).toEqual(['one new.md']);
-  converse('one', [file('new.md')]);
+  setConversation('one', [file('new.md')]);
   service.noteTurnEnd('one');
   const messageId = async () => {
     const listing = await service.list();
@@ -173,7 +173,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   ['from a newer version', async (path) => void new Sqlite(path).pragma('user_version = 99')],
 ])('backs up and rebuilds an index that is %s', async (_kind, damage) => {
   await write('a.md');
-  converse('one', [file('a.md')]);
+  setConversation('one', [file('a.md')]);
   await untilIndexed();
   await stop();
   const folder = join(home, 'user');
@@ -189,7 +189,7 @@ test.each<[string, (path: string) => Promise<void>]>([
 
 test('falls back to reading the conversations when there is no index', async () => {
   await write('a.md');
-  converse('one', [file('a.md')]);
+  setConversation('one', [file('a.md')]);
   await writeFile(join(home, 'user'), 'no folder');
   expect(await listed()).toEqual(['one a.md']);
   expect(await service.list()).toMatchObject({ ok: true, truncated: false });

@@ -7,8 +7,8 @@ import type { FolderRules } from '../paths.ts';
 import type { ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';
 import { FileLocator, type CloudFiles, type LocalFile, readLocalFile } from './locate.ts';
-import { type ArtifactReader, FILES_AT_ONCE } from './reader.ts';
-import { type ArtifactScanner, CONVERSATIONS_AT_ONCE } from './scanner.ts';
+import { type ArtifactReader, FILE_CONCURRENCY } from './reader.ts';
+import { type ArtifactScanner, CONVERSATION_CONCURRENCY } from './scanner.ts';
 
 export interface ArtifactListingDeps {
   folders: FolderRules;
@@ -23,7 +23,7 @@ export interface ArtifactListingDeps {
 const MAX_ARTIFACT_ENTRIES = 5000;
 /** How long to wait before checking a missing file again. */
 const INDEX_VERIFY_TTL_MS = 10_000;
-const MAX_LOOKED_FOR_AGAIN = 50;
+const MAX_MISSING_RECHECKS = 50;
 
 /** Lists the artifacts that currently exist, from the index or, without one, from the conversations. */
 export class ArtifactListing {
@@ -40,7 +40,7 @@ export class ArtifactListing {
     try {
       scanner.startIndexing(db);
       const rows = db.listResolvedArtifacts(MAX_ARTIFACT_ENTRIES + 1);
-      const missing = db.listMissingArtifacts(MAX_LOOKED_FOR_AGAIN, Date.now() - INDEX_VERIFY_TTL_MS);
+      const missing = db.listMissingArtifacts(MAX_MISSING_RECHECKS, Date.now() - INDEX_VERIFY_TTL_MS);
       const found = await this.#verify(db, rows.slice(0, MAX_ARTIFACT_ENTRIES), missing);
       const truncated = rows.length > MAX_ARTIFACT_ENTRIES;
       return { ok: true, entries: this.#toEntries(found), truncated, indexing: scanner.progress };
@@ -57,7 +57,7 @@ export class ArtifactListing {
     const update = (row: ArtifactRow, file: LocalFile | undefined, projectDir?: string) =>
       this.#update(db, row, file && reader.describe(file, projectDir));
 
-    const verified = await mapLimited(rows, FILES_AT_ONCE, async (row) => {
+    const verified = await mapLimited(rows, FILE_CONCURRENCY, async (row) => {
       const file = await readLocalFile(row.resolvedPath!);
       if (file?.size === row.size && file.modifiedAt === row.modifiedAt) return row;
       const projectDir = await reader.projectDirOf(row.conversationId);
@@ -68,7 +68,7 @@ export class ArtifactListing {
         projectDir,
       );
     });
-    const returned = await mapLimited(missing, FILES_AT_ONCE, async (row) => {
+    const returned = await mapLimited(missing, FILE_CONCURRENCY, async (row) => {
       const projectDir = await reader.projectDirOf(row.conversationId);
       return update(row, await locator.findNamed(row.conversationId, row.declaredPath, projectDir), projectDir);
     });
@@ -94,11 +94,11 @@ export class ArtifactListing {
       reader.keepOnly(conversations);
       const pass = await reader.startPass();
       const read = (conversation: Conversation) => reader.readRows(pass, conversation, true);
-      const rows = (await mapLimited(conversations, CONVERSATIONS_AT_ONCE, read)).flatMap((found) => found ?? []);
+      const rows = (await mapLimited(conversations, CONVERSATION_CONCURRENCY, read)).flatMap((found) => found ?? []);
       const entries = this.#toEntries(rows);
       log.info(
         `[conversation-artifacts] 对话产物 ${entries.length} 条（会话 ${conversations.length} 个，` +
-          `并发 ${CONVERSATIONS_AT_ONCE}/${FILES_AT_ONCE}）`,
+          `并发 ${CONVERSATION_CONCURRENCY}/${FILE_CONCURRENCY}）`,
       );
       const truncated = entries.length > MAX_ARTIFACT_ENTRIES;
       return { ok: true, entries: entries.slice(0, MAX_ARTIFACT_ENTRIES), truncated };

@@ -32,7 +32,7 @@ export interface ReadingPass {
   workspaces: Workspace[];
 }
 
-export const FILES_AT_ONCE = 16;
+export const FILE_CONCURRENCY = 16;
 const MAX_LIVE_FILES_PER_CONVERSATION = 1000;
 
 /** Extracts artifacts from a conversation's messages and resolves them to local files. */
@@ -76,12 +76,8 @@ export class ArtifactReader {
   /**
    * Resolves to undefined if the messages can't be read. `useCache` reuses the artifacts of an unchanged conversation.
    */
-  async readRows(
-    pass: ReadingPass,
-    conversation: Conversation,
-    mayBeKnown = false,
-  ): Promise<ArtifactRow[] | undefined> {
-    const artifacts = await this.#readArtifacts(conversation, mayBeKnown);
+  async readRows(pass: ReadingPass, conversation: Conversation, useCache = false): Promise<ArtifactRow[] | undefined> {
+    const artifacts = await this.#readArtifacts(conversation, useCache);
     return artifacts && (artifacts.length > 0 ? this.buildRows(pass, conversation, artifacts) : []);
   }
 
@@ -96,7 +92,7 @@ export class ArtifactReader {
     const workspace = workspaces.find((known) =>
       workspaceId ? known.id === workspaceId : projectDir !== undefined && folders.same(known.hostPath, projectDir),
     );
-    return mapLimited(artifacts, FILES_AT_ONCE, async ({ path, messageId }): Promise<ArtifactRow> => {
+    return mapLimited(artifacts, FILE_CONCURRENCY, async ({ path, messageId }): Promise<ArtifactRow> => {
       const file = await locator.resolveLocalFile(id, path, projectDir);
       const isRemote = isRemoteUrl(path);
       const name = fileNameFromPath(path);
@@ -131,10 +127,10 @@ export class ArtifactReader {
     return this.#deps.resolveProjectDir(conversationId).catch(() => undefined);
   }
 
-  async #readArtifacts(conversation: Conversation, mayBeKnown: boolean): Promise<CollectedArtifact[] | undefined> {
+  async #readArtifacts(conversation: Conversation, useCache: boolean): Promise<CollectedArtifact[] | undefined> {
     const { id, updatedAt } = conversation;
     const known = this.#known.get(id);
-    let artifacts = mayBeKnown && known?.updatedAt === updatedAt ? known.artifacts : undefined;
+    let artifacts = useCache && known?.updatedAt === updatedAt ? known.artifacts : undefined;
     try {
       artifacts ??= collectMessageArtifacts(await this.#deps.getMessages(id));
     } catch (error) {
@@ -142,7 +138,7 @@ export class ArtifactReader {
       this.#deps.log.warn(text);
       return undefined;
     }
-    if (mayBeKnown) this.#known.set(id, { updatedAt, artifacts });
+    if (useCache) this.#known.set(id, { updatedAt, artifacts });
     const all: CollectedArtifacts = new Map(artifacts);
     for (const path of this.#live.get(id)?.values() ?? []) addArtifact(all, path);
     return [...all.values()];

@@ -24,8 +24,8 @@ export interface ArtifactIndexProgress {
   total: number;
 }
 
-export const CONVERSATIONS_AT_ONCE = 4;
-const CONVERSATIONS_AT_ONCE_BUSY = 1;
+export const CONVERSATION_CONCURRENCY = 4;
+const CONVERSATION_CONCURRENCY_BUSY = 1;
 const INDEX_START_DELAY_MS = 500;
 /** Debounced, so a turn that writes many files is scanned once. */
 const DIRTY_DELAY_MS = 3000;
@@ -182,8 +182,8 @@ export class ArtifactScanner {
     if (targets.length === 0) return;
     const { index, reader, signal, hasActiveRun } = this.#deps;
     const pass = await reader.startPass();
-    const atOnce = hasActiveRun() ? CONVERSATIONS_AT_ONCE_BUSY : CONVERSATIONS_AT_ONCE;
-    await mapLimited(targets, atOnce, async (conversation) => {
+    const concurrency = hasActiveRun() ? CONVERSATION_CONCURRENCY_BUSY : CONVERSATION_CONCURRENCY;
+    await mapLimited(targets, concurrency, async (conversation) => {
       if (signal.aborted || !db.isOpen) return;
       try {
         await this.#scanConversation(db, pass, conversation);

@@ -39,8 +39,8 @@ test('lists a folder in pages, folders first and in natural order', async () => 
   expect(await listWorkspaceDirectory(folders, root, 'a\\')).toEqual({ ok: false, error: '路径无效' });
 });
 
-const ASTRAY = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];
-test.each(ASTRAY)('rejects the path %j', async (path) => {
+const INVALID_PATHS = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];
+test.each(INVALID_PATHS)('rejects the path %j', async (path) => {
   expect(await listWorkspaceDirectory(folders, root, path)).toEqual({ ok: false, error: '路径无效' });
 });
 
@@ -58,8 +58,8 @@ test('reports a missing or unreadable folder', async () => {
   expect(await listWorkspaceDirectory(folders, root, 'gone')).toEqual({ ok: false, error: '文件或文件夹不存在' });
   await mkdir(join(root, 'closed'));
   await chmod(join(root, 'closed'), 0);
-  const isAllPowerful = process.getuid?.() === 0;
-  if (!isAllPowerful) {
+  const isRoot = process.getuid?.() === 0;
+  if (!isRoot) {
     expect(await listWorkspaceDirectory(folders, root, 'closed')).toEqual({ ok: false, error: '没有权限访问' });
   }
 });
@@ -68,8 +68,8 @@ test('ranks the best matches first, and returns recent files for an empty query'
   const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
   for (const name of names) await put(name);
   const search = async (query: string, limit?: number) => {
-    const answer = await searchWorkspaceFiles(folders, root, query, { limit });
-    return answer.ok ? [answer.entries.map(({ relativePath }) => relativePath), answer.truncated] : answer;
+    const result = await searchWorkspaceFiles(folders, root, query, { limit });
+    return result.ok ? [result.entries.map(({ relativePath }) => relativePath), result.truncated] : result;
   };
   expect(await search(' REP ')).toEqual([
     ['Report.docx', 'deep/report.docx', '.report-notes', 'myreport.docx'],

@@ -8,7 +8,7 @@ const MAX_PAGE = 500;
 /** Larger folders are truncated to this many entries. */
 const MAX_CLASSIFY_ENTRIES = 5000;
 /** Read in batches so that large folders don't block the event loop. */
-const ENTRIES_AT_ONCE = 4096;
+const READ_BATCH_SIZE = 4096;
 
 interface ListedEntry {
   name: string;
@@ -30,7 +30,7 @@ export async function pageOf<Entry>(
   { isShown, kindOf, describe }: FolderView<Entry>,
 ): Promise<FolderPage<Entry>> {
   const names = new FirstInOrder<Dirent>(MAX_CLASSIFY_ENTRIES, (a, b) => compareNames(a.name, b.name));
-  for await (const entry of await opendir(folder, { bufferSize: ENTRIES_AT_ONCE })) {
+  for await (const entry of await opendir(folder, { bufferSize: READ_BATCH_SIZE })) {
     if (isShown(entry)) names.add(entry);
   }
   const classify = async (entry: Dirent) => ({ name: entry.name, kind: await kindOf(entry) });

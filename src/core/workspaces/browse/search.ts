@@ -13,7 +13,7 @@ const MAX_SEARCH_SCAN_ENTRIES = 500_000;
 const MAX_RECENT_SCAN_ENTRIES = 10_000;
 const MAX_SEARCH_DEPTH = 24;
 /** Higher concurrency doesn't help: the I/O thread pool is small. */
-const FOLDERS_AT_ONCE = 32;
+const FOLDER_CONCURRENCY = 32;
 
 interface Hit {
   name: string;
@@ -88,8 +88,8 @@ export async function scan(root: string, maxEntries: number, visit: (hit: Hit) =
   let level = [''];
   for (let depth = 0; depth < MAX_SEARCH_DEPTH && level.length > 0; depth += 1) {
     const next: string[] = [];
-    for (let start = 0; start < level.length; start += FOLDERS_AT_ONCE) {
-      const batch = level.slice(start, start + FOLDERS_AT_ONCE);
+    for (let start = 0; start < level.length; start += FOLDER_CONCURRENCY) {
+      const batch = level.slice(start, start + FOLDER_CONCURRENCY);
       // Skip unreadable folders instead of failing the scan.
       const read = (folder: string) => readdir(root + folder, { withFileTypes: true }).catch((): Dirent[] => []);
       for (const [index, entries] of (await Promise.all(batch.map(read))).entries()) {

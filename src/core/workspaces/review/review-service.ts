@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { ReviewBranch, ReviewBranchList, ReviewDiffResult, ReviewWatch } from '#shared/files/review';
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
@@ -36,12 +36,12 @@ export class ReviewGitService {
 
   /** Returns the repository root. */
   async resolveWorktree(root: string): Promise<string> {
-    const isInside = await this.#ask(root, ['rev-parse', '--is-inside-work-tree']).catch((error: unknown) => {
+    const isInside = await this.#gitText(root, ['rev-parse', '--is-inside-work-tree']).catch((error: unknown) => {
       if (errorCode(error) === 'GIT_FAILED') return 'false';
       throw error;
     });
     if (isInside !== 'true') throw new ZarnError('目录不是 git 仓库', 'NOT_A_REPOSITORY');
-    return resolve(await this.#ask(root, ['rev-parse', '--show-toplevel']));
+    return resolve(await this.#gitText(root, ['rev-parse', '--show-toplevel']));
   }
 
   async getDiff(root: string): Promise<ReviewDiffResult> {
@@ -98,15 +98,15 @@ export class ReviewGitService {
 
   /** Resolves to an empty string if there are no commits yet. */
   currentBranch(root: string): Promise<string> {
-    return this.#ask(root, ['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => '');
+    return this.#gitText(root, ['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => '');
   }
 
   /** Returns a string that changes whenever the working tree changes. */
   async fingerprint(root: string): Promise<string> {
     const [status, head, top] = await Promise.all([
       this.#git(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
-      this.#ask(root, ['rev-parse', 'HEAD']).catch(() => ''),
-      this.#ask(root, ['rev-parse', '--show-toplevel']).catch(() => root),
+      this.#gitText(root, ['rev-parse', 'HEAD']).catch(() => ''),
+      this.#gitText(root, ['rev-parse', '--show-toplevel']).catch(() => root),
     ]);
     if (status === undefined) return `${head}\nERR`;
     const paths = changedPaths(status);
@@ -146,7 +146,7 @@ export class ReviewGitService {
     for (const watchId of this.#watches.keys()) this.unwatch(watchId);
   }
 
-  async #ask(root: string, args: string[]): Promise<string> {
+  async #gitText(root: string, args: string[]): Promise<string> {
     return String(await this.#git(root, args)).trim();
   }
 
@@ -158,7 +158,9 @@ export class ReviewGitService {
   }
 
   async #listRefs(root: string, folder: string): Promise<ReviewBranch[]> {
-    const refs = (await this.#ask(root, ['for-each-ref', '--format=%(refname)', folder])).split(/\s+/).filter(Boolean);
+    const refs = (await this.#gitText(root, ['for-each-ref', '--format=%(refname)', folder]))
+      .split(/\s+/)
+      .filter(Boolean);
     return refs.map((checkoutRef) => ({ name: checkoutRef.slice(folder.length), checkoutRef }));
   }
 }
@@ -169,7 +171,7 @@ function decodePatch(bytes: Buffer): string {
   for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
-    files.push(decodeOutput(bytes.subarray(start, end)));
+    files.push(decodeRuntimeOutput(bytes.subarray(start, end)));
     start = end;
   }
   return files.join('');

@@ -90,13 +90,13 @@ test('parses the paths of a patch for every kind of name and change', () => {
 
 test('rejects when the folder no longer exists', async () => {
   await rm(top, { recursive: true });
-  const asked = [
+  const calls = [
     service.getDiff(top),
     service.listBranches(top),
     service.switchBranch(top, 'main'),
     service.watch(top, vi.fn()),
   ];
-  await Promise.all(asked.map((answer) => expect(answer).rejects.toThrow('工作空间目录不存在')));
+  await Promise.all(calls.map((call) => expect(call).rejects.toThrow('工作空间目录不存在')));
 });
 
 test('truncates a long diff inside a hunk', () => {
@@ -206,8 +206,8 @@ test('notifies about file changes and commits until unwatched', async () => {
   commit();
   await vi.waitFor(() => expect(changes.length).toBeGreaterThan(1), 15_000);
   service.unwatch(watchId);
-  const heard = changes.length;
+  const countBefore = changes.length;
   await put('c', 'z');
   await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(changes).toHaveLength(heard);
+  expect(changes).toHaveLength(countBefore);
 });

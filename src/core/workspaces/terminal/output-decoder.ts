@@ -1,18 +1,18 @@
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 
 /** Creates a streaming decoder that buffers a character split across two chunks. */
 export function createOutputDecoder(): (chunk: Buffer) => string {
   let rest = Buffer.alloc(0);
   return (chunk) => {
     const bytes = Buffer.concat([rest, chunk]);
-    const end = bytes.length - openCharacter(bytes);
+    const end = bytes.length - incompleteTailLength(bytes);
     rest = bytes.subarray(end);
-    return decodeOutput(bytes.subarray(0, end));
+    return decodeRuntimeOutput(bytes.subarray(0, end));
   };
 }
 
 /** Returns the length of the incomplete UTF-8 sequence at the end, or 0. */
-function openCharacter(bytes: Buffer): number {
+function incompleteTailLength(bytes: Buffer): number {
   for (let length = 1; length <= Math.min(3, bytes.length); length += 1) {
     const byte = bytes[bytes.length - length]!;
     // Continuation bytes start with the bits 10.

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/lib/json';
 import { getToolPresentation, readableInput } from '../../chat-model/tool-presentation.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import styles from './hitl-card.module.css';
@@ -28,10 +29,6 @@ export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps)
 }
 
 function parseArguments(commandText: string): Record<string, unknown> | undefined {
-  try {
-    const args: unknown = JSON.parse(commandText);
-    return typeof args === 'object' && args !== null ? { ...args } : undefined;
-  } catch {
-    return undefined;
-  }
+  const args = parseJson(commandText);
+  return typeof args === 'object' && args !== null ? { ...args } : undefined;
 }

@@ -29,7 +29,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const isBusy = status === 'submitting';
   const isAnswered = draft.selected.length > 0 || draft.custom.trim() !== '';
 
-  function goOn(given: Record<number, AskUserDraft>): void {
+  function advance(given: Record<number, AskUserDraft>): void {
     if (isLast) return void resolveAskUser(id, askUserAnswers(questions, given));
     setCurrent(current + 1);
     if (questions[current + 1]!.options.length === 0) input.current!.focus();
@@ -39,7 +39,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
     const next = { ...drafts, [current]: withChoice(draft, question, askUserOptionValue(option)) };
     setDrafts(next);
     if (isAskUserOtherOption(option)) input.current?.focus();
-    else if (!question.multiSelect) goOn(next);
+    else if (!question.multiSelect) advance(next);
   }
 
   function submit(event: FormEvent): void {
@@ -47,7 +47,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
     if (!isAnswered || isBusy) return;
     // Focus the card so that number keys work for the next question.
     event.currentTarget.closest('section')!.focus();
-    goOn(drafts);
+    advance(drafts);
   }
 
   return (

@@ -20,7 +20,7 @@ export class OnceVisible {
 
   /** Returns a function that stops observing. */
   observe(element: Element, callback: () => void): () => void {
-    this.#observer ??= new IntersectionObserver((entries) => this.#take(entries), {
+    this.#observer ??= new IntersectionObserver((entries) => this.#onIntersection(entries), {
       root: this.#view.current,
       rootMargin: this.#margin,
     });
@@ -29,14 +29,14 @@ export class OnceVisible {
     return () => this.#forget(element);
   }
 
-  #take(entries: IntersectionObserverEntry[]): void {
+  #onIntersection(entries: IntersectionObserverEntry[]): void {
     const seen = new Set(entries.map(({ target }) => target));
     const near = [...this.#near.filter(({ target }) => !seen.has(target)), ...entries.filter((e) => e.isIntersecting)];
-    if (this.#near.length === 0 && near.length > 0) requestAnimationFrame(() => this.#tellNearest());
+    if (this.#near.length === 0 && near.length > 0) requestAnimationFrame(() => this.#runCallbacks());
     this.#near = near.toSorted((a, b) => distance(a) - distance(b));
   }
 
-  #tellNearest(): void {
+  #runCallbacks(): void {
     const until = performance.now() + FRAME_BUDGET_MS;
     while (this.#near.length > 0 && performance.now() < until) {
       const { target } = this.#near.shift()!;
@@ -44,7 +44,7 @@ export class OnceVisible {
       this.#forget(target);
       if (callback) flushSync(callback);
     }
-    if (this.#near.length > 0) requestAnimationFrame(() => this.#tellNearest());
+    if (this.#near.length > 0) requestAnimationFrame(() => this.#runCallbacks());
   }
 
   #forget(element: Element): void {

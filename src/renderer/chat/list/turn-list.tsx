@@ -13,7 +13,7 @@ import styles from './turn-list.module.css';
 
 const LAZY_TURN_MARGIN = '1200px 0px';
 /** Enough to fill any window when the list opens scrolled to the bottom. */
-const TURNS_DRAWN_AT_ONCE = 6;
+const EAGER_TURN_COUNT = 6;
 
 interface TurnListProps {
   conversationId: string;
@@ -50,7 +50,7 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
               isLastTurn={index === turns.length - 1}
               persisted={persisted[index]}
               visibility={visibility}
-              forceMount={index >= turns.length - TURNS_DRAWN_AT_ONCE}
+              forceMount={index >= turns.length - EAGER_TURN_COUNT}
             />
           ))}
         </div>

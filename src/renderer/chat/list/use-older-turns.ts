@@ -22,13 +22,13 @@ export function useOlderTurns(conversationId: string, view: RefObject<HTMLElemen
 
   useEffect(() => {
     const list = view.current!;
-    const look = () => {
+    const checkPosition = () => {
       fromBottom.current = list.scrollHeight - list.scrollTop;
       if (shouldLoadOlder(list, paging)) void loadOlderMessages(conversationId);
     };
-    look();
-    list.addEventListener('scroll', look, { passive: true });
-    return () => list.removeEventListener('scroll', look);
+    checkPosition();
+    list.addEventListener('scroll', checkPosition, { passive: true });
+    return () => list.removeEventListener('scroll', checkPosition);
   });
 
   return { paging, retry: () => void loadOlderMessages(conversationId) };

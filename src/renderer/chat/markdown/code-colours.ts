@@ -9,7 +9,7 @@ export interface ColourRequest {
   language: string;
 }
 
-export interface ColourAnswer {
+export interface ColourResponse {
   id: number;
   lines: ColouredText[][];
 }
@@ -28,9 +28,9 @@ export function colourCode(code: string, language: string, signal: AbortSignal):
   return new Promise((resolve) => {
     source.addEventListener(
       'message',
-      function take({ data }: MessageEvent<ColourAnswer>) {
+      function onMessage({ data }: MessageEvent<ColourResponse>) {
         if (data.id !== id) return;
-        source.removeEventListener('message', take);
+        source.removeEventListener('message', onMessage);
         resolve(data.lines);
       },
       { signal },

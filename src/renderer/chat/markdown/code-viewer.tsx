@@ -15,18 +15,18 @@ export function CodeViewer({ code, fenceInfo }: CodeViewerProps) {
   return (
     <pre className={styles.code} tabIndex={0} aria-label="代码">
       <code>
-        {cutIntoStretches(code).map((text, index) => (
-          <CodeStretch key={index} text={text} colours={colours[index]} />
+        {splitIntoChunks(code).map((text, index) => (
+          <CodeChunk key={index} text={text} colours={colours[index]} />
         ))}
       </code>
     </pre>
   );
 }
 
-const CodeStretch = memo(function CodeStretch({ text, colours }: { text: string; colours?: ColouredText[][] }) {
-  if (!colours) return <span className={styles.stretch}>{text}</span>;
+const CodeChunk = memo(function CodeChunk({ text, colours }: { text: string; colours?: ColouredText[][] }) {
+  if (!colours) return <span className={styles.chunk}>{text}</span>;
   return (
-    <span className={styles.stretch}>
+    <span className={styles.chunk}>
       {text.split('\n').map((line, index) => (
         <span key={index}>
           {index > 0 && '\n'}
@@ -52,19 +52,19 @@ function isColoured(colours: ColouredText[] | undefined, line: string): colours 
   return colours?.map(({ text }) => text).join('') === line;
 }
 
-const STRETCH_LINES = 40;
+const CHUNK_LINES = 40;
 const MAX_COLOURED_LENGTH = 60_000;
 /** Debounce for highlighting code that is still streaming. */
-const PAUSE_MS = 120;
+const DEBOUNCE_MS = 120;
 
-function cutIntoStretches(code: string): string[] {
-  const stretches: string[] = [];
+function splitIntoChunks(code: string): string[] {
+  const chunks: string[] = [];
   for (let start = 0, end = 0; end >= 0; start = end + 1) {
     end = start - 1;
-    for (let line = 0; line < STRETCH_LINES && (line === 0 || end >= 0); line += 1) end = code.indexOf('\n', end + 1);
-    stretches.push(code.slice(start, end < 0 ? undefined : end));
+    for (let line = 0; line < CHUNK_LINES && (line === 0 || end >= 0); line += 1) end = code.indexOf('\n', end + 1);
+    chunks.push(code.slice(start, end < 0 ? undefined : end));
   }
-  return stretches;
+  return chunks;
 }
 
 function useColours(code: string, language: string | undefined): ColouredText[][][] {
@@ -74,12 +74,12 @@ function useColours(code: string, language: string | undefined): ColouredText[][
   useEffect(() => {
     if (!language || code.length > MAX_COLOURED_LENGTH) return;
     const unmounted = new AbortController();
-    const pause = isGrowing.current ? PAUSE_MS : 0;
+    const pause = isGrowing.current ? DEBOUNCE_MS : 0;
     isGrowing.current = true;
     const timer = setTimeout(async () => {
       const lines = await colourCode(code, language, unmounted.signal);
-      const count = Math.ceil(lines.length / STRETCH_LINES);
-      setColours(Array.from({ length: count }, (_, i) => lines.slice(i * STRETCH_LINES, (i + 1) * STRETCH_LINES)));
+      const count = Math.ceil(lines.length / CHUNK_LINES);
+      setColours(Array.from({ length: count }, (_, i) => lines.slice(i * CHUNK_LINES, (i + 1) * CHUNK_LINES)));
     }, pause);
     return () => {
       clearTimeout(timer);

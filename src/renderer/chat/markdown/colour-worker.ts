@@ -17,7 +17,7 @@ import sql from 'shiki/langs/sql.mjs';
 import tsx from 'shiki/langs/tsx.mjs';
 import xml from 'shiki/langs/xml.mjs';
 import yaml from 'shiki/langs/yaml.mjs';
-import type { ColourAnswer, ColourRequest } from './code-colours.ts';
+import type { ColourResponse, ColourRequest } from './code-colours.ts';
 
 const INK = 'var(--ink)';
 
@@ -46,5 +46,5 @@ addEventListener('message', ({ data: { id, code, language } }: MessageEvent<Colo
   const lines = highlighter
     .codeToTokensBase(code, { lang: language, theme: 'app' })
     .map((tokens) => tokens.map(({ content, color }) => ({ text: content, ...(color !== INK && { color }) })));
-  postMessage({ id, lines } satisfies ColourAnswer);
+  postMessage({ id, lines } satisfies ColourResponse);
 });

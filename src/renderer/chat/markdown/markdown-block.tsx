@@ -78,7 +78,7 @@ export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
 
 const MarkdownSection = memo(
   function MarkdownSection({ tag, nodes, start, isOneOfMany }: MarkdownSectionsProps & { isOneOfMany: boolean }) {
-    const className = isOneOfMany ? `${styles.section} ${styles.passable}` : styles.section;
+    const className = isOneOfMany ? `${styles.section} ${styles.skippable}` : styles.section;
     return createElement(tag, { className, start }, renderBlocks(nodes));
   },
   (a, b) =>

@@ -9,7 +9,7 @@ function readWhole(text: string): MarkdownText {
 }
 
 /** Yields the parse result after each chunk. */
-function* readInPieces(text: string, length: number): Generator<MarkdownText> {
+function* readInChunks(text: string, length: number): Generator<MarkdownText> {
   const reader = new MarkdownReader();
   for (let end = length; end < text.length + length; end += length)
     yield reader.read(text.slice(0, end), end < text.length);
@@ -35,14 +35,14 @@ const texts: Record<string, string> = {
 
 test.each(Object.entries(texts))('parses %s the same in chunks as all at once', (_, text) => {
   for (const length of [1, 2, 3, 7]) {
-    expect([...readInPieces(text, length)].at(-1)).toEqual(readWhole(text));
+    expect([...readInChunks(text, length)].at(-1)).toEqual(readWhole(text));
   }
 });
 
 test('reparses only the tail of the text', () => {
   const text = Object.values(texts).join('\n\n段落\n\n').repeat(3);
   let before: readonly MarkdownNode[] = [];
-  for (const { nodes } of readInPieces(text, 5)) {
+  for (const { nodes } of readInChunks(text, 5)) {
     // A partial line may still merge with the preceding block, so the last few blocks can change.
     for (const [index, node] of before.slice(0, -8).entries()) expect(nodes[index]).toBe(node);
     before = nodes;

@@ -1,7 +1,7 @@
 import MarkdownIt, { type StateBlock, type StateInline, type Token } from 'markdown-it';
 import cjkFriendly from 'markdown-it-cjk-friendly';
-import { withClosedMarks } from './growing-words.ts';
 import { mathSyntax } from './math-syntax.ts';
+import { withClosedMarks } from './unfinished-marks.ts';
 
 export interface LinkDefinition {
   href: string;

@@ -16,11 +16,11 @@ export function ThinkingLine({ text }: { text: string }) {
   }, [text]);
 
   useEffect(() => {
-    const pen = document.createElement('canvas').getContext('2d')!;
+    const context = document.createElement('canvas').getContext('2d')!;
     const timer = setInterval(() => {
-      pen.font = getComputedStyle(box.current!).font;
+      context.font = getComputedStyle(box.current!).font;
       const width = box.current!.clientWidth;
-      const measure = (part: string) => pen.measureText(part).width;
+      const measure = (part: string) => context.measureText(part).width;
       setShown((before) => nextThinkingWindow(latestText.current, before.shownLength, width, measure) ?? before);
     }, LINE_MS);
     return () => clearInterval(timer);

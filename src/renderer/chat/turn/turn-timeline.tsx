@@ -2,7 +2,7 @@ import { isNonBlank } from '../../chat-model/messages.ts';
 import type { TurnWork } from '../../chat-model/turn-tools.ts';
 import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
-import { TodoList } from '../rows/todo-list.tsx';
+import { TodoListBlock } from '../rows/todo-list-block.tsx';
 import { ToolRow } from '../rows/tool-row.tsx';
 import styles from './task-turn.module.css';
 
@@ -37,7 +37,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, 
           )
         );
       case 'todo':
-        return isProcessOpen && <TodoList key={key} todos={todos} />;
+        return isProcessOpen && <TodoListBlock key={key} todos={todos} />;
     }
   });
 }

@@ -21,7 +21,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
             ))}
           </div>
         )}
-        {message.blocks.map(renderWord)}
+        {message.blocks.map(renderBlock)}
       </div>
       <div className={styles.actions}>
         <time>{formatMessageStamp(message.createdAt)}</time>
@@ -31,7 +31,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
   );
 });
 
-function renderWord(block: ChatBlock, index: number): ReactNode {
+function renderBlock(block: ChatBlock, index: number): ReactNode {
   switch (block.type) {
     case 'text':
       return <FoldedText key={index} text={block.text} />;

@@ -3,7 +3,7 @@ import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
 
-interface FolderMissingDialogProps {
+interface WorkspaceFolderMissingDialogProps {
   /** The workspace name. */
   name: string;
   workspaceId: string;
@@ -12,7 +12,12 @@ interface FolderMissingDialogProps {
 }
 
 /** Shown when a workspace's folder was renamed or deleted outside the application. */
-export function FolderMissingDialog({ name, workspaceId, onClose, onRemove }: FolderMissingDialogProps) {
+export function WorkspaceFolderMissingDialog({
+  name,
+  workspaceId,
+  onClose,
+  onRemove,
+}: WorkspaceFolderMissingDialogProps) {
   const recreateWorkspaceFolder = useAppStore((state) => state.recreateWorkspaceFolder);
   const { busy, run } = useAction();
 

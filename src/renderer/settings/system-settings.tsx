@@ -1,7 +1,7 @@
 import { ApplicationSettings } from './application-settings.tsx';
 import { LocalPreferencesSettings } from './local-preferences.tsx';
 
-export function ComputerSettings() {
+export function SystemSettings() {
   return (
     <>
       <LocalPreferencesSettings />

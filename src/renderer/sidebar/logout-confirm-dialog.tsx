@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { useAuthStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { useAction } from '../ui/use-action.ts';
-import styles from './logout-dialog.module.css';
+import styles from './logout-confirm-dialog.module.css';
 
 /** Needs no closing on success: it unmounts with the signed-in UI. */
-export function LogoutDialog({ onClose }: { onClose(): void }) {
+export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
   const logout = useAuthStore((state) => state.logout);
   const [deleteLocalData, setDeleteLocalData] = useState(false);
   const { busy, error, run } = useAction();

@@ -8,15 +8,15 @@ import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
 import { enqueueFromComposer, restoreQueuedEntry, startConversation } from './submission.ts';
 import { TurnSettings } from './turn-settings.tsx';
-import styles from './composer.module.css';
+import styles from './chat-input.module.css';
 
-interface ComposerProps {
+interface ChatInputProps {
   /** Omit to start a new conversation. */
   conversationId?: string;
 }
 
 /** The message input, with the settings for the next turn. */
-export function Composer({ conversationId }: ComposerProps) {
+export function ChatInput({ conversationId }: ChatInputProps) {
   const draftKey = composerDraftKey(conversationId);
   const draft = useAppStore((state) => state.composerDrafts[draftKey] ?? '');
   const setComposerDraft = useAppStore((state) => state.setComposerDraft);
@@ -32,11 +32,11 @@ export function Composer({ conversationId }: ComposerProps) {
     if (!request) return;
     if (conversationId) enqueueFromComposer(conversationId, request);
     else await run(() => startTask(request), '任务创建失败，请稍后重试');
-    goOnWriting();
+    refocusInput();
   }
 
   /** Focuses the input after the next render, unless the user has navigated away. */
-  const goOnWriting = () => requestAnimationFrame(() => composer.current && focusComposer());
+  const refocusInput = () => requestAnimationFrame(() => composer.current && focusComposer());
 
   async function startTask(request: string) {
     setStartedText(request);
@@ -56,7 +56,7 @@ export function Composer({ conversationId }: ComposerProps) {
           conversationId={conversationId}
           onEdit={(entry) => {
             restoreQueuedEntry(entry);
-            goOnWriting();
+            refocusInput();
           }}
         />
       )}

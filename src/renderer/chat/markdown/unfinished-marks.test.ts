@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withClosedMarks } from './growing-words.ts';
+import { withClosedMarks } from './unfinished-marks.ts';
 
 test.each([
   ['先 *', '先 '],

@@ -1,6 +1,6 @@
 import { Circle, CircleCheck, CircleDot, ListTodo, type LucideIcon } from 'lucide-react';
 import type { TodoItem } from '#shared/chat/chat';
-import styles from './todo-list.module.css';
+import styles from './todo-list-block.module.css';
 
 const MARKS: Record<TodoItem['status'], { Icon: LucideIcon; label: string }> = {
   completed: { Icon: CircleCheck, label: '已完成' },
@@ -9,7 +9,7 @@ const MARKS: Record<TodoItem['status'], { Icon: LucideIcon; label: string }> = {
 };
 
 /** The agent's todo list and its progress. */
-export function TodoList({ todos }: { todos: readonly TodoItem[] }) {
+export function TodoListBlock({ todos }: { todos: readonly TodoItem[] }) {
   const doneCount = todos.filter(({ status }) => status === 'completed').length;
   return (
     <section className={styles.todos} aria-label="任务清单" data-testid="chat-todos">
