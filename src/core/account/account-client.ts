@@ -1,6 +1,6 @@
 import { type HttpResponse, type Log, type NetworkRoutes, httpRequest } from '#core/base';
+import { parseJson } from '#shared/lib/json';
 import { maskSecretsInText } from '#shared/lib/secret-text';
-import { parseJson } from './parse-json.ts';
 import type { AccountServices } from './services.ts';
 
 export const DEFAULT_LIFETIME_SECONDS = 3600;
@@ -39,10 +39,10 @@ export class AccountClient {
       log.error(`换 token 失败: HTTP ${status} body=${maskBody(text)}`);
       throw new Error(`换 token 失败: HTTP ${status}`);
     }
-    const answer = parseObject(text);
-    if (!answer) throw new Error('换 token 响应非 JSON');
-    if (answer.error) throw new Error(`Quendra返回错误: ${answer.error} ${answer.error_description ?? ''}`);
-    const tokens = readTokens(answer);
+    const response = parseObject(text);
+    if (!response) throw new Error('换 token 响应非 JSON');
+    if (response.error) throw new Error(`Quendra返回错误: ${response.error} ${response.error_description ?? ''}`);
+    const tokens = readTokens(response);
     if (!tokens.accessToken) throw new Error('换 token 响应缺少 access_token');
     if (!tokens.refreshToken) log.warn('换 token 响应未包含 refresh_token（授权请求未生效或服务端未下发）');
     return { ...tokens, tokenType: tokens.tokenType || 'Bearer' };
@@ -58,11 +58,11 @@ export class AccountClient {
     const form = { svc: 'quendra.oauth2.user.getTokenInfo', open_id: openid, access_token: accessToken };
     const { status, text } = await this.#postForm(this.#deps.services().tokenInfo, form, signal);
     if (!isSuccess(status)) throw new Error(`获取 uid 失败（HTTP ${status}）`);
-    const answer = parseObject(text);
-    if (!answer) throw new Error('获取 uid 响应非 JSON');
-    const error = answer.error || answer.error_code;
-    if (error) throw new Error(`获取 uid 失败: ${[error, answer.error_description].filter(Boolean).join(' ')}`);
-    const uid = readUid(answer.uid, text);
+    const response = parseObject(text);
+    if (!response) throw new Error('获取 uid 响应非 JSON');
+    const error = response.error || response.error_code;
+    if (error) throw new Error(`获取 uid 失败: ${[error, response.error_description].filter(Boolean).join(' ')}`);
+    const uid = readUid(response.uid, text);
     if (!uid) throw new Error('获取 uid 响应缺少 uid 字段');
     return uid;
   }
@@ -85,14 +85,13 @@ export function maskBody(text: string): string {
 }
 
 export function parseObject(text: string): Record<string, unknown> | undefined {
-  return parseJson(text, (value) =>
-    typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined,
-  );
+  const value = parseJson(text);
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
 }
 
-export function readTokens(answer: Record<string, unknown>): IssuedTokens {
-  const text = (name: string) => (typeof answer[name] === 'string' ? answer[name] : '');
-  const seconds = answer.expires_in;
+export function readTokens(response: Record<string, unknown>): IssuedTokens {
+  const text = (name: string) => (typeof response[name] === 'string' ? response[name] : '');
+  const seconds = response.expires_in;
   return {
     accessToken: text('access_token'),
     expiresIn: typeof seconds === 'number' && Number.isFinite(seconds) ? seconds : DEFAULT_LIFETIME_SECONDS,

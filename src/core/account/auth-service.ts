@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { type Log, type NetworkRoutes, formatError, maskIdentifier } from '#core/base';
-import { type AuthStatus, LOGIN_CANCELLED_MESSAGE, type WebLoginState } from '#shared/account/account';
+import { type AuthStatus, type WebLoginState } from '#shared/account/account';
 import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccountClient } from './account-client.ts';
-import { takeLegacyFile } from './legacy-file.ts';
-import { type SessionPair, type ShowSignIn, obtainSessions } from './login.ts';
+import { consumeLegacyFile } from './legacy-file.ts';
+import { LoginCancelledError, type SessionPair, type ShowSignIn, obtainSessions } from './login.ts';
 import { SecretRecord } from './secret-record.ts';
 import type { SecureStore } from './secure-store.ts';
 import type { AccountServices } from './services.ts';
@@ -71,22 +71,22 @@ export class AuthService {
   /** Loads the stored sessions and signs out if they no longer cover the required scopes. */
   async init(): Promise<void> {
     const { log } = this.#deps;
-    const isUserSideKnown = await this.#load(this.#user);
-    if (isUserSideKnown && !this.#user.session) await this.#migrateLegacySession();
-    const isSkillSideKnown = await this.#load(this.#skill);
+    const isUserSideReadable = await this.#load(this.#user);
+    if (isUserSideReadable && !this.#user.session) await this.#migrateLegacySession();
+    const isSkillSideReadable = await this.#load(this.#skill);
     await this.#refreshDisplayData();
     const user = this.#user.session;
     const skill = this.#skill.session;
     if (user) log.info(`已加载登录态：unionId=${maskIdentifier(user.user.unionId)}`);
     if (skill) log.info(`已加载技能侧登录态：unionId=${maskIdentifier(skill.user.unionId)}`);
-    if (!user || !isSkillSideKnown) return;
+    if (!user || !isSkillSideReadable) return;
 
     const required = this.#deps.services();
     const gap = findScopeGap(user, skill, required);
     if (!gap) return;
     this.#reauthReason = REAUTH_REASON;
-    const asked = `用户侧申请 scope=${required.userScope}，技能侧=${required.skillScope}`;
-    log.warn(`检测到授权缺口（${gap}）：自动登出以重新获取双套票（${asked}）`);
+    const requested = `用户侧申请 scope=${required.userScope}，技能侧=${required.skillScope}`;
+    log.warn(`检测到授权缺口（${gap}）：自动登出以重新获取双套票（${requested}）`);
     await this.logout();
   }
 
@@ -121,11 +121,11 @@ export class AuthService {
 
   /** Has no effect once the account has been resolved. */
   cancelLogin(): void {
-    this.#login?.abort.abort(new Error(LOGIN_CANCELLED_MESSAGE));
+    this.#login?.abort.abort(new LoginCancelledError());
   }
 
   async logout(): Promise<void> {
-    await this.#dropSessions();
+    await this.#clearSessions();
     this.#deps.log.info('用户已注销');
     this.#notify();
   }
@@ -170,13 +170,13 @@ export class AuthService {
   async #runLogin(onUidResolved: OnUidResolved, signal: AbortSignal): Promise<AuthSession> {
     const { log } = this.#deps;
     const { user, skill } = await this.#obtainSessions(signal);
-    this.#user.hold(user);
-    this.#skill.hold(skill);
+    this.#user.set(user);
+    this.#skill.set(skill);
     try {
       await onUidResolved(sessionUid(user), user);
     } catch (error) {
       log.error(`登录 uid 处理失败: ${formatError(error)}`);
-      await this.#dropSessions();
+      await this.#clearSessions();
       throw error;
     }
     try {
@@ -185,7 +185,7 @@ export class AuthService {
     } catch (error) {
       log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
       // Don't let the next startup load half a session pair or the previous account.
-      await Promise.all([this.#user.forget(), this.#skill.forget()]);
+      await Promise.all([this.#user.removeStored(), this.#skill.removeStored()]);
     }
     const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
     log.info(`Quendra账号登录成功（用户侧+技能侧两套票）：uid=${uid} unionId=${unionId} openid=${openid}`);
@@ -204,8 +204,8 @@ export class AuthService {
     }
   }
 
-  async #dropSessions(): Promise<void> {
-    await Promise.all([this.#user.drop(), this.#skill.drop()]);
+  async #clearSessions(): Promise<void> {
+    await Promise.all([this.#user.clear(), this.#skill.clear()]);
   }
 
   /** Returns false if the store can't be read. The session may still be readable at the next startup. */
@@ -222,9 +222,9 @@ export class AuthService {
   async #migrateLegacySession(): Promise<void> {
     const { dataDir, platform } = this.#deps;
     const file = join(dataDir, LEGACY_SESSION_FILE);
-    const session = await takeLegacyFile(file, platform, parseSession).catch(() => undefined);
+    const session = await consumeLegacyFile(file, platform, parseSession).catch(() => undefined);
     if (!session) return;
-    this.#user.hold(session);
+    this.#user.set(session);
     await this.#user.save().catch(() => undefined);
   }
 
@@ -234,7 +234,7 @@ export class AuthService {
     const { session } = this.#user;
     const refreshed = session && refreshSessionUser(session);
     if (refreshed === session) return;
-    this.#user.hold(refreshed);
+    this.#user.set(refreshed);
     try {
       await this.#user.save();
       log.info('已用 idToken 刷新登录展示信息（修复昵称乱码）');

@@ -5,6 +5,6 @@ test.each([
   [{ credentialResult: { businessCredential: 'a', validTime: 9 }, data: { credential: 'b' } }, 'a', 9],
   [{ credentialResult: 'text', data: { credential: 'b' }, credential: 'c' }, 'b', undefined],
   [{ data: null, credential: 'c', validTime: 0 }, 'c', undefined],
-])('extracts the credential from %j', (answer, credential, validTimeSec) => {
-  expect(extractCredential(answer)).toEqual({ credential, validTimeSec });
+])('extracts the credential from %j', (response, credential, validTimeSec) => {
+  expect(extractCredential(response)).toEqual({ credential, validTimeSec });
 });

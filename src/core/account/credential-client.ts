@@ -7,7 +7,7 @@ import { buildMarketHeaders } from './market/market-auth.ts';
 const SUCCESS_CODE = '0';
 
 /** A rejected request. `code` is the service's error code, if it sent one. */
-class RefusalError extends ZarnError {
+class RejectedRequestError extends ZarnError {
   readonly status: number;
 
   constructor(message: string, status: number, code = '') {
@@ -16,8 +16,8 @@ class RefusalError extends ZarnError {
   }
 }
 
-export class BusinessCredentialError extends RefusalError {}
-class GatewayRefreshError extends RefusalError {}
+export class BusinessCredentialError extends RejectedRequestError {}
+class GatewayRefreshError extends RejectedRequestError {}
 
 export interface IssuedCredential {
   credential: string;
@@ -48,25 +48,25 @@ export async function createBusinessCredential(
   const body = { deviceId, uid, clientId, sysVer: '5.0.0', version: '1.0.0', ts: String(Date.now()) };
   log.info(`[credential] 创建请求: POST ${url} ${maskCredentialInJson({ headers, body })}`);
   const { status, text } = await postJson(routes, url, headers, body);
-  const answer = parseObject(text);
-  if (!answer) throw new BusinessCredentialError(`business-credential 响应非 JSON（HTTP ${status}）`, status);
-  log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
+  const response = parseObject(text);
+  if (!response) throw new BusinessCredentialError(`business-credential 响应非 JSON（HTTP ${status}）`, status);
+  log.info(`[credential] 创建响应: HTTP ${status} ${maskCredentialInJson(response)}`);
 
-  const code = codeOf(answer);
+  const code = codeOf(response);
   if (!isSuccess(status) || code !== SUCCESS_CODE) {
-    const reason = answer.message || answer.msg || text.slice(0, 200);
+    const reason = response.message || response.msg || text.slice(0, 200);
     const where = `HTTP ${status}, code=${code || '?'}`;
     throw new BusinessCredentialError(`business-credential 创建失败（${where}）: ${reason}`, status, code);
   }
-  const issued = extractCredential(answer);
+  const issued = extractCredential(response);
   if (!issued) throw new BusinessCredentialError('business-credential 响应缺少 credential 字段', status, code);
   return issued;
 }
 
 /** The response can carry the credential in any of three objects, under either of two names. */
-export function extractCredential(answer: Record<string, unknown>): IssuedCredential | undefined {
-  for (const place of [answer.credentialResult, answer.data, answer]) {
-    const { businessCredential, credential, validTime } = (place ?? {}) as Record<string, unknown>;
+export function extractCredential(response: Record<string, unknown>): IssuedCredential | undefined {
+  for (const container of [response.credentialResult, response.data, response]) {
+    const { businessCredential, credential, validTime } = (container ?? {}) as Record<string, unknown>;
     const found = [businessCredential, credential].find((value) => typeof value === 'string' && value !== '');
     if (found) return { credential: found as string, validTimeSec: Number(validTime) || undefined };
   }
@@ -90,16 +90,16 @@ export async function refreshAccessTokenViaGateway(
   const headers = buildMarketHeaders({ credential, uid, deviceId });
   log.info(`网关刷新 请求: POST ${url} ${maskCredentialInJson({ headers, body: { refreshToken } })}`);
   const { status, text } = await postJson(routes, url, headers, { refreshToken });
-  const answer = parseObject(text);
-  if (!answer) throw new GatewayRefreshError(`网关刷新响应非 JSON（HTTP ${status}）: ${text.slice(0, 120)}`, status);
-  log.info(`网关刷新 响应: HTTP ${status} ${maskCredentialInJson(answer)}`);
+  const response = parseObject(text);
+  if (!response) throw new GatewayRefreshError(`网关刷新响应非 JSON（HTTP ${status}）: ${text.slice(0, 120)}`, status);
+  log.info(`网关刷新 响应: HTTP ${status} ${maskCredentialInJson(response)}`);
 
   if (!isSuccess(status)) {
-    const code = codeOf(answer);
+    const code = codeOf(response);
     const where = `HTTP ${status}${code && `, code=${code}`}`;
-    throw new GatewayRefreshError(`网关刷新失败（${where}）: ${answer.desc || text.slice(0, 120)}`, status, code);
+    throw new GatewayRefreshError(`网关刷新失败（${where}）: ${response.desc || text.slice(0, 120)}`, status, code);
   }
-  const token = typeof answer.token === 'string' ? answer.token.trim() : '';
+  const token = typeof response.token === 'string' ? response.token.trim() : '';
   if (!token) throw new GatewayRefreshError('网关刷新响应缺少 token 字段', status);
   return token;
 }
@@ -116,6 +116,6 @@ function postJson(
   return routes.requestWithProxyFallback(url, (agent) => httpRequest(url, { ...request, agent }));
 }
 
-function codeOf(answer: Record<string, unknown>): string {
-  return typeof answer.code === 'string' || typeof answer.code === 'number' ? String(answer.code) : '';
+function codeOf(response: Record<string, unknown>): string {
+  return typeof response.code === 'string' || typeof response.code === 'number' ? String(response.code) : '';
 }

@@ -3,7 +3,7 @@ import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifie
 import type { Platform } from '#shell';
 import type { AuthService } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
-import { takeLegacyFile } from './legacy-file.ts';
+import { consumeLegacyFile } from './legacy-file.ts';
 import { SecretRecord } from './secret-record.ts';
 import type { SecureStore } from './secure-store.ts';
 import type { AccountServices } from './services.ts';
@@ -197,7 +197,7 @@ export class CredentialLocker {
   async #migrateLegacyFile(): Promise<void> {
     const { dataDir, platform, log } = this.#deps;
     try {
-      const entry = await takeLegacyFile(join(dataDir, LEGACY_FILE), platform, parseEntry);
+      const entry = await consumeLegacyFile(join(dataDir, LEGACY_FILE), platform, parseEntry);
       if (!entry) return;
       this.#entry = entry;
       await this.#record.write(entry);

@@ -6,11 +6,13 @@ import {
   hashAuditIdentifier,
   setActiveDeviceUid,
 } from '#core/base';
+import { LOGIN_CANCELLED } from '#shared/account/account';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { SerialQueue, singleFlight } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode } from '#shared/lib/errors';
 import type { AuthService } from './auth-service.ts';
 import type { CredentialLocker } from './credential-locker.ts';
+import { AUTHORIZATION_CANCELLED } from './login.ts';
 import { publicSession, sessionUid } from './session.ts';
 
 export interface AuthHandlersDeps {
@@ -63,10 +65,10 @@ export function createAuthHandlers(deps: AuthHandlersDeps): AreaHandlers<'auth'>
       audit('auth.login', 'success', { actor: userActor(sessionUid(session)) });
       return publicSession(session);
     } catch (error) {
-      const former = auth.ensureAuthenticated();
-      setActiveDeviceUid(former && sessionUid(former));
+      const previous = auth.ensureAuthenticated();
+      setActiveDeviceUid(previous && sessionUid(previous));
       log.error(`Quendra账号登录失败: ${formatError(error)}`);
-      const isCancelled = /取消|cancel/i.test(errorMessage(error));
+      const isCancelled = [LOGIN_CANCELLED, AUTHORIZATION_CANCELLED].includes(errorCode(error) ?? '');
       audit('auth.login', 'failed', { errorCode: isCancelled ? 'LOGIN_CANCELLED' : 'LOGIN_FAILED' });
       throw error;
     }
@@ -106,6 +108,6 @@ function userActor(uid: string): AuditInput['actor'] {
   return { type: 'user', uidHash: hashAuditIdentifier(uid) };
 }
 
-function errorName(error: unknown, otherwise: string): string {
-  return error instanceof Error ? error.name : otherwise;
+function errorName(error: unknown, fallback: string): string {
+  return error instanceof Error ? error.name : fallback;
 }

@@ -3,15 +3,15 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createPlatform } from '#shell';
-import { type Click, readLogs, setUpCloud, visitor } from './testing/account.ts';
+import { type Click, readLogs, setUpCloud, browserUser } from './testing/account.ts';
 
 const UID = '260086000111';
 const OTHER_UID = '9007199254740993123';
 
-const place = setUpCloud();
+const fixture = setUpCloud();
 
 test('signs in through two pages, restores the session after a restart and keeps tokens in the core', async () => {
-  const first = place.open(visitor(['sign-in'], ['sign-in']));
+  const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await first.start();
   expect(first.handlers.getStatus()).toEqual({ phase: 'anonymous' });
   const session = await first.handlers.startLogin();
@@ -21,10 +21,10 @@ test('signs in through two pages, restores the session after a restart and keeps
 
   const secrets = [...first.auth.collectSecretValuesForLogGuard(), first.locker.get()!];
   expect(secrets).toHaveLength(7);
-  const seen = JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(place.dataDir));
+  const seen = JSON.stringify([session, first.handlers.getStatus(), first.pushes]) + (await readLogs(fixture.dataDir));
   for (const secret of secrets) expect(seen).not.toContain(secret);
 
-  const second = place.open();
+  const second = fixture.open();
   await second.start();
   expect(second.handlers.getStatus()).toEqual({ phase: 'authenticated', session });
   expect(second.locker.get()).toBe(first.locker.get());
@@ -36,7 +36,7 @@ test.each<[string, Click[][], string]>([
   ['denies access', [['refuse']], 'Quendra授权失败：你拒绝了授权'],
   ['uses two different accounts', [['sign-in'], ['other-account', 'sign-in']], '技能侧授权账号与登录账号不一致'],
 ])('stays signed out when the user %s', async (_case, pages, message) => {
-  const { handlers, pushes, users, store } = place.open(visitor(...pages));
+  const { handlers, pushes, users, store } = fixture.open(browserUser(...pages));
   await expect(handlers.startLogin()).rejects.toThrow(message);
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(handlers.getWebLoginState()).toEqual({ phase: 'idle' });
@@ -46,8 +46,8 @@ test.each<[string, Click[][], string]>([
 });
 
 test('preserves every digit of a uid and keeps no state from the previous account', async () => {
-  const pages = visitor(['other-account', 'sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users, locker } = place.open(pages);
+  const pages = browserUser(['other-account', 'sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
+  const { handlers, users, locker } = fixture.open(pages);
   await handlers.startLogin();
   expect(users.active).toBe(OTHER_UID);
   const credential = await locker.ensure();
@@ -59,22 +59,22 @@ test('preserves every digit of a uid and keeps no state from the previous accoun
 });
 
 test('a failed account switch leaves the user signed out, also after a restart', async () => {
-  const pages = visitor(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
-  const { handlers, users, channel } = place.open(pages);
+  const pages = browserUser(['sign-in'], ['sign-in'], ['other-account', 'sign-in'], ['sign-in']);
+  const { handlers, users, channel } = fixture.open(pages);
   await handlers.startLogin();
   channel.signIn = () => Promise.reject(new Error('the store is locked'));
   await expect(handlers.startLogin()).rejects.toThrow('the store is locked');
   expect(handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(users.active).toBeNull();
-  expect(await readLogs(place.dataDir)).toMatch(/auth\.user-switch.*failed/);
+  expect(await readLogs(fixture.dataDir)).toMatch(/auth\.user-switch.*failed/);
 
-  const second = place.open();
+  const second = fixture.open();
   await second.start();
   expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
 });
 
 test('keeps the login for this run when a session cannot be stored', async () => {
-  const { handlers, store } = place.open(visitor(['sign-in'], ['sign-in']));
+  const { handlers, store } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   const { set } = store;
   store.set = async function (this: typeof store, service, ...rest) {
     if (service === 'skill-auth-session') throw new Error('disk full');
@@ -83,14 +83,14 @@ test('keeps the login for this run when a session cannot be stored', async () =>
   await handlers.startLogin();
   expect(handlers.getStatus()).toMatchObject({ phase: 'authenticated' });
 
-  const second = place.open();
+  const second = fixture.open();
   await second.start();
   expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(second.handlers.consumeReauthReason()).toBeNull();
 });
 
 test('cancels a login that is waiting for the user or for the cloud', async () => {
-  const waiting = place.open((_url, _callback, signal) => {
+  const waiting = fixture.open((_url, _callback, signal) => {
     return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('page is gone'))));
   });
   const login = waiting.handlers.startLogin();
@@ -99,8 +99,8 @@ test('cancels a login that is waiting for the user or for the cloud', async () =
   await waiting.handlers.cancelLogin();
   await expect(login).rejects.toThrow('用户取消了登录');
 
-  const exchanging = place.open(visitor(['sign-in'], ['sign-in']));
-  const { control } = place.cloud;
+  const exchanging = fixture.open(browserUser(['sign-in'], ['sign-in']));
+  const { control } = fixture.cloud;
   const path = '/oauth2/v3/token';
   const requests = control.requests[path];
   control.delays[path] = 15_000;
@@ -112,7 +112,7 @@ test('cancels a login that is waiting for the user or for the cloud', async () =
 });
 
 test('a logout during the user switch waits for the switch and then takes effect', async () => {
-  const { handlers, users, store } = place.open(visitor(['sign-in'], ['sign-in']));
+  const { handlers, users, store } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   let logout: unknown;
   const { enterUser } = users;
   users.enterUser = async (uid) => {
@@ -127,10 +127,10 @@ test('a logout during the user switch waits for the switch and then takes effect
 });
 
 test('signs out at startup when the second grant is missing, but not when it is only unreadable', async () => {
-  const signedIn = place.open(visitor(['sign-in'], ['sign-in']));
+  const signedIn = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await signedIn.handlers.startLogin();
 
-  const unreadable = place.open();
+  const unreadable = fixture.open();
   const { read } = unreadable.store;
   unreadable.store.read = async function (this: typeof unreadable.store, service, account) {
     if (service === 'skill-auth-session') throw new Error('registry tool timed out');
@@ -139,7 +139,7 @@ test('signs out at startup when the second grant is missing, but not when it is 
   await unreadable.start();
   expect(unreadable.handlers.getStatus()).toMatchObject({ phase: 'authenticated' });
 
-  const incomplete = place.open();
+  const incomplete = fixture.open();
   await incomplete.store.remove('skill-auth-session', 'default');
   await incomplete.start();
   expect(incomplete.handlers.getStatus()).toEqual({ phase: 'anonymous' });
@@ -148,19 +148,19 @@ test('signs out at startup when the second grant is missing, but not when it is 
 });
 
 test('migrates the files of an earlier version once', async () => {
-  const first = place.open(visitor(['sign-in'], ['sign-in']));
+  const first = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await first.handlers.startLogin();
   await first.locker.ensure();
   const files = { 'auth-session': 'auth-session.dat', 'business-credential': 'credential-locker.json' };
-  const platform = createPlatform({ dataDir: place.dataDir });
+  const platform = createPlatform({ dataDir: fixture.dataDir });
   for (const [service, file] of Object.entries(files)) {
     const secret = await first.store.get(service, 'default');
-    await writeFile(join(place.dataDir, file), await platform.protect(secret!));
+    await writeFile(join(fixture.dataDir, file), await platform.protect(secret!));
     await first.store.remove(service, 'default');
   }
-  const second = place.open();
+  const second = fixture.open();
   await second.start();
   expect(second.handlers.getStatus()).toEqual(first.handlers.getStatus());
   expect(second.locker.get()).toBe(first.locker.get());
-  for (const file of Object.values(files)) expect(existsSync(join(place.dataDir, file))).toBe(false);
+  for (const file of Object.values(files)) expect(existsSync(join(fixture.dataDir, file))).toBe(false);
 });

@@ -1,5 +1,6 @@
 import type { Log } from '#core/base';
-import { LOGIN_CANCELLED_MESSAGE, type SessionUser } from '#shared/account/account';
+import { LOGIN_CANCELLED, type SessionUser } from '#shared/account/account';
+import { ZarnError } from '#shared/lib/errors';
 import type { AccountClient, IssuedTokens } from './account-client.ts';
 import { type AuthCallback, type LoginStage, createLoginStage, parseAuthCallbackUrl } from './authorization.ts';
 import type { AccountServices } from './services.ts';
@@ -7,6 +8,15 @@ import { type AuthSession, parseIdToken } from './session.ts';
 
 /** Shows a page until it navigates to the callback. Resolves to that URL, or to null if the user closes it. */
 export type ShowSignIn = (url: string, callback: string, signal: AbortSignal) => Promise<string | null>;
+
+export class LoginCancelledError extends ZarnError {
+  constructor() {
+    super('用户取消了登录', LOGIN_CANCELLED);
+  }
+}
+
+/** Error code for a cancellation reported by the authorization server. Unlike `LOGIN_CANCELLED`, it is shown. */
+export const AUTHORIZATION_CANCELLED = 'AUTHORIZATION_CANCELLED';
 
 export interface LoginDeps {
   log: Log;
@@ -53,13 +63,18 @@ async function requestCode(deps: LoginDeps, stage: LoginStage, signal: AbortSign
   const { redirectUri } = deps.services();
   deps.onAuthorizeUrl(stage.authorizeUrl);
   const reached = await deps.showSignIn(stage.authorizeUrl, redirectUri, signal);
-  if (reached === null) throw new Error(LOGIN_CANCELLED_MESSAGE);
+  if (reached === null) throw new LoginCancelledError();
   const callback = parseAuthCallbackUrl(reached, stage.expectedState, redirectUri);
-  if (callback?.kind !== 'code') throw new Error(`Quendra授权失败：${describeRefusal(callback)}`);
+  if (callback?.kind !== 'code') throw authorizationError(describeCallbackError(callback));
   return callback.code;
 }
 
-function describeRefusal(callback: Exclude<AuthCallback, { kind: 'code' }> | null): string {
+function authorizationError(reason: string): Error {
+  const message = `Quendra授权失败：${reason}`;
+  return /取消|cancel/i.test(reason) ? new ZarnError(message, AUTHORIZATION_CANCELLED) : new Error(message);
+}
+
+function describeCallbackError(callback: Exclude<AuthCallback, { kind: 'code' }> | null): string {
   if (callback?.kind !== 'error') return '回调校验未通过，请重新登录';
   return callback.error === 'access_denied' ? '你拒绝了授权' : callback.error;
 }

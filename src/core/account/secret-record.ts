@@ -1,5 +1,5 @@
 import { SerialQueue } from '#shared/lib/async';
-import { parseJson } from './parse-json.ts';
+import { parseJson } from '#shared/lib/json';
 import type { SecureStore } from './secure-store.ts';
 
 const ACCOUNT = 'default';
@@ -21,7 +21,8 @@ export class SecretRecord<T> {
   async read(): Promise<T | undefined> {
     const read = () => this.#store.read(this.#service, ACCOUNT);
     const text = await read().catch(read);
-    return text === null ? undefined : parseJson(text, this.#parse);
+    const value = text === null ? undefined : parseJson(text);
+    return value === undefined ? undefined : this.#parse(value);
   }
 
   write(value: T): Promise<void> {

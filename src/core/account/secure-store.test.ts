@@ -35,11 +35,11 @@ function registryTool() {
   return { run, calls };
 }
 
-describe.each(['files', 'registry'])('secrets in %s', (place) => {
+describe.each(['files', 'registry'])('secrets in %s', (backend) => {
   let store: SecureStore;
   let tool: ReturnType<typeof registryTool>;
   const openStore = (given: Partial<Platform> = {}) =>
-    new SecureStore({ ...system, ...given, registry: place === 'registry' ? tool.run : undefined }, dataDir);
+    new SecureStore({ ...system, ...given, registry: backend === 'registry' ? tool.run : undefined }, dataDir);
   beforeEach(() => {
     tool = registryTool();
     store = openStore();

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/lib/json';
 import type { Platform } from '#shell';
 import { FileStore } from './file-store.ts';
 import { RegistryStore } from './registry-store.ts';
@@ -29,13 +30,13 @@ export class SecureStore {
   async read(service: string, account: string): Promise<string | null> {
     const sealed = await this.#backend.get(service, account);
     if (!sealed) return null;
-    const envelope = parseEnvelope(await this.#platform.unprotect(sealed));
+    const envelope = parseJson(await this.#platform.unprotect(sealed)) as Partial<Envelope> | undefined;
     return envelope?.s === service && envelope.a === account && typeof envelope.v === 'string' ? envelope.v : null;
   }
 
   async set(service: string, account: string, secret: string): Promise<void> {
     const envelope: Envelope = { s: service, a: account, v: secret };
-    await this.#backend.set(service, account, await this.#seal(JSON.stringify(envelope)));
+    await this.#backend.set(service, account, await this.#encrypt(JSON.stringify(envelope)));
   }
 
   async remove(service: string, account: string): Promise<void> {
@@ -46,19 +47,11 @@ export class SecureStore {
     await this.#backend.removeService(service);
   }
 
-  async #seal(text: string): Promise<string> {
+  async #encrypt(text: string): Promise<string> {
     try {
       return await this.#platform.protect(text);
     } catch (error) {
       throw new Error('当前环境不支持安全存储（系统加密服务不可用）', { cause: error });
     }
-  }
-}
-
-function parseEnvelope(text: string): Partial<Envelope> | undefined {
-  try {
-    return JSON.parse(text) as Partial<Envelope>;
-  } catch {
-    return undefined;
   }
 }

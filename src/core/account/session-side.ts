@@ -19,7 +19,7 @@ export class SessionSide {
     this.#session = (await this.#record.read()) ?? null;
   }
 
-  hold(session: AuthSession | null): void {
+  set(session: AuthSession | null): void {
     this.#session = session;
   }
 
@@ -27,13 +27,13 @@ export class SessionSide {
     if (this.#session) await this.#record.write(this.#session);
   }
 
-  async drop(): Promise<void> {
+  async clear(): Promise<void> {
     this.#session = null;
-    await this.forget();
+    await this.removeStored();
   }
 
   /** Removes the stored copy but keeps the in-memory session. */
-  async forget(): Promise<void> {
+  async removeStored(): Promise<void> {
     await this.#record.remove();
   }
 }

@@ -1,5 +1,5 @@
 import type { PublicSession, SessionUser } from '#shared/account/account';
-import { parseJson } from './parse-json.ts';
+import { parseJson } from '#shared/lib/json';
 
 /** The result of one grant. The tokens never leave the core. */
 export interface AuthSession {
@@ -36,7 +36,7 @@ export function sessionUid({ user }: Pick<AuthSession, 'user'>): string {
 export function parseIdToken(idToken: string): SessionUser | undefined {
   const parts = idToken.split('.');
   if (parts.length !== 3 || !parts[1]) return undefined;
-  return parseJson(Buffer.from(parts[1], 'base64url').toString('utf8'), readClaims);
+  return readClaims(parseJson(Buffer.from(parts[1], 'base64url').toString('utf8')));
 }
 
 function readClaims(value: unknown): SessionUser | undefined {

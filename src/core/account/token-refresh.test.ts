@@ -1,55 +1,55 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type TestAccount, passTime, readLogs, setUpCloud, visitor } from './testing/account.ts';
+import { type TestAccount, advanceClock, readLogs, setUpCloud, browserUser } from './testing/account.ts';
 import { parseRefreshTokenResponse } from './token-refresh.ts';
 
 const TOKEN = '/oauth2/v3/token';
 const GATEWAY = '/credential/v1/token';
 const HOUR_MS = 3600_000;
 
-const place = setUpCloud();
+const fixture = setUpCloud();
 let account: TestAccount;
 
 beforeEach(async () => {
-  account = place.open(visitor(['sign-in'], ['sign-in']));
+  account = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await account.handlers.startLogin();
-  place.cloud.control.requests = {};
+  fixture.cloud.control.requests = {};
 });
 
 test('uses rotated refresh tokens, also after a restart', async () => {
-  place.cloud.control.rotateRefreshTokens = true;
+  fixture.cloud.control.rotateRefreshTokens = true;
   const tokens = new Set<string | null>();
   for (let round = 0; round < 3; round += 1) {
-    passTime(HOUR_MS);
+    advanceClock(HOUR_MS);
     const [token, same] = await Promise.all([
       account.auth.ensureFreshAccessToken(),
       account.auth.ensureFreshAccessToken(),
     ]);
     expect(same).toBe(token);
     tokens.add(token);
-    account = place.open();
+    account = fixture.open();
     await account.start();
   }
-  place.cloud.control.rotateRefreshTokens = false;
+  fixture.cloud.control.rotateRefreshTokens = false;
   expect(tokens).not.toContain(null);
   expect(tokens.size).toBe(3);
-  expect(place.cloud.control.requests[TOKEN]).toBe(3);
+  expect(fixture.cloud.control.requests[TOKEN]).toBe(3);
 });
 
 test('refreshes through the gateway first and falls back to the account service', async () => {
   await account.locker.ensure();
   const first = await account.auth.ensureFreshAccessToken();
-  passTime(HOUR_MS);
+  advanceClock(HOUR_MS);
   const viaGateway = await account.auth.ensureFreshAccessToken();
   expect(viaGateway).not.toBe(first);
-  expect(place.cloud.control.requests).toMatchObject({ [GATEWAY]: 1 });
-  expect(place.cloud.control.requests[TOKEN]).toBeUndefined();
+  expect(fixture.cloud.control.requests).toMatchObject({ [GATEWAY]: 1 });
+  expect(fixture.cloud.control.requests[TOKEN]).toBeUndefined();
 
-  place.cloud.control.failNext[GATEWAY] = 500;
+  fixture.cloud.control.failNext[GATEWAY] = 500;
   const direct = await account.auth.ensureFreshSkillAccessToken();
   expect(direct).toBeTruthy();
-  expect(place.cloud.control.requests[TOKEN]).toBe(1);
+  expect(fixture.cloud.control.requests[TOKEN]).toBe(1);
   for (const secret of [viaGateway, direct, account.locker.get()]) {
-    expect(await readLogs(place.dataDir)).not.toContain(secret);
+    expect(await readLogs(fixture.dataDir)).not.toContain(secret);
   }
 });
 
@@ -61,17 +61,17 @@ test('supports gateway-only and always-refresh modes', async () => {
   account.auth.setGatewayTokenRefresher(async () => ' from the gateway ', { alwaysRefresh: true });
   expect(await account.auth.ensureFreshAccessToken()).toBe('from the gateway');
   account.auth.setGatewayTokenRefresher(refused, { noFallback: true });
-  passTime(HOUR_MS);
+  advanceClock(HOUR_MS);
   expect(await account.auth.ensureFreshAccessToken()).toBeNull();
-  expect(place.cloud.control.requests[TOKEN]).toBeUndefined();
+  expect(fixture.cloud.control.requests[TOKEN]).toBeUndefined();
 });
 
 test('discards a token that is refreshed during logout', async () => {
-  passTime(HOUR_MS);
-  place.cloud.control.delays[TOKEN] = 300;
+  advanceClock(HOUR_MS);
+  fixture.cloud.control.delays[TOKEN] = 300;
   const late = account.auth.ensureFreshAccessToken();
-  await vi.waitFor(() => expect(place.cloud.control.requests[TOKEN]).toBe(1), { interval: 5, timeout: 10_000 });
-  delete place.cloud.control.delays[TOKEN];
+  await vi.waitFor(() => expect(fixture.cloud.control.requests[TOKEN]).toBe(1), { interval: 5, timeout: 10_000 });
+  delete fixture.cloud.control.delays[TOKEN];
   await account.auth.logout();
   expect(await late).toBeNull();
   expect(account.auth.ensureAuthenticated()).toBeNull();

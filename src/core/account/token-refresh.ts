@@ -62,16 +62,16 @@ export class TokenRefresher {
 
     const gateway = this.#deps.gateway();
     if (gateway) {
-      const accessToken = await this.#askGateway(gateway, refreshToken);
+      const accessToken = await this.#refreshViaGateway(gateway, refreshToken);
       if (accessToken) return this.#apply(started, { accessToken, expiresIn: DEFAULT_LIFETIME_SECONDS }, '网关');
       if (accessToken === null) return null;
     }
-    const tokens = await this.#askDirectly(refreshToken);
+    const tokens = await this.#refreshDirectly(refreshToken);
     return tokens && this.#apply(started, tokens, '直连');
   }
 
   /** Returns undefined to fall back to the account service, or null to give up. */
-  async #askGateway(gateway: GatewayRefresher, refreshToken: string): Promise<string | undefined | null> {
+  async #refreshViaGateway(gateway: GatewayRefresher, refreshToken: string): Promise<string | undefined | null> {
     const { log, label } = this.#deps;
     try {
       const token = (await gateway.refresh(refreshToken)).trim();
@@ -88,7 +88,7 @@ export class TokenRefresher {
     }
   }
 
-  async #askDirectly(refreshToken: string): Promise<RefreshedTokens | null> {
+  async #refreshDirectly(refreshToken: string): Promise<RefreshedTokens | null> {
     const { log, label, client } = this.#deps;
     try {
       const { status, text } = await client.requestRefresh(refreshToken);
@@ -110,7 +110,7 @@ export class TokenRefresher {
       return null;
     }
     const { accessToken, expiresIn } = tokens;
-    side.hold(
+    side.set(
       refreshSessionUser({
         ...started,
         accessToken,
@@ -143,16 +143,16 @@ export type RefreshTokenResult =
 
 export function parseRefreshTokenResponse(body: string): RefreshTokenResult {
   const invalid = (errorDescription: string) => ({ ok: false, error: 'invalid_response', errorDescription }) as const;
-  const answer = parseObject(body);
-  if (!answer) return invalid('刷新响应非 JSON');
-  const error = textOrNumber(answer.error);
+  const response = parseObject(body);
+  if (!response) return invalid('刷新响应非 JSON');
+  const error = textOrNumber(response.error);
   if (error) {
-    const subError = textOrNumber(answer.sub_error);
-    const description = typeof answer.error_description === 'string' ? answer.error_description : '';
+    const subError = textOrNumber(response.sub_error);
+    const description = typeof response.error_description === 'string' ? response.error_description : '';
     const parts = [description, subError && `sub_error=${subError}`].filter(Boolean);
     return { ok: false, error, errorDescription: parts.join(' ') || undefined };
   }
-  const tokens = readTokens(answer);
+  const tokens = readTokens(response);
   return tokens.accessToken ? { ok: true, ...tokens } : invalid('刷新响应缺少 access_token');
 }
 

@@ -40,11 +40,11 @@ test('accepts a non-JSON response but rejects a late or oversized one', async ()
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const ask = (path: string, ms: number) => jsonRequest(origin + path, 'POST', {}, {}, {}, Date.now() + ms);
-  expect(await ask('/page', 5000)).toMatchObject({ status: 200, bodyPreview: '<html>', data: undefined });
-  await expect(ask('/endless', 5000)).rejects.toThrow('响应体过大');
-  await expect(ask('/silent', 50)).rejects.toThrow('上传超时');
-  await expect(ask('/page', 0)).rejects.toThrow('上传超时');
+  const post = (path: string, ms: number) => jsonRequest(origin + path, 'POST', {}, {}, {}, Date.now() + ms);
+  expect(await post('/page', 5000)).toMatchObject({ status: 200, bodyPreview: '<html>', data: undefined });
+  await expect(post('/endless', 5000)).rejects.toThrow('响应体过大');
+  await expect(post('/silent', 50)).rejects.toThrow('上传超时');
+  await expect(post('/page', 0)).rejects.toThrow('上传超时');
   server.closeAllConnections();
   server.close();
 });

@@ -6,7 +6,7 @@ import { type MarketAccount, buildMarketHeaders, callWithMarketAuth } from '#cor
 import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import type { CloudUploadResult } from '#shared/files/files';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import { type AgentOptions, type UploadAnswer, jsonRequest, streamPut } from './upload-requests.ts';
+import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
 
 export interface QuarnUploadDeps {
   account: MarketAccount;
@@ -60,15 +60,15 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const headers = await callWithMarketAuth(deps.account, async (auth) => buildMarketHeaders(auth));
   const base = deps.uploadBase().replace(/\/+$/, '');
 
-  const ask = async (step: string, body: object) => {
+  const callService = async (step: string, body: object) => {
     const url = `${base}/${step}`;
     const post = (agent: AgentOptions) => jsonRequest(url, 'POST', body, headers, agent, deadline);
-    const answer = await withUploadFallbacks(post, url, deps);
-    requireSuccess(step, answer, deps.log);
-    return Object(answer.data) as Record<string, unknown>;
+    const response = await withUploadFallbacks(post, url, deps);
+    requireSuccess(step, response, deps.log);
+    return Object(response.data) as Record<string, unknown>;
   };
 
-  const target = await ask('init', { name, size, sha256: sha256Hex, ...resolveQuarnUrlExpireOptions(options) });
+  const target = await callService('init', { name, size, sha256: sha256Hex, ...resolveQuarnUrlExpireOptions(options) });
   const { uploadUrl, fileId } = target;
   if (typeof uploadUrl !== 'string' || !/^https?:/i.test(uploadUrl) || typeof fileId !== 'string') {
     throw new Error('上传服务的答复无效');
@@ -79,7 +79,7 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const put = (agent: AgentOptions) => streamPut(uploadUrl, localPath, method, putHeaders, agent, deadline);
   requireSuccess('put', await withUploadFallbacks(put, uploadUrl, deps), deps.log);
 
-  const { fileUrl, mimeType } = await ask('complete', { fileId });
+  const { fileUrl, mimeType } = await callService('complete', { fileId });
   if (typeof fileUrl !== 'string' || !fileUrl) throw new Error('上传服务的答复无效');
   return { fileId, fileUrl, name, ...(typeof mimeType === 'string' && { mimeType }) };
 }
@@ -128,8 +128,8 @@ function withUploadFallbacks<T>(
   });
 }
 
-function requireSuccess(step: string, answer: UploadAnswer, log: Log): void {
-  const { status, reason, contentType, requestId, bodyPreview, elapsedMs } = answer;
+function requireSuccess(step: string, response: UploadResponse, log: Log): void {
+  const { status, reason, contentType, requestId, bodyPreview, elapsedMs } = response;
   if (status >= 200 && status < 300) return;
   const details = `type=${contentType} requestId=${requestId} ${elapsedMs}ms ${bodyPreview}`;
   log.warn(`[quarn-upload] ${step} 被拒绝: ${status} ${reason} ${details}`);

@@ -4,13 +4,16 @@ import { request as httpsRequest } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { tlsOptions } from '#core/base';
+import { throwTimeout, withTimeout } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
 
 export interface AgentOptions {
   /** Proxy agent. Omit to connect directly. */
   agent?: Agent;
 }
 
-export interface UploadAnswer {
+export interface UploadResponse {
   /** 0 if the server sent no status. */
   status: number;
   reason: string;
@@ -33,10 +36,10 @@ export async function jsonRequest(
   headers: Record<string, string>,
   options: AgentOptions,
   deadline: number,
-): Promise<UploadAnswer & { data?: unknown }> {
+): Promise<UploadResponse & { data?: unknown }> {
   const bytes = Buffer.from(JSON.stringify(body));
   const sent = { 'content-type': 'application/json', ...headers, 'content-length': String(bytes.length) };
-  return withinDeadline(deadline, async (signal) => {
+  return withDeadline(deadline, async (signal) => {
     const { response, describe } = await exchange(url, { method, headers: sent, signal, ...options }, (request) =>
       pipeline(Readable.from([bytes]), request),
     );
@@ -60,8 +63,8 @@ export async function streamPut(
   headers: Record<string, string>,
   options: AgentOptions,
   deadline: number,
-): Promise<UploadAnswer> {
-  return withinDeadline(deadline, async (signal) => {
+): Promise<UploadResponse> {
+  return withDeadline(deadline, async (signal) => {
     const { response, describe } = await exchange(url, { method, headers, signal, ...options }, (request) =>
       pipeline(createReadStream(localPath), request),
     );
@@ -73,16 +76,10 @@ export async function streamPut(
   });
 }
 
-async function withinDeadline<T>(deadline: number, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+async function withDeadline<T>(deadline: number, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const timeLeft = deadline - Date.now();
-  if (timeLeft <= 0) throw new Error('上传超时');
-  const signal = AbortSignal.timeout(timeLeft);
-  try {
-    return await run(signal);
-  } catch (error) {
-    if (signal.aborted) throw new Error('上传超时', { cause: error });
-    throw error;
-  }
+  if (timeLeft <= 0) throw new ZarnError('上传超时', 'TIMEOUT');
+  return withTimeout(run, timeLeft, throwTimeout('上传超时'));
 }
 
 interface RequestOptions extends AgentOptions {
@@ -95,19 +92,19 @@ async function exchange(url: string, options: RequestOptions, send: (request: Cl
   const startedAt = Date.now();
   const request = /^https:/i.test(url) ? httpsRequest(url, { ...options, ...tlsOptions() }) : httpRequest(url, options);
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    let answered = false;
+    let hasResponse = false;
     request.on('response', (message) => {
-      answered = true;
+      hasResponse = true;
       resolve(message);
     });
     request.on('error', reject);
     // The server may reject the upload and respond before it has read the whole body.
     send(request).catch((error: unknown) => {
-      if (!answered) request.destroy(error as Error);
+      if (!hasResponse) request.destroy(error as Error);
     });
   });
   const header = (name: string) => String(response.headers[name] ?? '');
-  const describe = (bodyPreview: string): UploadAnswer => ({
+  const describe = (bodyPreview: string): UploadResponse => ({
     status: response.statusCode ?? 0,
     reason: response.statusMessage ?? '',
     contentType: header('content-type'),
@@ -116,12 +113,4 @@ async function exchange(url: string, options: RequestOptions, send: (request: Cl
     elapsedMs: Date.now() - startedAt,
   });
   return { response, describe };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,6 @@
 import type { Agent } from 'node:http';
 import { buildMarketHeaders, type MarketAuth, tryTwice } from '#core/account';
-import { httpRequest } from '#core/base';
+import { HttpStatusError, httpRequest } from '#core/base';
 import { type Fields, firstText, isFields, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
@@ -47,7 +47,9 @@ async function postOnce({ url, auth, agent, log }: LocatorQuery, body: string): 
   };
   const limit = { timeoutMs: TIMEOUT_MS, timeoutText: '更新清单地址查询超时' };
   const { status, text } = await httpRequest(url, { method: 'POST', headers, body, agent, ...limit });
-  if (status < 200 || status > 299) throw new Error(`更新清单地址查询错误（HTTP ${status}）: ${text.slice(0, 200)}`);
+  if (status < 200 || status > 299) {
+    throw new HttpStatusError(`更新清单地址查询错误（HTTP ${status}）: ${text.slice(0, 200)}`, status);
+  }
   log(`[update] pages/query http=${status} len=${text.length} raw=${text.slice(0, 800) || '(empty)'}`);
   const parsed = parseJson(text.trim() || '{}');
   if (parsed === undefined) throw new Error(`更新清单地址查询返回了非法 JSON（HTTP ${status}, len=${text.length}）`);

@@ -1,5 +1,5 @@
-import type { Workspace } from '#shared/files/workspace';
-import { errorMessage } from '#shared/lib/errors';
+import { WORKSPACE_ALREADY_REGISTERED, type Workspace } from '#shared/files/workspace';
+import { errorCode } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
 import { allocateUniqueWorkspaceName, isUserSelectableWorkspace, sortWorkspaces } from '../store/workspace-choice.ts';
@@ -36,7 +36,7 @@ export async function pickLocalFolder(startPath: string | undefined): Promise<vo
     await createWorkspace(allocateUniqueWorkspaceName(folderNameFromPath(folder), takenNames), folder);
   } catch (error) {
     // The workspace list may have failed to load for the lookup above.
-    const isRegistered = errorMessage(error).includes('该文件夹已是工作空间');
+    const isRegistered = errorCode(error) === WORKSPACE_ALREADY_REGISTERED;
     if (!isRegistered || !(await selectWorkspaceOf(folder))) throw error;
   }
 }

@@ -29,6 +29,7 @@ export type AuthStatus =
 
 export type WebLoginState = { phase: 'idle' } | { phase: 'authorizing'; url: string };
 
-export const LOGIN_CANCELLED_MESSAGE = '用户取消了登录';
+/** Error code for a login that the user cancelled. */
+export const LOGIN_CANCELLED = 'LOGIN_CANCELLED';
 
 export type AccessZone = 'prod' | 'green' | 'blue';

@@ -19,3 +19,6 @@ const CRON_WORKSPACE_NAME = new RegExp(`^${CRON_WORKSPACE_NAME_PREFIX}\\d{4}(?:-
 export function isSystemCronWorkspace({ name }: Pick<Workspace, 'name'>): boolean {
   return CRON_WORKSPACE_NAME.test(name);
 }
+
+/** Error code for creating a workspace in a folder that already is one. */
+export const WORKSPACE_ALREADY_REGISTERED = 'WORKSPACE_ALREADY_REGISTERED';

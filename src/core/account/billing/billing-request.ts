@@ -1,14 +1,11 @@
 import type { Agent } from 'node:http';
-import { httpRequest } from '#core/base';
+import { HttpStatusError, httpRequest } from '#core/base';
+import { parseJson } from '#shared/lib/json';
 
-/** The service responded with a non-2xx status. */
-export class BillingHttpError extends Error {
-  readonly status: number;
-
+export class BillingHttpError extends HttpStatusError {
   constructor(service: string, status: number, text: string) {
-    super(`${service}错误（HTTP ${status}）: ${text.slice(0, 200)}`);
+    super(`${service}错误（HTTP ${status}）: ${text.slice(0, 200)}`, status);
     this.name = 'BillingHttpError';
-    this.status = status;
   }
 }
 
@@ -37,9 +34,7 @@ export async function postBilling(request: BillingRequest): Promise<Record<strin
   });
   if (status < 200 || status > 299) throw new BillingHttpError(service, status, text);
   if (!text.trim()) return {};
-  try {
-    return Object(JSON.parse(text)) as Record<string, unknown>;
-  } catch {
-    throw new Error(`${service}返回了非法 JSON`);
-  }
+  const reply = parseJson(text);
+  if (reply === undefined) throw new Error(`${service}返回了非法 JSON`);
+  return Object(reply) as Record<string, unknown>;
 }

@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ACCOUNTS } from '../../../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../../../dev/cloud/billing.ts';
-import { type TestAccount, readLogs, setUpCloud, visitor } from '../testing/account.ts';
+import { type TestAccount, readLogs, setUpCloud, browserUser } from '../testing/account.ts';
 import type { BillingService } from './billing-service.ts';
 
-const place = setUpCloud();
+const fixture = setUpCloud();
 let account: TestAccount;
 let billing: BillingService;
 let leaving: AbortController;
 
 beforeEach(async () => {
-  Object.assign(place.cloud.control, { points: 100, isMember: false, taskReports: [], failNext: {}, delays: {} });
-  account = place.open(visitor(['sign-in'], ['sign-in']));
+  Object.assign(fixture.cloud.control, { points: 100, isMember: false, taskReports: [], failNext: {}, delays: {} });
+  account = fixture.open(browserUser(['sign-in'], ['sign-in']));
   billing = account.billing;
   await account.handlers.startLogin();
   await enter();
@@ -21,26 +21,26 @@ beforeEach(async () => {
 
 async function enter(uid: string = ACCOUNTS[0].uid) {
   leaving = new AbortController();
-  await billing.enter({ uid, key: 'k', root: place.dataDir, signal: leaving.signal });
+  await billing.enter({ uid, key: 'k', root: fixture.dataDir, signal: leaving.signal });
 }
 
-const inflightFile = () => join(place.dataDir, 'billing-inflight.json');
+const inflightFile = () => join(fixture.dataDir, 'billing-inflight.json');
 const openInFile = async () => {
   const stored = JSON.parse(await readFile(inflightFile(), 'utf8')) as { interactions: { interactionId: string }[] };
   return stored.interactions.map(({ interactionId }) => interactionId);
 };
 const reported = () =>
-  place.cloud.control.taskReports.map(({ status, interactionId = '' }) => `${status} ${interactionId}`.trim());
+  fixture.cloud.control.taskReports.map(({ status, interactionId = '' }) => `${status} ${interactionId}`.trim());
 const costs = () =>
   account.pushes.filter(({ channel }) => channel === 'billing.roundCost').map(({ payload }) => payload);
 
 test('reports the start and end of a turn once under one trace id, and emits its cost', async () => {
-  const asked = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
-  await billing.startInteraction('c', asked, { interactionId: 'i1' });
+  const query = '<zarn_context>{"timestamp":"now"}</zarn_context>\n\n总结';
+  await billing.startInteraction('c', query, { interactionId: 'i1' });
   expect(await openInFile()).toEqual(['i1']);
   billing.rememberRoundAlias('c', 'i1', 'shown-as');
   await Promise.all([billing.endInteraction('c', 'FINISH', 'i1'), billing.endInteraction('c', 'FINISH', 'i1')]);
-  const [begin, end, ...more] = place.cloud.control.taskReports;
+  const [begin, end, ...more] = fixture.cloud.control.taskReports;
   expect(begin).toMatchObject({ status: 'NEW', query: '总结', requestFrom: 'pelvoDevu' });
   expect(end).toMatchObject({ status: 'FINISH', sessionId: 'c', interactionId: 'i1', traceId: begin!.traceId });
   expect(more).toEqual([]);
@@ -49,7 +49,7 @@ test('reports the start and end of a turn once under one trace id, and emits its
 });
 
 test('rejects a turn without balance and leaves nothing open', async () => {
-  place.cloud.control.points = 0;
+  fixture.cloud.control.points = 0;
   await expect(billing.startInteraction('c', '总结')).rejects.toMatchObject({
     code: 'INSUFFICIENT_BALANCE',
     data: { availableBalance: 0 },
@@ -58,18 +58,18 @@ test('rejects a turn without balance and leaves nothing open', async () => {
 });
 
 test('lets a turn run when the start report fails, and still reports its end', async () => {
-  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
+  fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
   await billing.startInteraction('c', '总结', { interactionId: 'i1' });
-  expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
+  expect(fixture.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(1);
   await billing.endInteraction('c', 'FAILED');
   expect(reported()).toEqual(['FAILED i1']);
 });
 
 test('retries a report when the service is overloaded', async () => {
-  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 500;
+  fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 500;
   await billing.startInteraction('c', '总结');
   expect(reported()).toEqual(['NEW']);
-  expect(place.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(2);
+  expect(fixture.cloud.control.requests[BILLING_PATHS.taskStatus]).toBe(2);
 });
 
 test('a late end of a stopped turn leaves the next turn open', async () => {
@@ -84,7 +84,7 @@ test('a late end of a stopped turn leaves the next turn open', async () => {
 test('ends a cloud agent turn regardless of the interaction id', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1', requestFrom: 'openzarn', traceId: 'i1' });
   await billing.endInteraction('c', 'FINISH', 'task-7');
-  expect(place.cloud.control.taskReports).toMatchObject([
+  expect(fixture.cloud.control.taskReports).toMatchObject([
     { status: 'NEW', requestFrom: 'openzarn', traceId: 'i1' },
     { status: 'FINISH', interactionId: 'i1', traceId: 'i1' },
   ]);
@@ -96,7 +96,7 @@ test('reports turns left open by a crash once, keeps those that fail and leaves 
   await writeFile(inflightFile(), JSON.stringify({ interactions: [...left, { conversationId: 'x' }, null] }));
   await enter();
   await billing.startInteraction('c', '一', { interactionId: 'live' });
-  place.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
+  fixture.cloud.control.failNext[BILLING_PATHS.taskStatus] = 503;
   await Promise.all([billing.recoverInflight(), billing.recoverInflight()]);
   expect(reported()).toEqual(['NEW', 'FAILED b']);
   expect(await openInFile()).toEqual(['a', 'live']);
@@ -131,7 +131,7 @@ test('never reports a turn under another account, and keeps it until its own acc
 test('shares a refresh between callers and discards results after sign-out', async () => {
   const [first] = await Promise.all([billing.refresh(), billing.refresh()]);
   expect(first).toMatchObject({ displayPoints: 100, memberActive: false, loading: false });
-  expect(place.cloud.control.requests[BILLING_PATHS.privilegeQuery]).toBe(2);
+  expect(fixture.cloud.control.requests[BILLING_PATHS.privilegeQuery]).toBe(2);
   const late = billing.refresh();
   billing.reset();
   expect(await late).toMatchObject({ points: 0, membershipMode: 'none' });
@@ -140,7 +140,7 @@ test('shares a refresh between callers and discards results after sign-out', asy
 
 test('keeps the known points and records the error when a refresh fails', async () => {
   await billing.refresh();
-  place.cloud.control.points = 40;
+  fixture.cloud.control.points = 40;
   vi.spyOn(account.locker, 'ensure').mockResolvedValueOnce(null).mockResolvedValueOnce(null);
   expect(await billing.refresh()).toMatchObject({ displayPoints: 100, error: expect.stringContaining('未登录') });
 });
@@ -154,8 +154,8 @@ test('shares concurrent requests for a page of the points history and masks iden
     billing.fetchOrderRecords(1, 20),
   ]);
   expect(pages[0].records[0]).toMatchObject({ change: '-6', bizDescription: '总结' });
-  expect(place.cloud.control.requests[BILLING_PATHS.orderOperate]).toBe(2);
-  const log = await readLogs(place.dataDir);
+  expect(fixture.cloud.control.requests[BILLING_PATHS.orderOperate]).toBe(2);
+  const log = await readLogs(fixture.dataDir);
   expect(log).toContain('[test] [billing-order] 请求 url=');
   const billingLines = log.split('\n').filter((line) => line.includes('billing'));
   expect(billingLines.join('\n')).not.toContain(ACCOUNTS[0].uid);

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type AuditInput, type UserArea, type UserScope, formatError } from '#core/base';
-import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCost } from '#shared/account/billing';
+import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE, type RoundCostPush } from '#shared/account/billing';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
-import { delay } from '#shared/lib/async';
+import { withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { buildEndpointDevice } from './endpoint-device.ts';
 import { type BillingInteraction, OpenInteractions } from './open-interactions.ts';
@@ -15,7 +15,7 @@ const MAX_ROUND_ALIASES = 200;
 /** A turn that still can't be reported after this long is dropped. */
 const KEEP_UNREPORTED_MS = 7 * 24 * 3600_000;
 /** The longest that sign-out or quit waits for pending end-of-turn reports. */
-const LAST_REPORTS_MS = 3000;
+const END_REPORTS_TIMEOUT_MS = 3000;
 
 /** The service rejected the turn because the balance is too low. */
 class InsufficientBalanceError extends ZarnError {
@@ -40,8 +40,8 @@ interface BilledUser {
 
 /** Reports each billed turn to the cloud. An unreachable service never blocks a turn. */
 export class BillingService extends PointsAccount implements UserArea {
-  readonly #costHandlers = new Set<Handler<RoundCost>>();
-  readonly #lastReports = new Set<Promise<void>>();
+  readonly #costHandlers = new Set<Handler<RoundCostPush>>();
+  readonly #pendingEndReports = new Set<Promise<void>>();
   readonly #aliases = new Map<string, string>();
   #resolveSyncId: RoundSyncIdResolver = () => undefined;
   #user: BilledUser | undefined;
@@ -65,7 +65,8 @@ export class BillingService extends PointsAccount implements UserArea {
 
   /** Waits briefly for pending end-of-turn reports. */
   async dispose(): Promise<void> {
-    if (this.#lastReports.size > 0) await Promise.race([Promise.all(this.#lastReports), delay(LAST_REPORTS_MS)]);
+    if (this.#pendingEndReports.size > 0)
+      await withTimeout(Promise.all(this.#pendingEndReports), END_REPORTS_TIMEOUT_MS, () => undefined);
   }
 
   get activeCount(): number {
@@ -119,8 +120,8 @@ export class BillingService extends PointsAccount implements UserArea {
     const user = this.#user;
     const open = user?.interactions.of(conversationId);
     // A stopped turn's end can arrive after the next turn started, so compare ids. The cloud agent uses other ids.
-    const isNamed = !!interactionId && open?.requestFrom === 'pelvoDevu';
-    if (!user || !open || (isNamed && interactionId !== open.interactionId)) {
+    const hasComparableId = !!interactionId && open?.requestFrom === 'pelvoDevu';
+    if (!user || !open || (hasComparableId && interactionId !== open.interactionId)) {
       const turn = `sessionid=${conversationId} status=${status}`;
       this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
       return;
@@ -139,11 +140,11 @@ export class BillingService extends PointsAccount implements UserArea {
   /** Reports turns that a previous run left open. Turns that can't be reported are retried on the next call. */
   async recoverInflight(): Promise<void> {
     const user = this.#user;
-    const leftBehind = user?.interactions.leftBehind ?? [];
-    if (!user || user.isRecovering || leftBehind.length === 0) return;
-    this.deps.log.warn(`[billing] 发现 ${leftBehind.length} 条未收口的计费轮次（应用异常退出？），补报 FAILED`);
+    const orphaned = user?.interactions.orphaned ?? [];
+    if (!user || user.isRecovering || orphaned.length === 0) return;
+    this.deps.log.warn(`[billing] 发现 ${orphaned.length} 条未收口的计费轮次（应用异常退出？），补报 FAILED`);
     user.isRecovering = true;
-    for (const interaction of leftBehind) {
+    for (const interaction of orphaned) {
       const isOld = !(Date.now() - interaction.startedAt < KEEP_UNREPORTED_MS);
       const isReported = await this.#report(user, interaction, 'FAILED').then(
         () => true,
@@ -164,8 +165,8 @@ export class BillingService extends PointsAccount implements UserArea {
   }
 
   #end(user: BilledUser, interaction: BillingInteraction, status: 'FINISH' | 'FAILED'): Promise<void> {
-    const ending = this.#reportEnd(user, interaction, status).finally(() => this.#lastReports.delete(ending));
-    this.#lastReports.add(ending);
+    const ending = this.#reportEnd(user, interaction, status).finally(() => this.#pendingEndReports.delete(ending));
+    this.#pendingEndReports.add(ending);
     return ending;
   }
 
@@ -227,12 +228,12 @@ export class BillingService extends PointsAccount implements UserArea {
       this.deps.log.writeAudit({ event, source, result, conversationId, requestId: interactionId, ...more });
   }
 
-  onRoundCost(handler: Handler<RoundCost>): () => void {
+  onRoundCost(handler: Handler<RoundCostPush>): () => void {
     return subscribe(this.#costHandlers, handler);
   }
 
   /** Public so that other areas can publish the costs they receive. */
-  emitExternalRoundCost(cost: RoundCost): void {
+  emitExternalRoundCost(cost: RoundCostPush): void {
     emit(this.#costHandlers, cost);
   }
 

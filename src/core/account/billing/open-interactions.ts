@@ -19,7 +19,7 @@ export class OpenInteractions {
   readonly #log: Pick<Log, 'warn'>;
   readonly #open = new Map<string, BillingInteraction>();
   /** Turns that a previous run left open. */
-  #leftBehind: BillingInteraction[] = [];
+  #orphaned: BillingInteraction[] = [];
 
   constructor(userRoot: string, log: Pick<Log, 'warn'>) {
     this.#file = join(userRoot, 'billing-inflight.json');
@@ -28,7 +28,7 @@ export class OpenInteractions {
 
   async load(): Promise<void> {
     try {
-      this.#leftBehind = parseInteractions((await readTextFile(this.#file)) ?? '{}');
+      this.#orphaned = parseInteractions((await readTextFile(this.#file)) ?? '{}');
     } catch (error) {
       this.#log.warn(`[billing] inflight 读取失败（按无残留处理）: ${formatError(error)}`);
     }
@@ -38,8 +38,8 @@ export class OpenInteractions {
     return this.#open.size;
   }
 
-  get leftBehind(): readonly BillingInteraction[] {
-    return this.#leftBehind;
+  get orphaned(): readonly BillingInteraction[] {
+    return this.#orphaned;
   }
 
   of(conversationId: string): BillingInteraction | undefined {
@@ -57,12 +57,12 @@ export class OpenInteractions {
 
   remove(interaction: BillingInteraction): Promise<void> {
     if (this.of(interaction.conversationId) === interaction) this.#open.delete(interaction.conversationId);
-    this.#leftBehind = this.#leftBehind.filter((entry) => entry !== interaction);
+    this.#orphaned = this.#orphaned.filter((entry) => entry !== interaction);
     return this.#save();
   }
 
   async #save(): Promise<void> {
-    const interactions = [...this.#leftBehind, ...this.#open.values()];
+    const interactions = [...this.#orphaned, ...this.#open.values()];
     try {
       await writeFileAtomic(this.#file, JSON.stringify({ interactions }, null, 2));
     } catch (error) {

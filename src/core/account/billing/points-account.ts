@@ -79,7 +79,7 @@ export class PointsAccount {
     const { log } = this.deps;
     const generation = this.#generation;
     this.#mayHavePaid = false;
-    const { error: _former, ...known } = this.#snapshot;
+    const { error: _previousError, ...known } = this.#snapshot;
     this.#publish({ ...known, loading: true });
 
     const probe = await this.#querySkuInfo(TAMSEL_PREMIUM_AGENT_ID).catch((error: unknown) => {
@@ -99,8 +99,8 @@ export class PointsAccount {
     ]);
     if (generation !== this.#generation) return this.getSnapshot();
 
-    const answers = { premium: probe?.tamselPremium, isBenefitOn, legacy: legacy ?? undefined, error: failure };
-    const snapshot = nextSnapshot(this.#snapshot, answers);
+    const results = { premium: probe?.tamselPremium, isBenefitOn, legacy: legacy ?? undefined, error: failure };
+    const snapshot = nextSnapshot(this.#snapshot, results);
     this.#refreshing = undefined;
     this.#publish(snapshot);
     if (failure === undefined) {

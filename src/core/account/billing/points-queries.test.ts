@@ -93,8 +93,8 @@ test.each([
     { premium, isBenefitOn: false, legacy: { points: 30, privilegeList: [] } },
     { legacyPoints: 30, displayPoints: 30, membershipMode: 'legacy', memberActive: false },
   ],
-])('%s', (_case, answers, expected) => {
-  const snapshot = nextSnapshot(known, answers);
+])('%s', (_case, results, expected) => {
+  const snapshot = nextSnapshot(known, results);
   expect(snapshot).toMatchObject({ ...expected, loading: false });
   expect(snapshot.updatedAt).toBeGreaterThan(1);
 });

@@ -9,7 +9,7 @@ import {
 import type { SkuInfoResult } from './points-queries.ts';
 
 /** Results of the points queries. */
-export interface PointsAnswers {
+export interface PointsQueryResults {
   premium?: TamselPremiumInfo;
   /** Whether the cloud has enabled the benefit for premium members. */
   isBenefitOn: boolean;
@@ -20,7 +20,7 @@ export interface PointsAnswers {
 
 export function nextSnapshot(
   previous: BillingSnapshot,
-  { premium, isBenefitOn, legacy, error }: PointsAnswers,
+  { premium, isBenefitOn, legacy, error }: PointsQueryResults,
 ): BillingSnapshot {
   const packages = legacy?.privilegeList ?? [];
   const hasActivePackage = packages.some(isActivePackage);

@@ -1,14 +1,20 @@
-import { errorMessage } from '#shared/lib/errors';
+import { HttpStatusError } from '#core/base';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 
-/** Failures that an immediate retry would not fix. */
-const FINAL_FAILURE = /HTTP [45]\d\d|超时|ECONN|ENOTFOUND|EAI_AGAIN/i;
+/** Node's errors are matched by message: "socket hang up" also has the code ECONNRESET, but is worth a retry. */
+const UNREACHABLE = /ECONN|ENOTFOUND|EAI_AGAIN/i;
 
 /** Retries once, immediately, after a transient failure such as a dropped connection. */
-export async function tryTwice<T>(ask: () => Promise<T>): Promise<T> {
+export async function tryTwice<T>(request: () => Promise<T>): Promise<T> {
   try {
-    return await ask();
+    return await request();
   } catch (error) {
-    if (FINAL_FAILURE.test(errorMessage(error))) throw error;
-    return ask();
+    if (!isTransient(error)) throw error;
+    return request();
   }
+}
+
+function isTransient(error: unknown): boolean {
+  if (error instanceof HttpStatusError) return error.status < 400;
+  return errorCode(error) !== 'TIMEOUT' && !UNREACHABLE.test(errorMessage(error));
 }

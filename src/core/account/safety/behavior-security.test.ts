@@ -24,8 +24,8 @@ function setUp(send: () => Promise<RiskVerdict>) {
   const security = new BehaviorSecurityService({
     log: { info() {}, warn() {}, error() {}, writeAudit() {} },
     userId: () => 'u1',
-    send: (asked, signal) => {
-      sent.push(asked);
+    send: (input, signal) => {
+      sent.push(input);
       return new Promise((resolve, reject) => {
         AbortSignal.any([signal]).addEventListener('abort', () => reject(signal.reason));
         send().then(resolve, reject);
@@ -85,8 +85,8 @@ test('limits pending events to 64 and settles them on stop', async () => {
 
 test('describes the action in the request and truncates a long skill description', async () => {
   const auth = { credential: 'x', uid: 'u1', deviceId: 'd1' };
-  const questionOf = (asked: BehaviorEvent, body?: string) => {
-    const { questionText } = buildBehaviorBody(asked, auth, 3, body === undefined ? body : { name: 's', body }) as {
+  const questionOf = (input: BehaviorEvent, body?: string) => {
+    const { questionText } = buildBehaviorBody(input, auth, 3, body === undefined ? body : { name: 's', body }) as {
       questionText: string;
     };
     return { text: questionText, value: JSON.parse(questionText) as unknown };

@@ -4,7 +4,7 @@ import { type BehaviorEvent, behaviorLogTag, parseBehaviorEvent } from './behavi
 import type { RiskVerdict } from './run-moderation.ts';
 
 const CAPACITY = 64;
-const REMEMBERED_REPLIES = 512;
+const MAX_CACHED_REPLIES = 512;
 
 export interface BehaviorReply {
   decision: 'allow' | 'deny' | 'unavailable' | 'accepted';
@@ -46,7 +46,7 @@ export class BehaviorSecurityService {
     const request = this.#request(event);
     const reply = event.mode === 'report' ? Promise.resolve<BehaviorReply>({ decision: 'accepted' }) : request;
     this.#replies.set(key, { fingerprint, reply });
-    if (this.#replies.size > REMEMBERED_REPLIES) this.#replies.delete(this.#replies.keys().next().value!);
+    if (this.#replies.size > MAX_CACHED_REPLIES) this.#replies.delete(this.#replies.keys().next().value!);
     return reply;
   }
 
@@ -77,6 +77,6 @@ function behaviorReply({ securityResult, remind }: RiskVerdict): BehaviorReply {
 
 /** Tool calls fail open. A skill install gets "unavailable", and the installer decides what to do. */
 function failureReply({ mode, stage }: BehaviorEvent, reason: string): BehaviorReply {
-  const isHarmless = mode !== 'report' && stage !== 'skill.before_install';
-  return { decision: isHarmless ? 'allow' : 'unavailable', reason };
+  const failsOpen = mode !== 'report' && stage !== 'skill.before_install';
+  return { decision: failsOpen ? 'allow' : 'unavailable', reason };
 }

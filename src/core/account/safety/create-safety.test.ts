@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { directRoutes } from '#core/base';
 import { REJECTED_WORD } from '../../../../dev/cloud/safety.ts';
-import { setUpCloud, visitor } from '../testing/account.ts';
+import { setUpCloud, browserUser } from '../testing/account.ts';
 import { createSafety } from './create-safety.ts';
 
-const place = setUpCloud();
+const fixture = setUpCloud();
 
 test('checks agent actions on behalf of the signed-in user', async () => {
-  const { handlers, locker, log } = place.open(visitor(['sign-in'], ['sign-in']));
+  const { handlers, locker, log } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   await handlers.startLogin();
   await locker.ensure();
   const { behaviorSecurity, riskControl } = createSafety({
@@ -17,7 +17,7 @@ test('checks agent actions on behalf of the signed-in user', async () => {
     log,
     routes: directRoutes,
     appVersion: '1.0.0',
-    url: () => place.cloud.services.zones.prod.contentSafety,
+    url: () => fixture.cloud.services.zones.prod.contentSafety,
     upload: async () => ({ ok: false, error: '' }),
     emitLiveness() {},
     emitRiskEvent() {},
@@ -31,7 +31,7 @@ test('checks agent actions on behalf of the signed-in user', async () => {
   };
   expect([await decide('ls'), await decide(REJECTED_WORD)]).toEqual(['allow', 'deny']);
 
-  const stagedPath = join(place.dataDir, 'staged');
+  const stagedPath = join(fixture.dataDir, 'staged');
   await mkdir(stagedPath);
   await writeFile(join(stagedPath, 'SKILL.md'), `# ${REJECTED_WORD}`);
   const install = { stage: 'skill.before_install', skill: { name: 's', source: 'market', stagedPath } };

@@ -10,8 +10,8 @@ import { RiskControlService, type RiskEvent } from './risk-control.ts';
 import type { RiskVerdict } from './run-moderation.ts';
 
 let root: string;
-let judge: (text: TextToCheck) => Promise<RiskVerdict>;
-let asked: TextToCheck[];
+let moderate: (text: TextToCheck) => Promise<RiskVerdict>;
+let checked: TextToCheck[];
 let files: string[];
 let events: RiskEvent[];
 let pings: string[];
@@ -28,7 +28,7 @@ function createRiskControl(enabled = true): RiskControlService {
     log,
     enabled,
     client: {
-      moderateText: (text) => (asked.push(text), judge(text)),
+      moderateText: (text) => (checked.push(text), moderate(text)),
       moderateFile: async ({ name }) => (files.push(name), { rejected: name.includes('坏') }),
     },
     upload: async (path) => ({ ok: true, fileId: '1', fileUrl: `https://files/${path}`, name: path }),
@@ -40,8 +40,8 @@ function createRiskControl(enabled = true): RiskControlService {
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'risk-'));
-  [asked, files, events, pings, stopped] = [[], [], [], [], []];
-  judge = async ({ answerText = '', questionText = '' }) =>
+  [checked, files, events, pings, stopped] = [[], [], [], [], []];
+  moderate = async ({ answerText = '', questionText = '' }) =>
     (answerText + questionText).includes('坏') ? { securityResult: 'REJECT' } : {};
   risk = createRiskControl();
   await risk.enter(user('one'));
@@ -70,13 +70,13 @@ test('checks only the text the user typed and numbers their questions', async ()
   await ask('<zarn_context>{"timestamp":"now","files":[{"name":"坏","path":"/坏"}]}</zarn_context>\n\n');
   await ask('<zarn_context>{"timestamp":"now"}</zarn_context>\n\n你好');
   await expect(ask('坏')).rejects.toMatchObject({ code: 'RISK_REJECTED', message: DEFAULT_RISK_REMIND });
-  expect(asked.map(({ questionText, seqNo }) => [questionText, seqNo])).toEqual([
+  expect(checked.map(({ questionText, seqNo }) => [questionText, seqNo])).toEqual([
     ['你好', 1],
     ['坏', 2],
   ]);
-  judge = async () => ({ securityResult: 'REJECT', lastingRemind: '以后也不行' });
+  moderate = async () => ({ securityResult: 'REJECT', lastingRemind: '以后也不行' });
   await expect(ask('你好')).rejects.toThrow('以后也不行');
-  judge = () => Promise.reject(new Error('没有网络'));
+  moderate = () => Promise.reject(new Error('没有网络'));
   await ask('坏');
 });
 
@@ -105,7 +105,7 @@ test('aborts a rejected answer immediately and keeps it redacted for that user o
 test('holds the end of an answer until the last verdict and emits keep-alives', async () => {
   vi.useFakeTimers();
   const verdicts: ((verdict: RiskVerdict) => void)[] = [];
-  judge = () => new Promise((resolve) => verdicts.push(resolve));
+  moderate = () => new Promise((resolve) => verdicts.push(resolve));
   const released: boolean[] = [];
   for (const [runId, verdict] of [
     ['r1', 'ACCEPT'],
@@ -133,7 +133,7 @@ test('holds the end of an answer until the last verdict and emits keep-alives', 
 
 test('late events from one turn do not affect the next', async () => {
   let reject!: () => void;
-  judge = () => new Promise((resolve) => (reject = () => resolve({ securityResult: 'REJECT' })));
+  moderate = () => new Promise((resolve) => (reject = () => resolve({ securityResult: 'REJECT' })));
   begin('r1');
   risk.observeStreamText(turn('r1'), '长'.repeat(500));
   begin('r2');
@@ -143,7 +143,7 @@ test('late events from one turn do not affect the next', async () => {
   expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(false);
   expect(risk.gateTerminalEvent(turn('r0'), () => {})).toBe(true);
 
-  judge = async () => ({ securityResult: 'REJECT' });
+  moderate = async () => ({ securityResult: 'REJECT' });
   risk.observeStreamText(turn('r2'), '长'.repeat(500));
   await settled();
   expect([risk.isRejected(turn('r2')), stopped]).toEqual([true, ['c']]);
@@ -151,7 +151,7 @@ test('late events from one turn do not affect the next', async () => {
 
 test('a final report waits until its answer has been moderated', async () => {
   let accept!: () => void;
-  judge = () => new Promise((resolve) => (accept = () => resolve({})));
+  moderate = () => new Promise((resolve) => (accept = () => resolve({})));
   begin('r1');
   risk.attachRunSyncId(turn('r1'), 's1');
   risk.observeStreamText(turn('r1'), '短');
@@ -208,5 +208,5 @@ test('sends no requests and blocks nothing when disabled', async () => {
   risk.observeStreamText(turn('r1'), '坏'.repeat(600));
   expect(risk.gateTerminalEvent(turn('r1'), () => {})).toBe(true);
   expect(await risk.checkFile({ name: '坏.png', url: 'https://files/1' })).toBe('accept');
-  expect([asked, files]).toEqual([[], []]);
+  expect([checked, files]).toEqual([[], []]);
 });

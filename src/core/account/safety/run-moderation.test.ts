@@ -33,8 +33,8 @@ test('merges a backlog and keeps the overlap only between two texts', () => {
 
 /** The test resolves each request manually. */
 function setUp() {
-  const asked: ModerationRequest[] = [];
-  const answers: ((verdict: RiskVerdict | Error) => void)[] = [];
+  const requests: ModerationRequest[] = [];
+  const responders: ((verdict: RiskVerdict | Error) => void)[] = [];
   const rejected: RiskVerdict[] = [];
   const warnings: string[] = [];
   const moderation = new RunModeration({
@@ -43,50 +43,50 @@ function setUp() {
     log: { warn: (line) => warnings.push(line) },
     moderate: (request) =>
       new Promise((resolve, reject) => {
-        asked.push(request);
-        answers.push((verdict) => (verdict instanceof Error ? reject(verdict) : resolve(verdict)));
+        requests.push(request);
+        responders.push((verdict) => (verdict instanceof Error ? reject(verdict) : resolve(verdict)));
       }),
     onReject: (verdict) => rejected.push(verdict),
   });
-  const answer = async (verdict: RiskVerdict | Error = {}) => {
-    answers.shift()!(verdict);
+  const respond = async (verdict: RiskVerdict | Error = {}) => {
+    responders.shift()!(verdict);
     await new Promise((resolve) => setImmediate(resolve));
   };
-  return { moderation, asked, rejected, warnings, answer };
+  return { moderation, requests, rejected, warnings, respond };
 }
 
 test('sends one request at a time, merges the backlog and waits for the last verdict', async () => {
-  const { moderation, asked, warnings, answer } = setUp();
+  const { moderation, requests, warnings, respond } = setUp();
   let isDrained = false;
   void moderation.drain().then(() => (isDrained = true));
   const answerText = `${ALPHABET.repeat(2)}z`;
   for (const letter of answerText) moderation.append(letter);
-  expect(asked).toEqual([{ text: 'abcdefghij', textStatus: 'partial' }]);
+  expect(requests).toEqual([{ text: 'abcdefghij', textStatus: 'partial' }]);
   moderation.finalize();
   moderation.append('too late');
-  await answer(new Error('没有网络'));
+  await respond(new Error('没有网络'));
   expect(warnings).toEqual(['[risk-control] moderate 异常（按 ACCEPT 继续）: 没有网络']);
-  expect(asked[1]).toEqual({ text: answerText.slice(8), textStatus: 'complete' });
+  expect(requests[1]).toEqual({ text: answerText.slice(8), textStatus: 'complete' });
   expect([moderation.isDrained, isDrained]).toEqual([false, false]);
-  await answer();
-  expect([moderation.isDrained, isDrained, asked.length]).toEqual([true, true, 2]);
+  await respond();
+  expect([moderation.isDrained, isDrained, requests.length]).toEqual([true, true, 2]);
 });
 
 test('stops at the first rejection', async () => {
-  const { moderation, asked, rejected, answer } = setUp();
+  const { moderation, requests, rejected, respond } = setUp();
   moderation.append(ALPHABET);
-  await answer({ securityResult: 'REJECT', remind: '不行' });
+  await respond({ securityResult: 'REJECT', remind: '不行' });
   moderation.append(ALPHABET);
   moderation.finalize();
   await moderation.drain();
   expect(rejected).toEqual([{ securityResult: 'REJECT', remind: '不行' }]);
-  expect(asked).toHaveLength(1);
+  expect(requests).toHaveLength(1);
 });
 
 test('skips an answer that is only whitespace', async () => {
-  const { moderation, asked } = setUp();
+  const { moderation, requests } = setUp();
   moderation.append(' \n'.repeat(30));
   moderation.finalize();
   await moderation.drain();
-  expect(asked).toEqual([]);
+  expect(requests).toEqual([]);
 });

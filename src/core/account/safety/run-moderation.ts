@@ -34,7 +34,7 @@ export class RunModeration {
   readonly #drained: Promise<void>;
   #settle!: () => void;
   #queue: ModerationRequest[] = [];
-  #isJudging = false;
+  #isProcessing = false;
   #isFinalized = false;
   #isRejected = false;
 
@@ -52,7 +52,7 @@ export class RunModeration {
 
   /** Whether moderation is over: the answer was rejected, or it has ended and was checked in full. */
   get isDrained(): boolean {
-    return this.#isRejected || (this.#isFinalized && !this.#isJudging);
+    return this.#isRejected || (this.#isFinalized && !this.#isProcessing);
   }
 
   append(text: string): void {
@@ -75,11 +75,11 @@ export class RunModeration {
 
   #enqueue(requests: ModerationRequest[]): void {
     this.#queue.push(...requests);
-    if (!this.#isJudging && !this.#isRejected) void this.#judge();
+    if (!this.#isProcessing && !this.#isRejected) void this.#processQueue();
   }
 
-  async #judge(): Promise<void> {
-    this.#isJudging = true;
+  async #processQueue(): Promise<void> {
+    this.#isProcessing = true;
     while (this.#queue.length > 0) {
       for (const request of this.#takeBatch()) {
         if (!request.text.trim()) continue;
@@ -87,7 +87,7 @@ export class RunModeration {
         if (verdict.securityResult === 'REJECT') return this.#reject(verdict);
       }
     }
-    this.#isJudging = false;
+    this.#isProcessing = false;
     if (this.#isFinalized) this.#settle();
   }
 

@@ -17,13 +17,13 @@ interface Received {
 let received: Received[];
 let lines: string[];
 /** The response body. Undefined makes the server hang. */
-let answer: string | undefined;
+let responseBody: string | undefined;
 let status: number;
 let client: SafetyClient;
 
 const server = createServer(async (request, response) => {
   received.push({ headers: request.headers, body: (await json(request)) as Received['body'] });
-  if (answer !== undefined) response.writeHead(status).end(answer);
+  if (responseBody !== undefined) response.writeHead(status).end(responseBody);
 });
 
 beforeAll(async () => {
@@ -48,7 +48,7 @@ const call = { requestId: 'req-1', timeoutMs: 2_000, sessionId: 'c1', interactio
 const question = { questionText: '我的秘密问题', textStatus: 'complete' as const, sessionId: 'c1', seqNo: 1 };
 
 test('sends a question with the user identity and never logs its text', async () => {
-  answer = '{"retCode":"0","data":{"securityResult":"REJECT","remind":" 换个话题 ","labels":["a","b"]}}';
+  responseBody = '{"retCode":"0","data":{"securityResult":"REJECT","remind":" 换个话题 ","labels":["a","b"]}}';
   expect(await client.moderateText(question, call)).toMatchObject({ securityResult: 'REJECT', remind: '换个话题' });
   const [{ headers, body }] = received as [Received];
   expect(headers).toMatchObject({
@@ -73,7 +73,7 @@ test.each<[string, number, string, string | RegExp]>([
   ['an HTTP failure fails', 503, 'down', /HTTP 503/],
   ['no JSON fails', 200, '<html>', '风控接口返回了非法 JSON'],
 ])('text moderation: %s', async (_case, httpStatus, text, outcome) => {
-  [status, answer] = [httpStatus, text];
+  [status, responseBody] = [httpStatus, text];
   const judged = client.moderateText(question, call);
   if (outcome === 'ACCEPT' || outcome === 'REJECT') {
     expect((await judged).securityResult ?? 'ACCEPT').toBe(outcome);
@@ -83,7 +83,7 @@ test.each<[string, number, string, string | RegExp]>([
 });
 
 test('times out when the service never responds', async () => {
-  answer = undefined;
+  responseBody = undefined;
   await expect(client.moderateText(question, { ...call, timeoutMs: 50 })).rejects.toThrow('风控接口请求超时');
 });
 
@@ -98,7 +98,7 @@ test.each<[FileToCheck['kind'], object, boolean]>([
   ['file', { result: [rejected] }, false],
   ['file', rejected, true],
 ])('for a file of kind %s, %j means rejected: %s', async (kind, data, isRejected) => {
-  answer = JSON.stringify({ retCode: '0', data });
+  responseBody = JSON.stringify({ retCode: '0', data });
   const file = { kind, name: `${'长'.repeat(200)}.x`, url: 'https://files/1', source: 'user' };
   expect((await client.moderateFile(file, call)).rejected).toBe(isRejected);
   expect(JSON.stringify(received[0]!.body)).toContain('https://files/1');
@@ -123,7 +123,7 @@ test.each([
   ['{"data":{"securityResult":"ACCEPT"}}', undefined],
   ['{"retCode":"0","data":[]}', undefined],
 ])('behavior response %s means %s', async (text, result) => {
-  answer = text;
+  responseBody = text;
   const event = parseBehaviorEvent({
     version: 1,
     eventId: 'e1',

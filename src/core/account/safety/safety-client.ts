@@ -1,5 +1,7 @@
-import { type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
+import { HttpStatusError, type Log, type LogContext, type NetworkRoutes, httpRequest, maskSecret } from '#core/base';
+import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { type MarketAccount, type MarketAuth, buildMarketHeaders, callWithMarketAuth } from '../market/market-auth.ts';
 import { type BehaviorEvent, behaviorLogTag, behaviorLogValue } from './behavior-event.ts';
 import type { RiskFileKind } from './file-kind.ts';
@@ -11,7 +13,6 @@ import {
   buildModerateFileBody,
 } from './request-bodies.ts';
 import type { RiskVerdict } from './run-moderation.ts';
-import { withinTime } from './within-time.ts';
 
 const TEXT_MODERATION_SKILL_ID = 'moderation-text';
 const FILE_MODERATION_SKILL_IDS: Record<RiskFileKind, string> = {
@@ -40,20 +41,16 @@ export interface SafetyCall {
   signal?: AbortSignal;
 }
 
-interface SafetyAnswer {
+interface SafetyResponse {
   retCode?: unknown;
   retMsg?: unknown;
   data?: unknown;
 }
 
-/** The service responded with a non-2xx status. */
-class RiskControlHttpError extends Error {
-  readonly status: number;
-
-  constructor(status: number, answer: string) {
-    super(`HTTP ${status}: ${answer}`);
+class RiskControlHttpError extends HttpStatusError {
+  constructor(status: number, body: string) {
+    super(`HTTP ${status}: ${body}`, status);
     this.name = 'RiskControlHttpError';
-    this.status = status;
   }
 }
 
@@ -67,8 +64,8 @@ export class SafetyClient {
 
   async moderateText(text: TextToCheck, call: SafetyCall): Promise<RiskVerdict> {
     const startedAt = Date.now();
-    const answer = await this.#post(TEXT_MODERATION_SKILL_ID, call, (auth) => buildModerateBody(text, auth));
-    const data = dataOfSuccess(answer);
+    const response = await this.#post(TEXT_MODERATION_SKILL_ID, call, (auth) => buildModerateBody(text, auth));
+    const data = unwrapData(response);
     const [field, checked] =
       text.answerText === undefined ? ['questionText', text.questionText] : ['answerText', text.answerText];
     const labels = Array.isArray(data.labels) && data.labels.length > 0 ? data.labels.join(',') : '-';
@@ -90,8 +87,8 @@ export class SafetyClient {
     const { kind, source, name } = file;
     const startedAt = Date.now();
     const skillId = FILE_MODERATION_SKILL_IDS[kind];
-    const answer = await this.#post(skillId, call, (auth) => buildModerateFileBody(file, auth));
-    const securityResult = extractFileSecurityResult(kind, dataOfSuccess(answer));
+    const response = await this.#post(skillId, call, (auth) => buildModerateFileBody(file, auth));
+    const securityResult = extractFileSecurityResult(kind, unwrapData(response));
     this.#deps.log.info(
       `[risk-control] kind=${kind} source=${source} ${resultOf(securityResult)} ` +
         `duration=${Date.now() - startedAt}ms name=${name} req=${call.requestId}`,
@@ -133,10 +130,10 @@ export class SafetyClient {
     skillId: string,
     call: SafetyCall,
     buildBody: (auth: MarketAuth) => object | Promise<object>,
-  ): Promise<SafetyAnswer> {
+  ): Promise<SafetyResponse> {
     const { account, routes, appVersion, url } = this.#deps;
     const { requestId, sessionId, interactionId } = call;
-    const ask = (signal: AbortSignal) =>
+    const send = (signal: AbortSignal) =>
       callWithMarketAuth(account, async (auth) => {
         const body = JSON.stringify(await buildBody(auth));
         const headers = {
@@ -155,9 +152,9 @@ export class SafetyClient {
           httpRequest(url(), { method: 'POST', headers, body, signal, agent }),
         );
         if (status < 200 || status > 299) throw new RiskControlHttpError(status, text);
-        return parseAnswer(text);
+        return parseResponse(text);
       });
-    return withinTime(call.timeoutMs, '风控接口请求超时', ask, call.signal);
+    return withTimeout(send, call.timeoutMs, throwTimeout('风控接口请求超时'), call.signal);
   }
 }
 
@@ -181,18 +178,15 @@ function extractFileSecurityResult(kind: RiskFileKind, data: Fields): string | u
   return results.find((result) => result === 'REJECT') ?? results[0] ?? own;
 }
 
-function parseAnswer(text: string): SafetyAnswer {
+function parseResponse(text: string): SafetyResponse {
   if (!text.trim()) return {};
-  try {
-    const answer: unknown = JSON.parse(text);
-    return isFields(answer) ? answer : {};
-  } catch {
-    throw new Error('风控接口返回了非法 JSON');
-  }
+  const response = parseJson(text);
+  if (response === undefined) throw new Error('风控接口返回了非法 JSON');
+  return isFields(response) ? response : {};
 }
 
 /** Some services send `retCode` as a number. */
-function dataOfSuccess({ retCode, retMsg, data }: SafetyAnswer): Fields {
+function unwrapData({ retCode, retMsg, data }: SafetyResponse): Fields {
   if (String(retCode ?? '0') !== '0') throw new Error(`风控接口返回 retCode=${retCode} retMsg=${retMsg ?? ''}`);
   return isFields(data) ? data : {};
 }

@@ -1,6 +1,6 @@
 import type * as Mediabunny from 'mediabunny';
+import { throwTimeout, withTimeout } from '#shared/lib/async';
 import type { VideoRange } from './video-plan.ts';
-import { withinTime } from './within-time.ts';
 
 export interface VideoProbe {
   durationSec: number;
@@ -49,7 +49,7 @@ export function cutVideoSegment(inputPath: string, outPathBase: string, { start,
       throw new Error(`视频轨无法 copy 进输出容器（${reasons.join(',') || 'unknown'}）`);
     }
     try {
-      await withinTime(VIDEO_SEGMENT_CUT_TIMEOUT_MS, 'cut 超时', () => conversion.execute());
+      await withTimeout(conversion.execute(), VIDEO_SEGMENT_CUT_TIMEOUT_MS, throwTimeout('cut 超时'));
     } finally {
       if (conversion.state === 'executing') await conversion.cancel().catch(() => undefined);
     }

@@ -14,7 +14,7 @@ import { SecureStore } from '../secure-store.ts';
 export type Click = 'sign-in' | 'other-account' | 'refuse';
 
 /** Simulates a user in the browser: clicks the given buttons on each page, and closes a page that has none. */
-export function visitor(...pages: Click[][]): ShowSignIn {
+export function browserUser(...pages: Click[][]): ShowSignIn {
   let cookie = '';
   return async (url, callback, signal) => {
     let address = url;
@@ -22,9 +22,9 @@ export function visitor(...pages: Click[][]): ShowSignIn {
       const html = await (await fetch(address, { headers: { cookie }, signal })).text();
       const account = /name="account" value="([^"]*)"/.exec(html)?.[1] ?? '';
       const body = new URLSearchParams({ account, choice });
-      const answer = await fetch(address, { method: 'POST', body, headers: { cookie }, redirect: 'manual', signal });
-      cookie = answer.headers.get('set-cookie')?.split(';')[0] ?? cookie;
-      address = new URL(answer.headers.get('location') ?? '', address).href;
+      const response = await fetch(address, { method: 'POST', body, headers: { cookie }, redirect: 'manual', signal });
+      cookie = response.headers.get('set-cookie')?.split(';')[0] ?? cookie;
+      address = new URL(response.headers.get('location') ?? '', address).href;
       if (address.startsWith(callback)) return address;
     }
     return null;
@@ -35,35 +35,35 @@ export function visitor(...pages: Click[][]): ShowSignIn {
 export function setUpCloud() {
   let root: string;
   const opened: TestAccount[] = [];
-  const place = {
+  const fixture = {
     cloud: undefined as unknown as Cloud,
     dataDir: '',
     /** Creates the account area the same way the application does. */
-    open(showSignIn = visitor()): TestAccount {
-      const account = openTestAccount(place.dataDir, place.cloud, showSignIn);
+    open(showSignIn = browserUser()): TestAccount {
+      const account = openTestAccount(fixture.dataDir, fixture.cloud, showSignIn);
       opened.push(account);
       return account;
     },
   };
   beforeAll(async () => {
     root = await mkdtemp(join(tmpdir(), 'account-'));
-    place.cloud = await startCloud({ dir: join(root, 'cloud') });
-    const authority = await readFile(place.cloud.caFile, 'utf8');
+    fixture.cloud = await startCloud({ dir: join(root, 'cloud') });
+    const authority = await readFile(fixture.cloud.caFile, 'utf8');
     await mergeSystemCAIntoDefaultTrust({ systemCertificates: async () => [authority] });
   });
   beforeEach(async () => {
-    place.dataDir = await mkdtemp(join(root, 'data-'));
-    place.cloud.control.requests = {};
+    fixture.dataDir = await mkdtemp(join(root, 'data-'));
+    fixture.cloud.control.requests = {};
   });
   afterEach(() => {
     vi.useRealTimers();
     for (const account of opened.splice(0)) account.dispose();
   });
   afterAll(async () => {
-    await place.cloud.close();
+    await fixture.cloud.close();
     await rm(root, { recursive: true, force: true });
   });
-  return place;
+  return fixture;
 }
 
 export type TestAccount = ReturnType<typeof openTestAccount>;
@@ -107,7 +107,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
 }
 
 /** Advances `Date` for this process, including the in-process cloud. Timers are not affected. */
-export function passTime(ms: number): void {
+export function advanceClock(ms: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
 }
 

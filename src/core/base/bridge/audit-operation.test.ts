@@ -10,9 +10,9 @@ test.each([
   ['nothing', undefined, { result: 'success' }],
   ['a list', [1], { result: 'success' }],
   ['a failed result', { ok: false, error: '工作区正在使用' }, { result: 'failed', errorCode: 'OPERATION_REJECTED' }],
-])('audits an operation that returns %s', async (_name, answer, outcome) => {
+])('audits an operation that returns %s', async (_name, value, outcome) => {
   const writeAudit = vi.fn();
-  expect(await auditOperation({ writeAudit }, record, () => answer)).toBe(answer);
+  expect(await auditOperation({ writeAudit }, record, () => value)).toBe(value);
   expect(writeAudit.mock.calls).toEqual([
     [{ ...common, details: { count: 1 }, result: 'started' }],
     [{ ...common, details: { count: 1 }, ...outcome }],

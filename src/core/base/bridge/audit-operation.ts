@@ -21,10 +21,10 @@ export async function auditOperation<T>(
     log.writeAudit({ event, source: 'renderer', target, ...outcome, ...context });
   write({ result: 'started', details });
   try {
-    const answer = await operation();
-    if (isRejected(answer)) write({ result: 'failed', details, errorCode: 'OPERATION_REJECTED' });
+    const value = await operation();
+    if (isRejected(value)) write({ result: 'failed', details, errorCode: 'OPERATION_REJECTED' });
     else write({ result: 'success', details });
-    return answer;
+    return value;
   } catch (error) {
     write({ result: 'failed', errorCode: auditErrorCode(error) });
     throw error;
@@ -32,8 +32,8 @@ export async function auditOperation<T>(
 }
 
 /** Expected failures are returned as `{ ok: false }` instead of being thrown. */
-function isRejected(answer: unknown): boolean {
-  return (answer as { ok?: unknown } | null | undefined)?.ok === false;
+function isRejected(value: unknown): boolean {
+  return (value as { ok?: unknown } | null | undefined)?.ok === false;
 }
 
 function auditErrorCode(error: unknown): string {

@@ -47,7 +47,7 @@ export class MultiUserMigration {
     if (entries.length > 0) {
       this.#log.info(`[migration] 存量用户数据迁移开始（${entries.length} 项 -> 当前用户）`);
       const userRoot = userDataRoot(this.#dataDir, uidToKey(uid));
-      for (const entry of entries) await this.#handOver(entry, join(userRoot, entry));
+      for (const entry of entries) await this.#moveEntry(entry, join(userRoot, entry));
     }
     await this.#writeMarker({
       ...marker,
@@ -55,7 +55,7 @@ export class MultiUserMigration {
     });
   }
 
-  async #handOver(entry: string, target: string): Promise<void> {
+  async #moveEntry(entry: string, target: string): Promise<void> {
     if (existsSync(target)) {
       this.#log.warn(`[migration] 目标已存在，跳过（保留源目录）: ${entry}`);
       return;

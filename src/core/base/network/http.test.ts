@@ -18,7 +18,7 @@ let plain: string;
 let secure: string;
 const servers: Server[] = [];
 
-const answer: RequestListener = (request, response) => {
+const handler: RequestListener = (request, response) => {
   if (request.url === '/never') return;
   if (request.url === '/half') {
     response.writeHead(200, { 'content-length': 100 });
@@ -40,9 +40,9 @@ beforeAll(async () => {
   const [key, cert] = [join(dir, 'key.pem'), join(dir, 'cert.pem')];
   const request = `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1`;
   execFileSync('openssl', [...request.split(' '), '-keyout', key, '-out', cert], { stdio: 'ignore' });
-  plain = `http://127.0.0.1:${await listen(createServer(answer))}`;
+  plain = `http://127.0.0.1:${await listen(createServer(handler))}`;
   const certificate = { key: readFileSync(key), cert: readFileSync(cert) };
-  secure = `https://127.0.0.1:${await listen(createHttpsServer(certificate, answer))}`;
+  secure = `https://127.0.0.1:${await listen(createHttpsServer(certificate, handler))}`;
 });
 
 afterAll(() => {
@@ -68,7 +68,7 @@ test('connects only to servers with a trusted certificate', async () => {
   const platform = createPlatform({ dataDir: dir });
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
   expect((await httpRequest(secure)).status).toBe(418);
-  const answer = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });
-  expect(await text(answer)).toBe('first, second');
+  const response = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });
+  expect(await text(response)).toBe('first, second');
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toEqual({ merged: false, systemCount: 0, total: 0 });
 });

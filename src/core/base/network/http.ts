@@ -9,7 +9,7 @@ import { request as httpsRequestOf } from 'node:https';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { errorCode } from '#shared/lib/errors';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import { tlsOptions } from './trust.ts';
 
 export interface HttpOptions {
@@ -17,7 +17,7 @@ export interface HttpOptions {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs?: number;
-  /** Error message to use on timeout. */
+  /** Message of the "TIMEOUT" error to throw on timeout. Without it, the signal's `TimeoutError` is thrown. */
   timeoutText?: string;
   signal?: AbortSignal;
   /** Proxy agent. Omit to connect directly. */
@@ -30,6 +30,16 @@ export interface HttpResponse {
   text: string;
 }
 
+/** For callers that treat a response's status as a failure. */
+export class HttpStatusError extends ZarnError {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message, 'HTTP_STATUS');
+    this.status = status;
+  }
+}
+
 const DEFAULT_TIMEOUT_MS = 30_000;
 
 /** Returns the full response whatever its status. Throws on a network error, timeout or cancellation. */
@@ -40,8 +50,8 @@ export async function httpRequest(url: string, options: HttpOptions = {}): Promi
     const response = await openRequest(new URL(url), { ...options, signal });
     return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
   } catch (error) {
-    const isOver = timeout.aborted && signal.reason === timeout.reason;
-    if (isOver && options.timeoutText) throw new Error(options.timeoutText, { cause: error });
+    const isTimedOut = timeout.aborted && signal.reason === timeout.reason;
+    if (isTimedOut && options.timeoutText) throw new ZarnError(options.timeoutText, 'TIMEOUT', { cause: error });
     signal.throwIfAborted();
     throw error;
   }

@@ -1,4 +1,4 @@
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 
 const MAX_LINE_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;
@@ -28,7 +28,7 @@ export class OutputLines {
 
   /** Flushes the buffered line. */
   end(): void {
-    const line = decodeOutput(Buffer.concat(this.#pending)).replaceAll('\0', '').trimEnd();
+    const line = decodeRuntimeOutput(Buffer.concat(this.#pending)).replaceAll('\0', '').trimEnd();
     this.#pending = [];
     this.#length = 0;
     if (line.trim()) this.#onLine(line);

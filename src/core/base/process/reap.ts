@@ -39,11 +39,11 @@ export function shouldReapOnQuit(
   if (entry.ppid === selfPid) return true;
   const plain = (text: string) => (kind === 'windows' ? text.replaceAll('\\', '/').toLowerCase() : text);
   const used = plain(`${entry.exe} ${entry.cmd}`);
-  return ownFolders.some((folder) => namesFolder(used, plain(folder)));
+  return ownFolders.some((folder) => referencesFolder(used, plain(folder)));
 }
 
 /** Matches whole path segments: "/data/appDebug/x" does not match the folder "/data/app". */
-function namesFolder(text: string, folder: string): boolean {
+function referencesFolder(text: string, folder: string): boolean {
   const path = folder.replace(/\/+$/, '');
   if (!path) return false;
   return text

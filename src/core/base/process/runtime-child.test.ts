@@ -50,9 +50,9 @@ test('a child reads its secrets and replies in frames that are not logged', asyn
   const { child, lines } = start('console.error("ready"); process.stdin.pipe(process.stdout)', 'frames');
   const warnings: string[] = [];
   expect(writeSecretsFrame(child, { token: '密' }, (text) => warnings.push(text))).toBe(true);
-  const [answer] = (await once(child.stdout, 'data')) as [Buffer];
-  expect(new FrameDecoder().feed(answer)).toEqual([{ token: '密' }]);
-  expect(answer).toEqual(encodeFrame({ token: '密' }));
+  const [reply] = (await once(child.stdout, 'data')) as [Buffer];
+  expect(new FrameDecoder().feed(reply)).toEqual([{ token: '密' }]);
+  expect(reply).toEqual(encodeFrame({ token: '密' }));
 
   child.stdin.end();
   expect(writeSecretsFrame(child, {}, (text) => warnings.push(text))).toBe(false);

@@ -1,5 +1,7 @@
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { once } from 'node:events';
 import type { Writable } from 'node:stream';
+import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import type { Platform } from '#shell';
@@ -60,17 +62,9 @@ export function writeSecretsFrame(
 }
 
 /** Resolves when the child exits or fails to start, or on timeout. */
-export function waitForExit(child: ChildProcess, timeoutMs: number): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve();
-  return new Promise((resolve) => {
-    const finish = () => {
-      clearTimeout(timer);
-      child.off('exit', finish);
-      child.off('error', finish);
-      resolve();
-    };
-    const timer = setTimeout(finish, timeoutMs);
-    child.once('exit', finish);
-    child.once('error', finish);
-  });
+export async function waitForExit(child: ChildProcess, timeoutMs: number): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  // `once` rejects on the child's "error" event.
+  const exit = (signal: AbortSignal) => once(child, 'exit', { signal }).catch(() => undefined);
+  await withTimeout(exit, timeoutMs, () => undefined);
 }
