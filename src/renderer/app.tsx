@@ -8,11 +8,11 @@ import { useAuthStore } from './store/index.ts';
 
 export function App() {
   const phase = useAuthStore((state) => state.status?.phase);
-  // Until the core has answered, anything shown could be the wrong page.
+  // Render nothing until the sign-in state is known, to avoid flashing the wrong page.
   if (!phase) return null;
   const isSignedIn = phase === 'authenticated';
   return (
-    // A transition would give way to every piece of a streamed answer, and the user wait seconds for the next page.
+    // Every streamed chunk would interrupt a transition and delay navigation by seconds.
     <HashRouter useTransitions={false}>
       <Routes>
         <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
@@ -29,7 +29,7 @@ export function App() {
   );
 }
 
-/** Asked for again, it takes the keyboard again. */
+/** Remounts on each navigation to refocus the composer. */
 function NewTask() {
   return <HomePage key={useLocation().key} />;
 }

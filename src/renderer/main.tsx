@@ -1,6 +1,6 @@
 import './styles/tokens.css';
 import './styles/base.css';
-// Gives the document its theme before anything is drawn.
+// Applies the theme before the first render.
 import './preferences/preferences.ts';
 import { createRoot } from 'react-dom/client';
 import { App } from './app.tsx';

@@ -3,21 +3,24 @@ import { reviveZarnIpcError } from './errors.ts';
 
 type Member = (...args: unknown[]) => unknown;
 
-/** The same operations; their failures have the code and the message that the core gave them. */
+/** Wraps the API so that failed calls reject with the core's error code and message. */
 export function createBridgeClient(api: ZarnApi): ZarnApi {
   const areas = Object.entries(api).map(([area, members]) => {
-    const wrapped = Object.entries(members as Record<string, Member>).map(([name, member]) => [name, revived(member)]);
+    const wrapped = Object.entries(members as Record<string, Member>).map(([name, member]) => [
+      name,
+      withRevivedErrors(member),
+    ]);
     return [area, Object.fromEntries(wrapped)];
   });
   return Object.fromEntries(areas) as ZarnApi;
 }
 
-/** Subscriptions answer at once and can't fail. */
-function revived(member: Member): Member {
+/** Subscriptions return synchronously and need no error handling. */
+function withRevivedErrors(member: Member): Member {
   return (...args) => {
-    const answer = member(...args);
-    if (!(answer instanceof Promise)) return answer;
-    return answer.catch((error: unknown) => {
+    const result = member(...args);
+    if (!(result instanceof Promise)) return result;
+    return result.catch((error: unknown) => {
       throw reviveZarnIpcError(error);
     });
   };

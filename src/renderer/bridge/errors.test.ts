@@ -6,7 +6,7 @@ import { friendlyIpcErrorMessage, reviveZarnIpcError } from './errors.ts';
 it.each([
   ['{"message":"余额不足","code":"LOW","nativeStatus":-2}', { message: '余额不足', code: 'LOW', nativeStatus: -2 }],
   ['{"message":"a }\\n{","code":7}', { message: 'a }\n{' }],
-])('gives a failed call the code and the words of the core: %s', async (record, expected) => {
+])('rejects with the error code and message from the core: %s', async (record, expected) => {
   const failure = new Error(`${BRIDGE_ERROR_MARKER}${record} and more\n}`);
   const api = { chat: { abort: () => Promise.reject(failure), onStream: () => 'subscribed' } };
   const client = createBridgeClient(api as unknown as ZarnApi);
@@ -14,12 +14,12 @@ it.each([
   expect(client.chat.onStream(() => {})).toBe('subscribed');
 });
 
-it.each([['ZARN_ERR::{broken}'], ['ZARN_ERR:: later'], ['just this']])('leaves %s as it is', (message) => {
+it.each([['ZARN_ERR::{broken}'], ['ZARN_ERR:: later'], ['just this']])('leaves %s unchanged', (message) => {
   const failure = new Error(message);
   expect(reviveZarnIpcError(failure)).toBe(failure);
 });
 
-it('keeps the old words when the record has none', () => {
+it('keeps the original message when the record has none', () => {
   const message = 'ZARN_ERR::{"message":"","code":"STALE"}';
   expect(reviveZarnIpcError(new Error(message))).toMatchObject({ message, code: 'STALE' });
 });
@@ -30,6 +30,6 @@ it.each([
   [undefined, '失败了'],
   [' 直接的话 ', '直接的话'],
   [new Error('model gateway is busy'), '模型服务当前使用人数较多，请稍后重试'],
-])('tells the user of %s', (error, text) => {
+])('formats %s for the user', (error, text) => {
   expect(friendlyIpcErrorMessage(error, '失败了')).toBe(text);
 });

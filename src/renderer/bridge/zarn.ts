@@ -3,13 +3,13 @@ import { createBridgeClient } from './client.ts';
 
 const NO_CORE = 'PelvoDevu 没有完全启动，请退出后重新打开';
 
-/** The core, as every part of the interface reaches it. */
+/** The bridge client that the whole renderer uses. */
 export const zarn = createBridgeClient(exposedApi());
 
 function exposedApi(): ZarnApi {
   const { zarn: api } = globalThis as { zarn?: ZarnApi };
   if (api) return api;
-  // Without the core nothing that the interface shows would be true, so it doesn't start.
+  // The interface cannot work without the core, so show a notice and stop.
   const notice = document.createElement('p');
   notice.setAttribute('role', 'alert');
   notice.textContent = NO_CORE;

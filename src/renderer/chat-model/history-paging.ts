@@ -1,21 +1,21 @@
 import type { ChatHistoryPage } from '#shared/chat/chat';
 
-/** How far back the window has read the history of a conversation. */
+/** Paging state of a conversation's history. */
 export interface HistoryPagingState {
   /** Cursor of the next older page. */
   cursor: string | null;
   hasMore: boolean;
-  /** An older page is being read. */
+  /** An older page is loading. */
   loading: boolean;
-  /** Why the last older page could not be read. */
+  /** The error of the last request for an older page. */
   error?: string;
-  /** The newest page has set the cursor. */
+  /** Whether the newest page has set the cursor. */
   initialized: boolean;
-  /** Grows when the way back has to be read anew. */
+  /** Incremented when paging restarts, which invalidates pending requests. */
   epoch: number;
 }
 
-/** The state after the newest page was read: the way back that was already read stays. */
+/** Returns the state after the newest page has loaded. An existing cursor is kept unless `resetCursor` is set. */
 export function applyHeadPage(
   state: HistoryPagingState,
   page: Pick<ChatHistoryPage, 'nextCursor' | 'hasMore'>,

@@ -14,13 +14,13 @@ export function assistantIdForRun(run: Pick<ChatRun, 'runId' | 'userMessageId'>)
   return key === undefined ? undefined : assistantMessageIdForRunId(key);
 }
 
-/** The id of the question that an answer's id belongs to. */
+/** Returns the id of the user message that an assistant message replies to. */
 export function userIdSiblingOfAssistant(assistantId: string): string | undefined {
   const key = runKeyFromMessageId(assistantId);
   return key === undefined ? undefined : userMessageIdForRunId(key);
 }
 
-/** Further messages of one answer have the same id with "#" and a suffix. */
+/** Strips the "#" suffix that distinguishes the messages of one answer. */
 export function baseMessageId(id: string): string {
   const suffix = id.indexOf('#');
   return suffix < 0 ? id : id.slice(0, suffix);

@@ -24,8 +24,8 @@ function message(id: string, content: string | ChatBlock[], marks: Partial<ChatM
 const texts = (messages: ChatMessage[]) =>
   messages.flatMap(({ blocks }) => blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])));
 
-describe('stored messages laid over those of the window', () => {
-  it('keeps what did not change, takes what is new and loses nothing', () => {
+describe('merging stored messages into local ones', () => {
+  it('keeps unchanged and local messages and adds new ones', () => {
     const local = [message('a:user', '一'), message('a:assistant', '答一'), message('b:user', '二')];
     const answer = message('b:assistant', '答二');
     const merged = mergeConversationMessages(local, [...structuredClone(local.slice(1)), answer]);
@@ -50,7 +50,7 @@ describe('stored messages laid over those of the window', () => {
   });
 });
 
-test('an answer stands behind its question and replaces its parts', () => {
+test('an answer is inserted after its question and replaces its parts', () => {
   const list = [
     message('a:user', '一'),
     message('a:assistant#b1', '半'),
@@ -77,7 +77,7 @@ const endedRun: ChatRun = {
   files: [],
 };
 
-test('the answer of a run is taken once', () => {
+test('the answer of a run is added only once', () => {
   const question = message('a:user', '一');
   expect(resolvePreviousRunSnapshot(endedRun, [question])).toMatchObject({ id: 'a:assistant', transient: true });
   expect(resolvePreviousRunSnapshot(endedRun, [question, message('a:assistant', '答')])).toBeUndefined();
@@ -89,16 +89,16 @@ test('the answer of a run is taken once', () => {
 
 test.each<[string, ChatMessage, boolean]>([
   ['the same content', { ...message('a:assistant', '答'), createdAt: 0 }, true],
-  ['another text', message('a:assistant', '答。'), false],
+  ['different text', message('a:assistant', '答。'), false],
   [
-    'a further block',
+    'an extra block',
     message('a:assistant', [
       { type: 'text', text: '答' },
       { type: 'file', url: '/a' },
     ]),
     false,
   ],
-  ['a mark of its end', message('a:assistant', '答', { historyAborted: true }), false],
-])('%s tells whether a refresh brought anything', (_, next, unchanged) => {
+  ['an added stop flag', message('a:assistant', '答', { historyAborted: true }), false],
+])('compares message lists with %s', (_, next, unchanged) => {
   expect(conversationMessagesUnchanged([message('a:assistant', '答')], [next])).toBe(unchanged);
 });

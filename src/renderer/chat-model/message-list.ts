@@ -5,8 +5,8 @@ import { mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
 import { assistantMessageFromRun, isRunActive, type ChatRun } from './run.ts';
 
 /**
- * Lays stored messages over the ones the window has. What only the window has stays, a live snapshot gives way once
- * its answer is stored to the end, and a message that did not change keeps its identity.
+ * Merges stored messages into the local ones. Local-only messages are kept, a live snapshot is replaced once its answer
+ * is fully stored, and unchanged messages keep their identity.
  */
 export function mergeConversationMessages(
   local: readonly ChatMessage[],
@@ -25,7 +25,7 @@ export function mergeConversationMessages(
   return sortMessagesKeepingRunPairs([...merged.values()]);
 }
 
-/** Whether the list has a whole answer, with its files. */
+/** Whether the list contains the complete answer, including its files. */
 function holdsAnswer(messages: readonly ChatMessage[], answerId: string, media: readonly string[]): boolean {
   const parts = messages.filter((message) => message.role === 'assistant' && baseMessageId(message.id) === answerId);
   if (parts.some((message) => message.historyOpen) || !parts.some(messageHasVisibleBlocks)) return false;
@@ -34,8 +34,8 @@ function holdsAnswer(messages: readonly ChatMessage[], answerId: string, media: 
 }
 
 /**
- * The answer of a run that has ended, when the list doesn't hold it yet. A run that the window joined midway has only
- * the end of its answer: what is stored of it stands for the rest.
+ * Returns the answer of a finished run unless the list already contains it. A run joined midway has only the end of its
+ * answer, so any stored part takes precedence.
  */
 export function resolvePreviousRunSnapshot(
   run: ChatRun | undefined,
@@ -51,7 +51,7 @@ export function resolvePreviousRunSnapshot(
   return isHeld ? undefined : snapshot;
 }
 
-/** Puts an answer behind its question; it takes the place of what the list had of it. */
+/** Inserts an answer after its question, replacing any existing parts of it. */
 export function upsertAssistantInConversation(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
   const isPartOfAnswer = (message: ChatMessage) =>
     message.role === 'assistant' && baseMessageId(message.id) === baseMessageId(answer.id);
@@ -62,7 +62,7 @@ export function upsertAssistantInConversation(messages: readonly ChatMessage[], 
   return kept.toSpliced(isLast ? kept.length : nextQuestion, 0, answer);
 }
 
-/** Whether a refresh brought nothing to draw again. */
+/** Whether both lists render the same. */
 export function conversationMessagesUnchanged(previous: readonly ChatMessage[], next: readonly ChatMessage[]): boolean {
   return previous.length === next.length && previous.every((message, index) => sameMessage(message, next[index]!));
 }

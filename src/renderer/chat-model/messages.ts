@@ -2,12 +2,12 @@ import type { BlockOf, ChatBlock, ChatMessage } from '#shared/chat/chat';
 
 export const WARNING_SIGN = '\u26A0\uFE0F';
 
-/** All text of a message; the paragraphs of an answer stay apart, the pieces around a user's chips don't. */
+/** Returns all text of a message. Assistant blocks become separate paragraphs; user blocks are joined directly. */
 export function textFromMessage(message: ChatMessage): string {
   return joinTexts(message.role, message.blocks);
 }
 
-/** What the message says itself, without notes about the course of the turn. */
+/** Returns the message's text without trace blocks (warnings, errors and compaction notices). */
 export function answerText(message: ChatMessage): string {
   return joinTexts(
     message.role,
@@ -29,7 +29,6 @@ export function isErrorTraceBlock(block: ChatBlock): block is BlockOf<'text'> {
   return block.type === 'text' && block.trace === 'error';
 }
 
-/** Whether a turn has anything to draw for the message. */
 export function messageHasVisibleBlocks(message: ChatMessage): boolean {
   return message.role === 'user' || message.blocks.some(isVisibleBlock);
 }
@@ -57,7 +56,7 @@ export function mediaKeys(messages: readonly ChatMessage[]): string[] {
   );
 }
 
-/** Where the file or image is, else what it is called. */
+/** Identifies a file or image by its URL, or else by its name. */
 function mediaKey(block: BlockOf<'file' | 'image'>): string {
   return (block.url || (block.type === 'file' && block.name) || '').trim();
 }
@@ -66,10 +65,10 @@ export function isNonBlank(text: string | undefined): text is string {
   return text !== undefined && /\S/.test(text);
 }
 
-/** The window notes a question a moment before the agent does. */
+/** The renderer timestamps a user message slightly earlier than the agent does. */
 const SAME_MOMENT_MS = 2000;
 
-/** Whether both look the same in the chat, and have the same place there. */
+/** Whether two messages render the same and sort to the same position. */
 export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
   return (
     a === b ||

@@ -14,12 +14,12 @@ test.each([
   ['Request timeout', '模型响应超时，请稍后重试'],
   ['[182601] search backend down', '联网搜索失败'],
   ['磁盘已满，共 150000 个文件未写入', '磁盘已满，共 150000 个文件未写入'],
-])('%s reads "%s"', (raw, expected) => {
+])('%s is shown as "%s"', (raw, expected) => {
   expect(friendlyModelError(raw)).toBe(expected);
   expect(friendlyModelWarning(new Error(raw))).toBe(expected);
 });
 
-test('a text that says nothing to the user still leads to its cause', () => {
+test('an unrecognized error still shows its cause', () => {
   expect(friendlyModelError('id 14290 not found')).toBe('处理失败：id 14290 not found');
   expect(friendlyModelWarning('id 14290 not found')).toBe(unknownWarning);
   expect(friendlyModelError(undefined)).toBe(unknownWarning);
@@ -30,7 +30,7 @@ test.each([
   ['error code: 182012', 182012],
   ['181004: bad value', 181004],
   ['wrote 150000 lines', undefined],
-])('the code of "%s"', (text, code) => {
+])('extracts the error code from "%s"', (text, code) => {
   expect(extractErrorCode(text)).toBe(code);
 });
 
@@ -39,7 +39,7 @@ test.each([
   [{ errorCode: 'X', errorMessage: 'broken' }, '[X] broken'],
   [{ errorCode: 'X' }, '[X]'],
   [{}, ''],
-])('a report of %o says "%s"', (fields, expected) => {
+])('the error info of %o is "%s"', (fields, expected) => {
   expect(resolveErrorInfo({ status: 'error', ...fields })).toBe(expected);
   expect(resolveErrorInfo({ status: 'completed', ...fields })).toBe('');
 });

@@ -35,9 +35,9 @@ const TEXT_BY_CODE: Record<number, string> = {
   199010: '沙箱环境异常',
 };
 
-/** The first pattern that matches decides: one text often names several causes. */
+/** The first match wins, because one message often mentions several causes. */
 const KNOWN_ERRORS: [RegExp, string][] = [
-  // Not the model's connection, but that of the agent itself.
+  // This is the connection to the agent, not to the model.
   [/^连接断开$/, '智能体已断开，本轮任务已中断，请重新发送'],
   [/model[\s_-]?gateway.{0,40}(?:busy|overload)|模型网关.{0,20}(?:繁忙|拥挤|过载)/i, MODEL_GATEWAY_BUSY_MESSAGE],
   [
@@ -65,7 +65,7 @@ export function isModelGatewayBusyText(text: string): boolean {
   return mapKnownError(text) === MODEL_GATEWAY_BUSY_MESSAGE;
 }
 
-/** Nothing for a text that says nothing to the user. */
+/** Returns undefined if there is no user-facing text for the error. */
 function mapKnownError(text: string): string | undefined {
   const known = KNOWN_ERRORS.find(([pattern]) => pattern.test(text));
   if (known) return known[1];
@@ -74,19 +74,19 @@ function mapKnownError(text: string): string | undefined {
   return /[\u4E00-\u9FFF]/.test(text) ? text : undefined;
 }
 
-/** Codes have six digits and stand first, in brackets or behind their name; other numbers are the text's own. */
+/** A code has six digits and appears at the start, in brackets or after a label. Other numbers are ignored. */
 export function extractErrorCode(text: string): number | undefined {
   const match = /(?:^|\[|\bcode\b["']?\s*[:=]?\s*["']?|错误码\s*[:：]?\s*)(\d{6})\b/i.exec(text.trim());
   return match ? Number(match[1]) : undefined;
 }
 
-/** What the user reads for a turn that failed. */
+/** Returns the user-facing text for a failed turn. */
 export function friendlyModelError(error: unknown): string {
   const text = errorText(error);
   return mapKnownError(text) ?? (text ? `处理失败：${text.slice(0, 200)}` : '处理失败，请稍后重试');
 }
 
-/** What the user reads for a failure after which the turn went on. */
+/** Returns the user-facing text for an error that the turn recovered from. */
 export function friendlyModelWarning(warning: unknown): string {
   return mapKnownError(errorText(warning)) ?? '处理失败，请稍后重试';
 }

@@ -1,19 +1,19 @@
 import { type ChatRunOutcome, turnText } from './turn-outcomes.ts';
 
-/** Clocks of the window and the agent hardly differ. */
+/** The renderer's and the agent's timestamps are normally this close. */
 const CREATED_AT_CLOSE_MS = 10_000;
-/** The agent may start late on a turn that it was sent. */
+/** The agent may start a turn long after it was sent. */
 const CREATED_AT_RELAXED_MS = 120_000;
 
 export interface OutcomeTurn {
   userId?: string;
   userCreatedAt?: number;
   userText: string;
-  /** An answer that can be seen; a reminder in its place is none. */
+  /** Whether the turn has a visible answer. A content-safety notice does not count. */
   hasResponse: boolean;
 }
 
-/** For each turn the row that tells how it ended, or nothing. */
+/** Returns the matching outcome row for each turn, or undefined. */
 export function assignTurnRunOutcomes(
   rows: readonly ChatRunOutcome[],
   turns: readonly OutcomeTurn[],
@@ -50,7 +50,7 @@ function bestTurn(
   return best?.index;
 }
 
-/** How surely the row tells of the turn: 0 for not at all. */
+/** Scores how well the row matches the turn. 0 means no match. */
 function scoreOutcome(turn: OutcomeTurn, row: ChatRunOutcome): 0 | 40 | 50 | 80 | 100 {
   if (!turn.userCreatedAt) return 0;
   if (turn.userId && turn.userId === row.userMessageId) return 100;

@@ -42,7 +42,7 @@ const recordedTurn: Piece[] = [
   { type: 'file', block: { type: 'file', name: '清单.md', url: '/w/清单.md' } },
 ];
 
-test('a recorded turn becomes one run, in its order', () => {
+test('a recorded turn becomes one run with an ordered timeline', () => {
   const run = play(sentRun, recordedTurn)!;
 
   expect(run).toMatchObject({
@@ -74,21 +74,21 @@ test.each([
   ['repeats the stream', '我来查看。只有一个文件。', 4, '我来查看。\n\n只有一个文件。'],
   ['is the last paragraph', '只有一个文件。', 4, '我来查看。\n\n只有一个文件。'],
   ['continues the last paragraph', '只有一个文件。完。', 4, '只有一个文件。完。'],
-  ['never came', '别的内容', 5, '别的内容'],
-])('a final text that %s leaves nothing twice', (_, text, entries, output) => {
+  ['was never streamed', '别的内容', 5, '别的内容'],
+])('a final text that %s is not duplicated', (_, text, entries, output) => {
   const run = play(sentRun, [...recordedTurn, { type: 'done', message: finalMessage(text) }])!;
   expect(run).toMatchObject({ status: 'completed', output });
   expect(run.timeline).toHaveLength(entries);
 });
 
-test('a final text does not know what the application said in between, and is not told twice', () => {
+test('a final text is not duplicated when the stream contains application notices', () => {
   const refusal: Piece = { type: 'delta', text: '已拒绝该操作。\n\n' };
   const message = finalMessage('我来查看。\n\n只有一个文件。');
   const run = play(sentRun, [...recordedTurn.toSpliced(6, 0, refusal), { type: 'done', message }])!;
   expect(run.output).toBe('我来查看。\n\n已拒绝该操作。\n\n只有一个文件。');
 });
 
-test('every end leaves nothing open', () => {
+test('every terminal event clears pending tools and questions', () => {
   const asking: ChatRun = {
     ...play(sentRun, recordedTurn.slice(0, 5))!,
     approvals: [],
@@ -113,8 +113,8 @@ test('every end leaves nothing open', () => {
 it.each<[string, Piece[]]>([
   ['while it streams', []],
   ['while it is being stopped', [{ type: 'stopping' }]],
-  ['when it was complete', [{ type: 'done' }]],
-])('shows nothing of an answer that is rejected %s', (_, before) => {
+  ['after it has completed', [{ type: 'done' }]],
+])('clears an answer that is rejected %s', (_, before) => {
   const rejection: Piece = { type: 'error', error: '换个话题吧', errorCode: 'RISK_REJECTED' };
   const run = play(sentRun, [...recordedTurn, ...before, rejection])!;
   expect(run.status).toBe('error');
@@ -124,7 +124,7 @@ it.each<[string, Piece[]]>([
   });
 });
 
-test('events of another run and late echoes change nothing', () => {
+test('events of another run and late events are ignored', () => {
   const running = play(sentRun, recordedTurn)!;
   const stopped = play(running, [{ type: 'stopping' }, { type: 'aborted' }])!;
   expect(stopped).toMatchObject({ status: 'aborted', userStopped: true });
@@ -135,7 +135,7 @@ test('events of another run and late echoes change nothing', () => {
   expect(play(undefined, [{ type: 'done' }])).toBeUndefined();
 });
 
-test('a turn that a schedule has begun follows one that has ended, and disturbs none that goes on', () => {
+test('a scheduled turn replaces a finished run but not an active one', () => {
   const begin: ChatStreamEvent = {
     type: 'lifecycle',
     phase: 'started',
@@ -149,7 +149,7 @@ test('a turn that a schedule has begun follows one that has ended, and disturbs 
   expect(applyRunEvent(running, begin)).toBe(running);
 });
 
-test('a run made up for a question learns whose it is', () => {
+test('a placeholder run for a question adopts the run id of the next event', () => {
   const placeholder: ChatRun = { ...sentRun, runId: 'question-1', userMessageId: 'ask-user-question-1', userText: '' };
   expect(play(placeholder, [{ type: 'delta', text: '好' }])).toMatchObject({
     runId: 'r1',
@@ -158,7 +158,7 @@ test('a run made up for a question learns whose it is', () => {
   });
 });
 
-test('a run made up from an event takes its time and ids from it', () => {
+test('a fallback run takes its time and ids from the event', () => {
   const event = { conversationId: 'c1', type: 'thinking', delta: 'x' } as const;
   expect(fallbackRun({ ...event, runId: 'r9', timestamp: 77 })).toMatchObject({
     userMessageId: 'r9:user',
@@ -168,7 +168,7 @@ test('a run made up from an event takes its time and ids from it', () => {
   expect(fallbackRun(event, 88).userMessageId).toBe('unknown-88');
 });
 
-test('a tool keeps what its start told, and a good result clears a failure', () => {
+test('a tool keeps its start data, and a successful result clears an error', () => {
   const tool = (fields: object) =>
     ({ conversationId: 'c1', type: 'tool', toolCallId: 't', phase: 'start', toolName: '未知工具', ...fields }) as const;
   let tools = upsertTool(
@@ -194,23 +194,23 @@ test('a tool keeps what its start told, and a good result clears a failure', () 
 
 test.each<[string, Partial<ChatRun>, 'completed' | 'aborted' | 'error', string, object | undefined]>([
   [
-    'stopping ends as stopped',
+    'a stopping run ends as aborted',
     { status: 'stopping' },
     'completed',
     '答',
     { status: 'aborted', userStopped: true, output: '答' },
   ],
-  ['running takes any end', { status: 'running' }, 'error', '', undefined],
-  ['a failure gives way to an answer', { status: 'error', error: 'e' }, 'completed', '答', undefined],
+  ['a running run accepts any terminal event', { status: 'running' }, 'error', '', undefined],
+  ['an answer replaces an error', { status: 'error', error: 'e' }, 'completed', '答', undefined],
   [
-    'a failure stays without one',
+    'an error is kept if there is no answer',
     { status: 'error', error: 'e' },
     'completed',
     '',
     { status: 'error', error: 'e', endedAt: 9 },
   ],
   [
-    'a stop by the user stays',
+    'a stop by the user is kept',
     { status: 'aborted', userStopped: true },
     'completed',
     '答',
@@ -222,7 +222,7 @@ test.each<[string, Partial<ChatRun>, 'completed' | 'aborted' | 'error', string, 
   else expect(kept).toBeUndefined();
 });
 
-test('references and files are told once', () => {
+test('references and files are deduplicated', () => {
   const first = { url: 'https://a.cn/x', title: '甲' };
   expect(upsertReferences([first], [{ url: ' HTTPS://A.cn/x ', title: '乙', source: 's' }, { url: ' ' }])).toEqual([
     { ...first, source: 's' },
@@ -237,8 +237,8 @@ test('references and files are told once', () => {
   expect(files).toEqual([{ type: 'file', url: '/a', name: 'b' }, { type: 'file' }]);
 });
 
-// With a cost that grows with the answer this takes minutes, else well under a second.
-test('a piece costs the same however long the answer is', () => {
+// This takes minutes if the cost per chunk grows with the answer, and otherwise well under a second.
+test('the cost of a chunk does not grow with the answer', () => {
   const pieces = 200_000;
   const text = '一段五十个字的回答内容，'.repeat(4);
   let run = play(sentRun, recordedTurn)!;

@@ -10,9 +10,9 @@ import { pushTimelineSegment } from './timeline.ts';
 const UNKNOWN_TOOL = '未知工具';
 
 /**
- * Folds one stream event into the run of its conversation. Answers the very run it was given when the event doesn't
- * concern it: a late event of another run, and "approval", "ask-user", "hitl-resolved", "message" and
- * "permission-profile", which are more than the run's. A terminal event never makes up a run.
+ * Applies a stream event to its conversation's run. Returns the same run for late events of another run and for
+ * "approval", "ask-user", "hitl-resolved", "message" and "permission-profile", which are not handled here. A terminal
+ * event never creates a run.
  */
 export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, now = Date.now()): ChatRun | undefined {
   if (isTerminalEvent(event)) {
@@ -29,11 +29,11 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
     case 'stopping':
       return isRunActive(run) && ownRun(run, event.runId) ? { ...run, status: 'stopping' } : run;
   }
-  // A scheduled task begins its work after a turn that has ended, and nobody has sent anything here.
+  // A scheduled task starts a new run after a finished one, without a send from this window.
   const isNext = event.type === 'lifecycle' && !isRunActive(run) && event.runId !== run?.runId;
   const own = run && !isNext ? ownRun(run, event.runId) : fallbackRun(event, now);
   if (!own) return run;
-  // Files and sources may follow the end of a turn; anything else is a late echo.
+  // Files and references may arrive after the turn has ended. Other late events are ignored.
   const mayFollowEnd = (event.type === 'file' || event.type === 'reference') && !own.riskRejected;
   if (!isRunActive(own) && !mayFollowEnd) return run;
   const current: ChatRun = { ...own, lastEventAt: now };
@@ -56,8 +56,8 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
 }
 
 /**
- * The run as the one that the event belongs to; nothing when it is another. A run that was made up for a pending
- * question only now learns whose it is.
+ * Returns the run if the event belongs to it, otherwise undefined. A placeholder run created for a pending question
+ * adopts the event's run id.
  */
 function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
   if (runId === undefined || runId === run.runId) return run;
@@ -67,7 +67,7 @@ function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
   return key === undefined ? { ...named, joinedMidway: true } : named;
 }
 
-/** The run for an event of a conversation that has none, as after a reload of the window. */
+/** Creates a run for an event whose conversation has none, for example after a reload. */
 export function fallbackRun(event: ChatStreamEvent, now = Date.now()): ChatRun {
   const startedAt = eventTime(event) ?? now;
   return newRun({
@@ -90,7 +90,7 @@ function addOutput(run: ChatRun, { text, replace, coalesce }: EventOf<'delta'>):
   if (!text && !replace) return run;
   const timeline = pushTimelineSegment(run.timeline, 'text', text, replace, coalesce);
   if (replace) return { ...run, output: text, timeline };
-  // What is said after a tool call or a thought is a paragraph of its own.
+  // Text after a tool call or reasoning starts a new paragraph.
   const startsParagraph =
     run.timeline?.at(-1)?.kind !== 'text' && run.output !== '' && !text.startsWith('\n') && !run.output.endsWith('\n');
   return { ...run, output: run.output + (startsParagraph ? '\n\n' : '') + text, timeline };
@@ -127,7 +127,7 @@ export function upsertTool(tools: readonly ChatRunTool[], event: EventOf<'tool'>
     displayName: event.displayName || known?.displayName,
     input: event.input ?? known?.input,
     output: event.output ?? known?.output,
-    // A call that was interrupted for the user's permission is marked as failed until its real result comes.
+    // A call that was interrupted for approval stays marked as failed until its real result arrives.
     isError: isResult ? event.isError || undefined : (event.isError ?? known?.isError),
   };
   return known ? tools.with(index, tool) : [...tools, tool];
@@ -184,31 +184,36 @@ function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): Ch
   );
 }
 
-/** Nothing of an answer that content safety rejected may stay readable, however far it had come. */
+/** Clears everything that was streamed of an answer rejected by content safety. */
 function withheldRun(run: ChatRun, reminder: string, now: number): ChatRun {
-  const nothing = { thinking: '', output: '', tools: [], files: [], timeline: undefined, references: undefined };
-  return endedRun({ ...run, ...nothing, riskRejected: true, error: reminder, endedAt: run.endedAt ?? now }, 'error');
+  const cleared = { thinking: '', output: '', tools: [], files: [], timeline: undefined, references: undefined };
+  return endedRun({ ...run, ...cleared, riskRejected: true, error: reminder, endedAt: run.endedAt ?? now }, 'error');
 }
 
-/** The final text usually repeats what was streamed; only what never arrived is laid in. */
+/** The final text usually repeats the stream, so it is applied only if it was not streamed. */
 function withFinalText(run: ChatRun, text: string): ChatRun {
-  if (!isNonBlank(text) || run.joinedMidway || wasTold(run.output, text)) return run;
+  if (!isNonBlank(text) || run.joinedMidway || wasStreamed(run.output, text)) return run;
   return { ...run, output: text, timeline: pushTimelineSegment(run.timeline, 'text', text, true) };
 }
 
-/** Between its paragraphs may stand what the application said itself, as that an action was refused. */
-function wasTold(output: string, text: string): boolean {
-  const letters = (value: string) => value.replace(/\s+/g, '');
-  const told = letters(output);
-  if (told.endsWith(letters(text))) return true;
+/**
+ * Also compares by paragraph, because the output may contain the application's own notices, such as a denied action.
+ */
+function wasStreamed(output: string, text: string): boolean {
+  const stripWhitespace = (value: string) => value.replace(/\s+/g, '');
+  const streamed = stripWhitespace(output);
+  if (streamed.endsWith(stripWhitespace(text))) return true;
   const paragraphs = text
     .trim()
     .split(/\n\s*\n/)
-    .map(letters);
-  return told.endsWith(paragraphs.at(-1)!) && paragraphs.every((paragraph) => told.includes(paragraph));
+    .map(stripWhitespace);
+  return streamed.endsWith(paragraphs.at(-1)!) && paragraphs.every((paragraph) => streamed.includes(paragraph));
 }
 
-/** The run to keep when a terminal event meets a run that ended or is stopping; nothing when the event applies. */
+/**
+ * Returns the run to keep when a terminal event arrives for a stopping, aborted or failed run, or undefined if the
+ * event should be applied normally.
+ */
 export function keepTerminalRun(
   run: ChatRun,
   status: TerminalRunStatus,
@@ -220,8 +225,8 @@ export function keepTerminalRun(
     return endedRun({ ...run, userStopped: true, endedAt, output: finalText || run.output }, 'aborted');
   }
   if (run.status !== 'aborted' && run.status !== 'error') return undefined;
-  const bringsContent = isNonBlank(finalText) || isNonBlank(run.output) || run.files.length > 0;
-  if (status === 'completed' && bringsContent && !run.userStopped) return undefined;
+  const hasContent = isNonBlank(finalText) || isNonBlank(run.output) || run.files.length > 0;
+  if (status === 'completed' && hasContent && !run.userStopped) return undefined;
   return endedRun(
     {
       ...run,

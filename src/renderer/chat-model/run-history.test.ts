@@ -31,25 +31,25 @@ const question = stored('r1:user', '问');
 
 test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
   [
-    'the stored answer ends it',
+    'a stored answer completes the run',
     [question, stored('r1:assistant#b1', '前半'), stored('r1:assistant#b2', '后半')],
     {},
     { status: 'completed', output: '前半\n\n后半', endedAt: startedAt + 500, tools: [{ status: 'completed' }] },
   ],
   [
-    'a stop that was asked for counts',
+    'a requested stop aborts the run',
     [question, stored('r1:assistant', '半句')],
     { status: 'stopping' },
     { status: 'aborted', userStopped: true, tools: [{ status: 'failed' }] },
   ],
   [
-    'a stored stop counts',
+    'a stored stop aborts the run',
     [question, stored('r1:assistant', '半句', { historyAborted: true })],
     {},
     { status: 'aborted', userStopped: true },
   ],
   [
-    'a stored failure fails it',
+    'a stored error fails the run',
     [
       question,
       stored('r1:assistant', '前半'),
@@ -59,13 +59,13 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
     { status: 'error', error: '余额不足' },
   ],
   [
-    'a failure without words gets some',
+    'an empty error gets a default message',
     [question, stored('r1:assistant', '\u26A0\uFE0F', { historyError: true })],
     {},
     { status: 'error', error: '模型调用失败' },
   ],
   [
-    'an answer under another id is known by its place and time',
+    'an answer with another id is matched by position and time',
     [question, stored('other', '答', { createdAt: startedAt - 2000 })],
     {},
     { status: 'completed', output: '答' },
@@ -77,13 +77,13 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
 const answered = [question, stored('r1:assistant', '答')];
 
 test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
-  ['is still heard of', answered, { lastEventAt: startedAt + 1 }, silent],
+  ['received an event recently', answered, { lastEventAt: startedAt + 1 }, silent],
   ['has ended', answered, { status: 'completed' }, silent],
   ['waits for the user', answered, { hitlResuming: true }, silent],
-  ['is at work on an open answer', [question, stored('r1:assistant', '答', { historyOpen: true })], {}, silent],
+  ['has an unfinished stored answer', [question, stored('r1:assistant', '答', { historyOpen: true })], {}, silent],
   ['has only an older answer', [question, stored('other', '答', { createdAt: startedAt - 2001 })], {}, silent],
   ['has only its own snapshot', [question, stored('r1:assistant', '答', { transient: true })], {}, silent],
-])('a run that %s is left alone', (_, messages, fields, now) => {
+])('a run that %s is unchanged', (_, messages, fields, now) => {
   const given = { ...run, ...fields };
   expect(reconcileRunWithHistory(given, messages, now)).toBe(given);
 });

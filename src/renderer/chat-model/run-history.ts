@@ -7,29 +7,31 @@ import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './
 
 export const RUN_STREAM_FRESH_MS = 15_000;
 
-/** How far the clocks of window and agent may lie apart. */
+/** Tolerated difference between the renderer's and the agent's timestamps. */
 const CLOCK_SLACK_MS = 2000;
 
-/** Whether something was heard of the run just now. A clock that was set back must not make that last. */
+/** Whether the run received an event recently. Uses the absolute difference in case the clock was set back. */
 export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
   return Math.abs(now - (run.lastEventAt ?? run.startedAt)) < RUN_STREAM_FRESH_MS;
 }
 
 /**
- * Lets history tell again what a run has said and done so far, when the window has missed its beginning. Everything
- * that was streamed until history was read is in it.
+ * Rebuilds the content of a run that was joined midway from history, which includes everything streamed up to the time
+ * it was read.
  */
-export function retellJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
+export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
   if (!isRunActive(run) || !run.joinedMidway) return run;
-  const told = ownAnswers(run, messages).flatMap(({ blocks }) => blocks.flatMap((block) => retell(run, block)));
-  if (told.length === 0) return run;
-  const begin = newRun({ ...run, timeline: undefined });
-  const retold = told.reduce((before, event) => applyRunEvent(before, event)!, begin);
-  const { thinking, output, tools, files, timeline } = retold;
+  const events = ownAnswers(run, messages).flatMap(({ blocks }) =>
+    blocks.flatMap((block) => eventsFromBlock(run, block)),
+  );
+  if (events.length === 0) return run;
+  const empty = newRun({ ...run, timeline: undefined });
+  const rebuilt = events.reduce((before, event) => applyRunEvent(before, event)!, empty);
+  const { thinking, output, tools, files, timeline } = rebuilt;
   return { ...run, thinking, output, tools, files, timeline };
 }
 
-function retell({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
+function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
   switch (block.type) {
     case 'text':
       return block.trace ? [] : [{ type: 'delta', conversationId, text: block.text }];
@@ -49,7 +51,7 @@ function retell({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[
   }
 }
 
-/** Ends a silent run whose answer or failure stands in stored history; else answers the very run it was given. */
+/** Ends a silent run if history contains its answer or error. Otherwise returns the same run. */
 export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   run: R,
   messages: readonly ChatMessage[],
@@ -59,7 +61,7 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
   const own = ownAnswers(run, stored);
-  // The agent writes its history as it goes: without a final record it may just be busy with a long command.
+  // The agent writes history incrementally. Without a final record it may still be running a long command.
   if (own.some((message) => message.historyOpen)) return run;
   const failure = own.find((message) => message.historyError);
   if (failure) return failRunFromHistory(run, failure);

@@ -19,13 +19,13 @@ export interface ChatRunTool {
   isError?: boolean;
 }
 
-/** A question card stays on the run while its answer is on the way. */
+/** The prompt stays on the run while its answer is being submitted. */
 export type RunAskUser = Omit<AskUserPrompt, 'status'> & { status: 'pending' | 'submitting' };
 
-/** The turn in progress of a conversation, or its last one. Never changed in place. */
+/** A conversation's active or most recent turn. Immutable. */
 export interface ChatRun {
   conversationId: string;
-  /** Missing until the core has taken the turn. */
+  /** Undefined until the core accepts the turn. */
   runId?: string;
   userMessageId: string;
   userText: string;
@@ -37,14 +37,14 @@ export interface ChatRun {
   output: string;
   tools: ChatRunTool[];
   files: FileBlock[];
-  /** Reasoning, tool calls and answer text in the order they came. */
+  /** Reasoning, tool calls and answer text in arrival order. */
   timeline?: TurnTimelineEntry[];
   references?: ReferenceItem[];
-  /** What the agent says it is doing, until it goes on. */
+  /** The agent's latest status message. Cleared when it continues. */
   statusText?: string;
-  /** The one to answer first at the head. */
+  /** Pending approvals, in the order they are to be answered. */
   approvals?: ApprovalRequest[];
-  /** Always the head of `approvals`. */
+  /** Always the first of `approvals`. */
   approval?: ApprovalRequest;
   askUser?: RunAskUser;
   /** An answered approval or question is resuming the run. */
@@ -53,16 +53,16 @@ export interface ChatRun {
   errorCode?: string;
   errorMessage?: string;
   userStopped?: true;
-  /** Begun before the window was opened: history knows more of it. */
+  /** The run started before this window opened, so its beginning is only in history. */
   joinedMidway?: true;
   riskRejected?: true;
 }
 
-type BeginOfRun = Pick<ChatRun, 'conversationId' | 'userMessageId' | 'userText' | 'status' | 'startedAt'>;
+type RunInit = Pick<ChatRun, 'conversationId' | 'userMessageId' | 'userText' | 'status' | 'startedAt'>;
 
-/** A run of which nothing has been heard yet. */
-export function newRun(begin: BeginOfRun & Partial<ChatRun>): ChatRun {
-  return { ...begin, thinking: '', output: '', tools: [], files: [] };
+/** Creates a run without content. */
+export function newRun(init: RunInit & Partial<ChatRun>): ChatRun {
+  return { ...init, thinking: '', output: '', tools: [], files: [] };
 }
 
 export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
@@ -73,12 +73,12 @@ export function pendingApprovals(run: ChatRun | undefined): ApprovalRequest[] {
   return run?.approvals ?? (run?.approval ? [run.approval] : []);
 }
 
-/** Waits for an approval or an answer, or goes on after one. */
+/** Whether the run is waiting for an approval or answer, or resuming after one. */
 export function runWaitsForUser(run: ChatRun): boolean {
   return pendingApprovals(run).length > 0 || run.askUser !== undefined || run.hitlResuming === true;
 }
 
-/** The run with nothing left open: no question, no approval, no running tool. */
+/** Ends the run, clearing its questions and approvals and settling its running tools. */
 export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
   return {
     ...run,
@@ -96,7 +96,7 @@ function cutOffTool(tool: ChatRunTool, status: TerminalRunStatus): ChatRunTool {
   return status === 'completed' ? { ...tool, status } : { ...tool, status: 'failed', isError: true };
 }
 
-/** The answer of a run as a message of the list; nothing when the run has nothing to show. */
+/** Converts a run to an assistant message. Returns undefined if it has no content. */
 export function assistantMessageFromRun(run: ChatRun, now = Date.now()): ChatMessage | undefined {
   const blocks: ChatBlock[] = [];
   if (run.timeline?.length) blocks.push({ type: 'timeline', timeline: run.timeline });
@@ -121,7 +121,7 @@ export function assistantMessageFromRun(run: ChatRun, now = Date.now()): ChatMes
   };
 }
 
-/** A call that the run's end cut off counts as failed, unless the run came to its end well. */
+/** A call that is still running counts as failed unless the run completed. */
 function toolBlocks(tool: ChatRunTool, runStatus: RunStatus): ChatBlock[] {
   const isCutOff = tool.status === 'running' && runStatus !== 'completed';
   const toolStatus = tool.status !== 'running' ? tool.status : isCutOff ? 'failed' : 'completed';

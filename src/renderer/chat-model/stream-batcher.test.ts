@@ -30,33 +30,37 @@ const delta = (text: string, fields = {}) =>
 const thinking = (fields: object) => ({ type: 'thinking', conversationId: 'a', runId: 'r', ...fields }) as const;
 
 test.each<[string, ChatStreamEvent[], ChatStreamEvent[]]>([
-  ['pieces become one', [delta('甲'), delta('乙', { seq: 2 }), delta('丙')], [delta('甲乙丙', { seq: 2 })]],
+  ['chunks are merged', [delta('甲'), delta('乙', { seq: 2 }), delta('丙')], [delta('甲乙丙', { seq: 2 })]],
   [
-    'a replacement takes what follows it',
+    'later chunks are appended to a replacement',
     [delta('旧'), delta('x', { replace: true }), delta('y')],
     [delta('xy', { replace: true })],
   ],
   ['an empty replacement clears the answer', [delta('', { replace: true })], [delta('', { replace: true })]],
-  ['nothing stays nothing', [delta(''), thinking({})], []],
+  ['empty events are dropped', [delta(''), thinking({})], []],
   [
     'reasoning comes before the answer',
     [delta('答'), thinking({ delta: '想' }), thinking({ delta: '想', timestamp: 5 })],
     [thinking({ delta: '想想', timestamp: 5 }), delta('答')],
   ],
   [
-    'whole reasoning replaces',
+    'full reasoning text replaces earlier chunks',
     [thinking({ delta: '想' }), thinking({ text: '全部' })],
     [thinking({ text: '全部', replace: true })],
   ],
-  ['two runs stay apart', [delta('一', { runId: 'r0' }), delta('二')], [delta('一', { runId: 'r0' }), delta('二')]],
-  ['text without a run joins the next', [delta('一', { runId: undefined }), delta('二')], [delta('一二')]],
+  ['two runs are not merged', [delta('一', { runId: 'r0' }), delta('二')], [delta('一', { runId: 'r0' }), delta('二')]],
+  [
+    'text without a run id is merged with the next chunk',
+    [delta('一', { runId: undefined }), delta('二')],
+    [delta('一二')],
+  ],
 ])('%s', (_, pushed, expected) => {
   const { push, nextFrame } = setUp();
   push(...pushed);
   expect(nextFrame()).toEqual(expected);
 });
 
-test('other events pass at once, behind the text of their own conversation', () => {
+test('other events are delivered immediately, after the buffered text of their conversation', () => {
   const { push, received, nextFrame, isScheduled } = setUp();
   const done = { type: 'done', conversationId: 'a' } as const;
   const other = delta('别处', { conversationId: 'b' });
@@ -73,9 +77,9 @@ afterEach(() => {
 });
 
 test.each([
-  ['a page without display frames', undefined, 16],
-  ['a hidden window, which gets none', () => 1, 250],
-])('text still comes through in %s', (_, requestFrame, delay) => {
+  ['a page without requestAnimationFrame', undefined, 16],
+  ['a hidden window that gets no frames', () => 1, 250],
+])('text is still delivered in %s', (_, requestFrame, delay) => {
   vi.useFakeTimers();
   vi.stubGlobal('requestAnimationFrame', requestFrame);
   vi.stubGlobal('cancelAnimationFrame', () => {});

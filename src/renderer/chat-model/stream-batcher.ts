@@ -1,12 +1,12 @@
 import type { ChatStreamEvent, EventOf } from '#shared/chat/events';
 
-/** Arranges one call and answers what cancels it. */
+/** Schedules a callback and returns a function that cancels it. */
 export type Scheduler = (callback: () => void) => () => void;
 
-/** A hidden window gets no display frames, and its answer would pile up unread. */
+/** A hidden window gets no animation frames, so a timer flushes instead. */
 const HIDDEN_FLUSH_MS = 250;
 
-/** One call at the next display frame, or soon when there is none. */
+/** Runs the callback on the next animation frame, with a timer as fallback. */
 export function createRafScheduler(): Scheduler {
   return (callback) => {
     if (typeof requestAnimationFrame !== 'function') {
@@ -29,7 +29,7 @@ export function createRafScheduler(): Scheduler {
 
 export interface StreamEventBatcher {
   push(event: ChatStreamEvent): void;
-  /** Hands over everything held back. */
+  /** Delivers all buffered events. */
   flushAll(): void;
 }
 
@@ -50,8 +50,8 @@ interface Buffer {
 }
 
 /**
- * Merges the text of each conversation to one "thinking" and one "delta" event a frame. Every other event passes at
- * once, after the text of its own conversation.
+ * Merges each conversation's text into one "thinking" and one "delta" event per frame. Any other event flushes its
+ * conversation's text and is then delivered immediately.
  */
 export function createStreamEventBatcher(
   consumer: (event: ChatStreamEvent) => void,

@@ -1,6 +1,6 @@
 import type { TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
 
-/** Lays streamed text into the timeline; answers a new one. */
+/** Returns a new timeline with the streamed text added. */
 export function pushTimelineSegment(
   timeline: readonly TurnTimelineEntry[] = [],
   kind: TimelineSegment['kind'],
@@ -14,7 +14,7 @@ export function pushTimelineSegment(
   return timeline.with(-1, { ...last, text: replace ? text : last.text + text });
 }
 
-/** A restated text takes the place of what it restates, even when something else came since. */
+/** A replacement updates the segment it repeats, even if other entries have been added since. */
 function replaceLatestSegment(
   timeline: readonly TurnTimelineEntry[],
   kind: TimelineSegment['kind'],
@@ -38,7 +38,7 @@ function restates(earlier: string, text: string): boolean {
   return text.startsWith(earlier) || earlier.startsWith(text) || isScrambledSameText(earlier, text);
 }
 
-/** The same characters in any order: pieces of one text that arrived mixed up. */
+/** Whether both have the same characters in any order, which happens when chunks arrive out of order. */
 function isScrambledSameText(a: string, b: string): boolean {
   if (a.length !== b.length) return false;
   const counts = new Map<string, number>();

@@ -20,7 +20,7 @@ test.each([
 
 test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
   [
-    'its main argument apart from the others',
+    'its primary argument separately',
     { name: 'write_file', input: { path: 'a.txt', content: 'x' } },
     {
       kind: 'file-create',
@@ -30,12 +30,12 @@ test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
     },
   ],
   [
-    'a plain text as the argument',
+    'a string input as the argument',
     { name: 'bash', input: 'ls -l', displayName: ' 看看文件 ' },
     { kind: 'command', label: '看看文件', primary: { label: '命令', value: 'ls -l' } },
   ],
   [
-    'its technical name for want of an argument',
+    'its tool name if it has no argument',
     { name: 'update_todos', input: { todos: [] } },
     {
       kind: 'general',
@@ -45,7 +45,7 @@ test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
     },
   ],
   [
-    'nothing of a question',
+    'no arguments for a question',
     { name: 'ask_user', input: { a: 1 }, displayName: 'x' },
     { kind: 'general', label: '询问你' },
   ],

@@ -16,13 +16,13 @@ export type ToolKind =
 interface ToolClass {
   kind: ToolKind;
   label: string;
-  /** Whole names. */
+  /** Exact tool names. */
   names?: string[];
-  /** What a name may hold anywhere. */
+  /** Substrings of tool names. */
   parts?: string[];
 }
 
-/** The first that fits decides. Names are bare and in lower case. */
+/** The first match wins. Names are lowercase and have no namespace. */
 const TOOL_CLASSES: ToolClass[] = [
   {
     kind: 'command',
@@ -104,7 +104,7 @@ function normalizeToolName(name: string): string {
 export interface ToolPresentation {
   kind: ToolKind;
   label: string;
-  /** The argument that says most about the call. */
+  /** The most informative argument. */
   primary?: { label: string; value: unknown };
   /** The other arguments. */
   additionalInput?: unknown;
@@ -115,7 +115,7 @@ const FILE_ARGUMENT = {
   keys: ['file_path', 'filePath', 'path', 'file', 'filename', 'directory', 'dir'],
 };
 
-/** Which argument says most about a call, the best name first. */
+/** Candidate keys for the primary argument, in order of preference. */
 const PRIMARY_ARGUMENT: Record<ToolKind, { label: string; keys: string[] }> = {
   command: { label: '命令', keys: ['command', 'cmd', 'script', 'code'] },
   web: { label: '搜索内容', keys: ['query', 'search_query', 'q', 'keyword', 'url'] },
@@ -140,9 +140,9 @@ export function getToolPresentation({
 
   const fields = isFields(input) ? input : undefined;
   const key = argument.keys.find((candidate) => isPresent(fields?.[candidate]));
-  const spoken = typeof input === 'string' && toolClass.kind !== 'general' ? input : undefined;
-  const value = key ? fields![key] : spoken;
-  // Arguments that are missing or cut off leave at least the technical name to show.
+  const plainInput = typeof input === 'string' && toolClass.kind !== 'general' ? input : undefined;
+  const value = key ? fields![key] : plainInput;
+  // Fall back to the tool name if the arguments are missing or truncated.
   if (isPresent(value)) presentation.primary = { label: argument.label, value };
   else if (name.trim()) presentation.primary = { label: PRIMARY_ARGUMENT.general.label, value: name.trim() };
 
@@ -159,7 +159,7 @@ function isPresent(value: unknown): boolean {
   return value !== undefined && value !== null && value !== '';
 }
 
-/** Arguments as a person reads them: texts have their own line breaks and not those of JSON. */
+/** Formats arguments for display, with real line breaks instead of JSON escapes. */
 export function readableInput(input: unknown): string {
   if (!isFields(input)) return previewText(input);
   const fields = Object.entries(input).map(([name, value]) => ({ name, text: previewText(value) }));

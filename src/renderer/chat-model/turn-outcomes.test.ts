@@ -22,7 +22,7 @@ function setUp(text?: string) {
   return { ledger: createTurnOutcomeLedger(storage), reopen: () => createTurnOutcomeLedger(storage) };
 }
 
-test('what history will not tell is kept over a restart', () => {
+test('outcomes that history omits survive a restart', () => {
   const { ledger, reopen } = setUp();
   ledger.recordTurnRunOutcome(row({ riskRejected: true }));
   ledger.recordTurnRunOutcome(row({ status: 'error', error: '坏了' }));
@@ -35,7 +35,7 @@ test('what history will not tell is kept over a restart', () => {
   expect(reopen().readConversationRunOutcomes('c')).toEqual([]);
 });
 
-test('a conversation keeps its latest forty', () => {
+test('a conversation keeps its latest 40 outcomes', () => {
   const { ledger } = setUp();
   ledger.recordTurnRunOutcome(row({ conversationId: 'other' }));
   for (let turn = 0; turn <= 40; turn++) {
@@ -48,7 +48,7 @@ test('a conversation keeps its latest forty', () => {
   expect(ledger.readConversationRunOutcomes('other')).toHaveLength(1);
 });
 
-test('a pasted file takes no more room than any other text, and its turn is found all the same', () => {
+test('long text is truncated and still matches its turn', () => {
   const { ledger } = setUp();
   const userText = '数据'.repeat(500_000);
   ledger.recordTurnRunOutcome(row({ userText }));
@@ -58,15 +58,15 @@ test('a pasted file takes no more room than any other text, and its turn is foun
 });
 
 test.each([
-  ['damaged text', '{"c":[', 0],
+  ['invalid JSON', '{"c":[', 0],
   ['a list', '[]', 0],
   [
-    'rows that lack a time or ended in no known way',
+    'rows with a missing time or an unknown status',
     JSON.stringify({ c: [row({ endedAt: 0 }), { ...row(), status: 'running' }, null] }),
     0,
   ],
-  ['one good row among them', JSON.stringify({ c: [7, row()] }), 1],
-])('%s in the storage does no harm', (_, text, count) => {
+  ['a mix of valid and invalid rows', JSON.stringify({ c: [7, row()] }), 1],
+])('tolerates %s in storage', (_, text, count) => {
   expect(setUp(text).ledger.readConversationRunOutcomes('c')).toHaveLength(count);
 });
 
@@ -79,35 +79,40 @@ const turn = (fields: Partial<OutcomeTurn> = {}): OutcomeTurn => ({
 });
 
 test.each<[string, ChatRunOutcome[], OutcomeTurn[], (number | undefined)[]]>([
-  ['the id decides', [row()], [turn(), turn({ userId: 'r1:user', userCreatedAt: 1_009_000 })], [undefined, 0]],
-  ['then text and time', [row()], [turn({ userText: '别的' }), turn({ userCreatedAt: 1_009_000 })], [undefined, 0]],
+  ['by id first', [row()], [turn(), turn({ userId: 'r1:user', userCreatedAt: 1_009_000 })], [undefined, 0]],
+  ['then by text and time', [row()], [turn({ userText: '别的' }), turn({ userCreatedAt: 1_009_000 })], [undefined, 0]],
   [
-    'the nearer of two equals',
+    'the closest time breaks a tie',
     [row()],
     [turn({ userCreatedAt: 1_009_000 }), turn({ userCreatedAt: 1_001_000 })],
     [undefined, 0],
   ],
-  ['no turn has two', [row(), row({ userMessageId: 'r2:user' })], [turn()], [0]],
+  ['at most one row per turn', [row(), row({ userMessageId: 'r2:user' })], [turn()], [0]],
   [
-    'a single one left goes to the open last turn',
+    'a single leftover row goes to an unanswered last turn',
     [row()],
     [turn({ userText: '别的', userCreatedAt: 1_060_000 })],
     [0],
   ],
   [
-    'but not to an answered one',
+    'a leftover row skips an answered turn',
     [row()],
     [turn({ userText: '别的', userCreatedAt: 1_060_000, hasResponse: true })],
     [undefined],
   ],
-  ['nor to a later one', [row()], [turn({ userText: '别的', userCreatedAt: 9_000_000 })], [undefined]],
   [
-    'nor one of two',
+    'a leftover row skips a much later turn',
+    [row()],
+    [turn({ userText: '别的', userCreatedAt: 9_000_000 })],
+    [undefined],
+  ],
+  [
+    'two leftover rows stay unassigned',
     [row({ userText: '甲' }), row({ userText: '乙' })],
     [turn({ userText: '别的', userCreatedAt: 1_060_000 })],
     [undefined],
   ],
-])('rows find their turns: %s', (_, rows, turns, expected) => {
+])('matches rows to turns: %s', (_, rows, turns, expected) => {
   expect(assignTurnRunOutcomes(rows, turns)).toEqual(
     expected.map((index) => (index === undefined ? undefined : rows[index])),
   );

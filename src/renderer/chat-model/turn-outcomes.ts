@@ -1,21 +1,21 @@
 import { parseJson } from '#shared/lib/json';
 import type { TerminalRunStatus } from './run.ts';
 
-/** Key of the page storage; what stands there belongs to the signed-in user. */
+/** Storage key. The data belongs to the signed-in user. */
 export const SESSION_RUN_OUTCOME_KEY = 'zarn.turn-outcomes';
 
 const ROWS_PER_CONVERSATION = 40;
-/** How far the starts of one turn may lie apart when it is told twice. */
+/** Two records of the same turn may differ this much in their start times. */
 const SAME_START_MS = 2000;
-/** A few pasted files would fill the page's storage, and nothing could be kept there any more. */
+/** Text is truncated because a few large pastes would fill the storage quota. */
 const KEPT_TEXT_LENGTH = 200;
 
-/** What stays of a turn for which the agent stores no answer. */
+/** Local record of a turn for which the agent stores no answer. */
 export interface ChatRunOutcome {
   conversationId: string;
   userMessageId: string;
   userCreatedAt: number;
-  /** Its beginning, as `turnText` gives it. */
+  /** Truncated by `turnText`. */
   userText: string;
   status: TerminalRunStatus;
   startedAt: number;
@@ -29,10 +29,10 @@ export interface ChatRunOutcome {
 type TurnKey = Pick<ChatRunOutcome, 'conversationId' | 'userMessageId' | 'userText' | 'startedAt'>;
 
 export interface TurnOutcomeLedger {
-  /** Keeps only what history won't tell: stopped, failed and empty turns. */
+  /** Records only what history omits: stopped, failed and empty turns. */
   recordTurnRunOutcome(outcome: ChatRunOutcome): void;
   clearTurnRunOutcome(turn: TurnKey): void;
-  /** Oldest first; the same array as long as nothing changed. */
+  /** Oldest first. Returns the same array until the data changes. */
   readConversationRunOutcomes(conversationId: string): readonly ChatRunOutcome[];
   clearConversationRunOutcomes(conversationId: string): void;
 }
@@ -59,7 +59,7 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
     try {
       storage.setItem(SESSION_RUN_OUTCOME_KEY, JSON.stringify(Object.fromEntries(map)));
     } catch {
-      // A full storage must not stop the turn; its end is then only shown until the window closes.
+      // Full storage must not fail the turn. The outcome is then lost when the window closes.
     }
   }
 
@@ -70,7 +70,7 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
       const rows = read().get(conversationId) ?? [];
       const index = rows.findIndex((row) => isSameTurn(row, outcome));
       const known = rows[index];
-      // The empty end of a turn may be told after the failure that caused it.
+      // An empty completion may arrive after the error that caused it.
       if (outcome.noResponse && known && known.status !== 'completed') return;
       const userText = turnText(outcome.userText);
       const row = {
@@ -102,7 +102,7 @@ function isSameTurn(row: ChatRunOutcome, turn: TurnKey): boolean {
   return turnText(row.userText) === turnText(turn.userText) && startGap <= SAME_START_MS;
 }
 
-/** As much of the user's words as tells one turn from another. */
+/** Truncates the user's text to a prefix that is long enough to identify the turn. */
 export function turnText(text: string): string {
   return text.trim().slice(0, KEPT_TEXT_LENGTH);
 }

@@ -60,15 +60,21 @@ describe('the state of a turn', () => {
   const failed = { historyError: true } as const;
   test.each<[string, ChatTurn, ChatRun | undefined, ChatRunOutcome | undefined, string | undefined]>([
     ['follows its live run', turn(), run({}), outcome({}), 'running'],
-    ['then what was kept of it', turn({}), run({ status: 'completed' }), outcome({}), 'aborted'],
+    ['prefers the persisted outcome to a finished run', turn({}), run({ status: 'completed' }), outcome({}), 'aborted'],
     ['is failed when history has only a failure', turn(failed), run({ status: 'completed' }), undefined, 'error'],
-    ['is failed even if it was kept as complete', turn(failed), undefined, outcome({ status: 'completed' }), 'error'],
+    ['is failed even if persisted as completed', turn(failed), undefined, outcome({ status: 'completed' }), 'error'],
     ['is failed without any run', turn(failed), undefined, undefined, 'error'],
-    ['is plain when an answer stands beside the failure', turn(failed, {}), undefined, undefined, undefined],
-    ['is failed when the answer broke off', turn({}, failed), undefined, undefined, 'error'],
+    ['is undefined when an answer follows the failure', turn(failed, {}), undefined, undefined, undefined],
+    ['is failed when a failure follows the answer', turn({}, failed), undefined, undefined, 'error'],
     ['is stopped when history says so', turn({ historyAborted: true }), undefined, undefined, 'aborted'],
-    ['is stopped when nobody works on it any more', turn({ historyOpen: true }), undefined, undefined, 'aborted'],
-    ['is plain for an answer', turn({}), undefined, undefined, undefined],
+    [
+      'is stopped when the answer is unfinished and has no run',
+      turn({ historyOpen: true }),
+      undefined,
+      undefined,
+      'aborted',
+    ],
+    ['is undefined for a normal answer', turn({}), undefined, undefined, undefined],
   ])('%s', (_, given, live, persisted, status) => {
     expect(resolveTurnRun(given, live, persisted)?.status).toBe(status);
   });
@@ -98,7 +104,7 @@ const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> 
   trace,
 });
 
-test('warnings and the failure are told apart from the answer', () => {
+test('warnings and errors are separated from the answer', () => {
   const mixed = turn(
     { blocks: [text('答'), text('Error code: 429', 'warning'), text('read timeout', 'warning')] },
     { blocks: [text('半句'), text('401 Unauthorized', 'error')], historyError: true },
@@ -125,7 +131,7 @@ test.each([
   [59_999, '59 秒'],
   [187_000, '3 分 07 秒'],
   [3_720_000, '1 小时 02 分'],
-])('%i ms last "%s"', (milliseconds, expected) => {
+])('formats %i ms as "%s"', (milliseconds, expected) => {
   expect(formatTurnDuration(milliseconds)).toBe(expected);
 });
 

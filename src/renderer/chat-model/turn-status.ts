@@ -12,7 +12,7 @@ export interface TurnRunState {
   error?: string;
 }
 
-/** How far a turn is, from its live run, else from what was kept or stored of it. */
+/** Derives a turn's state from its active run, or else from the persisted outcome and history. */
 export function resolveTurnRun(
   turn: ChatTurn,
   liveRun: ChatRun | undefined,
@@ -27,7 +27,7 @@ export function resolveTurnRun(
     const state = runState(source);
     return state.status === 'completed' && hasFailed ? { ...state, status: 'error' } : state;
   }
-  // Nobody works any more on an answer that was left open without a live run.
+  // An unfinished answer without a live run counts as stopped.
   const wasStopped = turn.responses.some((response) => response.historyAborted || response.historyOpen);
   if (!hasFailed && !wasStopped) return undefined;
   return {
@@ -42,8 +42,8 @@ function runState({ status, startedAt, endedAt, error }: ChatRun | ChatRunOutcom
 }
 
 function isRealAnswer(message: ChatMessage): boolean {
-  const isTold = message.historyError || message.historyAborted || message.historyWarning;
-  return !isTold && isNonBlank(answerText(message));
+  const isNotice = message.historyError || message.historyAborted || message.historyWarning;
+  return !isNotice && isNonBlank(answerText(message));
 }
 
 export interface TurnHeadline {
@@ -62,10 +62,10 @@ export function turnRunHeadline(
   if (!state) return { text: withDuration('已完成', turnDurationMs(turn, tools)), failed: false };
 
   const isToolRunning = tools.some((tool) => tool.status === 'running');
-  const hasEndedBadly = state.status === 'error' || state.status === 'aborted';
-  const isGoingOn = !hasEndedBadly && (isRunActive(run) || isToolRunning);
+  const isFailedOrAborted = state.status === 'error' || state.status === 'aborted';
+  const isInProgress = !isFailedOrAborted && (isRunActive(run) || isToolRunning);
   const startedAt = Math.min(state.startedAt, turn.user?.createdAt || Infinity);
-  const endedAt = isGoingOn ? now : (state.endedAt ?? turnEndMs(turn, tools) ?? now);
+  const endedAt = isInProgress ? now : (state.endedAt ?? turnEndMs(turn, tools) ?? now);
   const elapsed = Math.max(0, endedAt - startedAt);
   const headline = (text: string) => ({ text: `${text} ${formatTurnDuration(elapsed)}`, failed: false });
   const waitsForChoice = run?.askUser !== undefined || pendingApprovals(run).length > 0;
@@ -100,7 +100,7 @@ function withDuration(text: string, milliseconds: number | undefined): string {
   return milliseconds ? `${text} ${formatTurnDuration(milliseconds)}` : text;
 }
 
-/** When the last thing of a turn happened. */
+/** The time of the turn's last activity. */
 function turnEndMs(turn: ChatTurn, tools: readonly ChatRunTool[] = []): number | undefined {
   const times = [...turn.responses.map((response) => response.createdAt), ...tools.map((tool) => tool.updatedAt)];
   return times.length > 0 ? Math.max(...times) : undefined;
@@ -120,7 +120,7 @@ export function formatTurnDuration(milliseconds: number): string {
   return `${Math.floor(minutes / 60)} 小时 ${two(minutes % 60)} 分`;
 }
 
-/** The clock time, with the day unless it is today. */
+/** Formats a timestamp as the day (today, yesterday or the date) and the time. */
 export function formatMessageStamp(time: number, now = Date.now()): string {
   const date = new Date(time);
   const two = (value: number) => String(value).padStart(2, '0');
@@ -139,7 +139,7 @@ export interface TurnTraceSummary {
   riskRejected?: true;
 }
 
-/** Failures after which the agent went on. */
+/** Summarizes the errors that the agent recovered from. */
 export function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefined {
   const texts = turn.responses
     .filter((response) => !response.historyError)
@@ -147,18 +147,18 @@ export function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefi
   return summary(texts, friendlyModelWarning);
 }
 
-/** The failure that ended the turn. */
+/** Summarizes the error that ended the turn. */
 export function aggregateTurnErrorTrace(turn: ChatTurn): TurnTraceSummary | undefined {
   const texts = turn.responses.flatMap((response) => traceTexts(response, response.historyError, isErrorTraceBlock));
   const isRejected = turn.responses.some(
     (response) => response.riskRejected && traceTexts(response, response.historyError, isErrorTraceBlock).length > 0,
   );
-  // A reminder speaks to the user already.
+  // A content-safety notice is already user-facing text.
   const found = summary(texts, isRejected ? (text) => text : friendlyModelError);
   return found && isRejected ? { ...found, riskRejected: true } : found;
 }
 
-/** A message that is marked as a whole says it in its traces, else with all its text. */
+/** Returns the text of the trace blocks, or all text if the message is marked but has none. */
 function traceTexts(
   message: ChatMessage,
   isMarked: boolean | undefined,

@@ -4,7 +4,7 @@ import type { ChatRun } from './run.ts';
 import { buildTurnTimeline, presentTurnTools, turnTools, turnWork } from './turn-tools.ts';
 import type { ChatTurn } from './turns.ts';
 
-/** Each list is one answer message, a second after the one before. */
+/** Each block list becomes one assistant message, one second after the previous. */
 const turn = (...responses: ChatBlock[][]): ChatTurn => ({
   id: 'a:user',
   responses: responses.map((blocks, index) => ({
@@ -34,7 +34,7 @@ const recordedTurn = turn(
   ],
 );
 
-test('the tools of a turn with their results', () => {
+test('pairs the tool calls of a turn with their results', () => {
   expect(turnTools(recordedTurn)).toEqual([
     {
       id: 't1',
@@ -53,7 +53,7 @@ test('the tools of a turn with their results', () => {
   ]);
 });
 
-test('a call that is told again keeps its result and takes the newer status', () => {
+test('a repeated call keeps its result and takes the newer status', () => {
   const call = { type: 'tool_use', toolName: 'x', toolCallId: 't' } as const;
   const result = { type: 'tool_result', toolCallId: 't', toolOutput: 'o' } as const;
   expect(
@@ -61,7 +61,7 @@ test('a call that is told again keeps its result and takes the newer status', ()
   ).toMatchObject([{ status: 'failed', output: 'o', startedAt: 1000, updatedAt: 2000 }]);
 });
 
-test('the timeline follows the blocks, or what was kept of the live one', () => {
+test('the timeline is built from the blocks unless a live one was saved', () => {
   const timeline = buildTurnTimeline(recordedTurn)!;
   expect(timeline.map((entry) => ('text' in entry ? entry.text : entry.key))).toEqual([
     '想',
@@ -94,13 +94,13 @@ const run: ChatRun = {
   timeline: [{ kind: 'tool', key: 'tool-t9', toolId: 't9' }],
 };
 
-test('a live run tells its turn alone', () => {
+test('a live run takes precedence over the messages', () => {
   const toolIds = (live?: ChatRun) => turnWork(recordedTurn, live).tools.map(({ id }) => id);
   expect(toolIds(run)).toEqual(['t9']);
   expect(toolIds()).toEqual(['t1', 'list-5']);
 });
 
-test('the calls that keep the to-do list are one list, where it was first made', () => {
+test('to-do calls collapse into one list at the position of the first', () => {
   const call = (status: string): ChatBlock => ({
     type: 'tool_use',
     toolName: 'update_todos',

@@ -6,7 +6,7 @@ import type { ChatTurn } from './turns.ts';
 
 interface PlacedBlock {
   block: ChatBlock;
-  /** Counts through the whole turn, so that a call without an id gets the same one everywhere. */
+  /** Position within the whole turn, used to derive a stable id for calls that have none. */
   index: number;
   at: number;
 }
@@ -22,7 +22,7 @@ function blockToolId(block: BlockOf<'tool_use' | 'tool_result'>, index: number):
   return block.toolCallId || `${block.toolName || 'tool'}-${index}`;
 }
 
-/** The tool calls of a turn as its messages tell of them. */
+/** Collects a turn's tool calls from its messages. */
 export function turnTools(turn: ChatTurn): ChatRunTool[] {
   const tools = new Map<string, ChatRunTool>();
   for (const { block, index, at } of placedBlocks(turn)) {
@@ -55,7 +55,7 @@ function newCall(id: string, block: BlockOf<'tool_use'>, at: number): ChatRunToo
   };
 }
 
-/** A call is told again when its turn was read in several snapshots; the latest knows its status. */
+/** A call appears once per snapshot of its turn. The latest one determines the status. */
 function withRepeatedCall(tool: ChatRunTool, block: BlockOf<'tool_use'>, at: number): ChatRunTool {
   const repeated = newCall(tool.id, block, at);
   const isLatest = at >= tool.updatedAt && (block.isError || block.toolStatus);
@@ -74,17 +74,17 @@ function openCallOf(name: string | undefined, tools: Map<string, ChatRunTool>): 
 
 export interface TurnWork {
   tools: ChatRunTool[];
-  /** The agent's to-do list as it stands. */
+  /** The agent's current to-do list. */
   todos: TodoItem[];
   timeline: TurnTimelineEntry[];
 }
 
-/** What the agent did in a turn, as its live run tells, else its messages. */
+/** Returns a turn's tools, to-dos and timeline from its live run, or else from its messages. */
 export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
   return run ? withTodoList(run.tools, run.timeline) : withTodoList(turnTools(turn), buildTurnTimeline(turn));
 }
 
-/** The calls that keep the to-do list are shown as one list, where it was first made. */
+/** Collapses all to-do tool calls into one list at the position of the first. */
 function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = []): TurnWork {
   const calls = tools.filter(({ name, input }) => name === TODO_TOOL && todosOfCall(input).length > 0);
   const isTodo = (entry: TurnTimelineEntry) =>
@@ -100,7 +100,7 @@ function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = []):
   };
 }
 
-/** The question tool shows how far the user's answer is, not what was recorded of the call. */
+/** Derives the status of the question tool from the pending prompt instead of the recorded call. */
 export function presentTurnTools(
   tools: readonly ChatRunTool[],
   run: ChatRun | undefined,
@@ -120,7 +120,6 @@ export function presentTurnTools(
   return [...shown, { id: prompt.id, name: 'ask_user', status: 'running', startedAt: run.startedAt, updatedAt: now }];
 }
 
-/** The names under which the agent asks the user. */
 export function isAskUserToolName(name: string): boolean {
   return /^ask_?user(?:_?question)?$/i.test(name.trim());
 }
@@ -129,18 +128,18 @@ function isOpenQuestion(tool: ChatRunTool): boolean {
   return isAskUserToolName(tool.name) && tool.status === 'running';
 }
 
-/** A question that interrupts the turn leaves an empty failure as the call's result. */
+/** A question that interrupts the turn leaves an error result with an empty message. */
 function toolOutputLooksHitlPlaceholder(output = ''): boolean {
   if (!/^\s*success\s*=\s*False\b/i.test(output) || !/data\s*=\s*None/i.test(output)) return false;
   const error = /\berror\s*=(.*)$/is.exec(output)?.[1]?.trim() ?? '';
   return /^(?:|''|""|None)$/i.test(error);
 }
 
-/** What happened in a turn in its order; nothing when there is nothing to tell. */
+/** Builds a turn's timeline from its messages. Returns undefined if it is empty. */
 export function buildTurnTimeline(turn: ChatTurn): TurnTimelineEntry[] | undefined {
   const stored = turn.responses.flatMap((response) => response.blocks).find((block) => block.type === 'timeline');
-  const told = stored?.timeline.filter((entry) => entry.kind !== 'text' || isNonBlank(entry.text));
-  if (told?.length) return told;
+  const saved = stored?.timeline.filter((entry) => entry.kind !== 'text' || isNonBlank(entry.text));
+  if (saved?.length) return saved;
 
   const timeline: TurnTimelineEntry[] = [];
   const toolIds = new Set<string>();

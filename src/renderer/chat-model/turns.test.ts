@@ -18,28 +18,28 @@ const shape = (messages: ChatMessage[]) =>
 test.each<[string, string[], (string | undefined)[][]]>([
   ['nothing', [], []],
   ['answers before every question', ['x', 'y'], [[undefined, 'x', 'y']]],
-  ['an answer behind a later question', ['a:user', 'b:user', 'a:assistant'], [['a:user', 'a:assistant'], ['b:user']]],
+  ['an answer after a later question', ['a:user', 'b:user', 'a:assistant'], [['a:user', 'a:assistant'], ['b:user']]],
   [
-    'a second one with its id',
+    'a second answer with the same id',
     ['a:user', 'b:user', 'a:assistant', 'a:assistant#2'],
     [
       ['a:user', 'a:assistant'],
       ['b:user', 'a:assistant#2'],
     ],
   ],
-  ['an answer that names no question', ['a:user', 'x'], [['a:user', 'x']]],
-])('turns of %s', (_, ids, expected) => {
+  ['an answer without a matching question id', ['a:user', 'x'], [['a:user', 'x']]],
+])('groups %s into turns', (_, ids, expected) => {
   expect(shape(ids.map((id) => message(id)))).toEqual(expected);
 });
 
-it('leaves out answers with nothing to see, unless they tell of a stop', () => {
+it('omits empty answers unless they record a stop', () => {
   expect(shape([message('a:user'), message('a:assistant', ' ')])).toEqual([['a:user']]);
   expect(shape([message('a:user'), message('a:assistant', ' ', { historyAborted: true })])).toEqual([
     ['a:user', 'a:assistant'],
   ]);
 });
 
-test('only the turn that grew is a new one', () => {
+test('only the changed turn gets a new identity', () => {
   const messages = [message('a:user'), message('a:assistant'), message('b:user')];
   const turns = groupConversationTurns(messages);
   const grown = groupConversationTurns([...messages, message('b:assistant')], turns);
@@ -66,21 +66,21 @@ const answer = message('a:assistant', '答案');
 
 test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   ['its own', true, [question], {}],
-  ['its own that ended, until the list has its answer', true, [question], ended],
-  ['none when the answer is in the list', false, [question, answer], ended],
-  ['its own while the stored answer is still open', true, [question, { ...answer, historyOpen: true }], ended],
-  ['none of another question', false, [question], { runId: 'b', userMessageId: 'b:user' }],
-  ['an unnamed one that started with it', true, [question], unnamed],
-  ['no unnamed one that started later', false, [question], { ...unnamed, startedAt: 1_005_000 }],
+  ['its finished run until the answer is in the list', true, [question], ended],
+  ['no run when the answer is in the list', false, [question, answer], ended],
+  ['its run while the stored answer is unfinished', true, [question, { ...answer, historyOpen: true }], ended],
+  ['no run of another question', false, [question], { runId: 'b', userMessageId: 'b:user' }],
+  ['a placeholder run that started with it', true, [question], unnamed],
+  ['no placeholder run that started later', false, [question], { ...unnamed, startedAt: 1_005_000 }],
   [
-    'an unnamed one that waits for the user',
+    'a placeholder run that waits for the user',
     true,
     [question],
     { ...unnamed, startedAt: 9_000_000, hitlResuming: true },
   ],
-  ['an unnamed one that gave its answer', true, [question, answer], { ...unnamed, ...ended, output: '答案在此' }],
-  ['no unnamed one that gave another', false, [question, answer], { ...unnamed, ...ended, output: '别的' }],
-  ['any when it has no question', true, [answer], { userMessageId: 'b:user' }],
+  ['a placeholder run with the same answer', true, [question, answer], { ...unnamed, ...ended, output: '答案在此' }],
+  ['no placeholder run with a different answer', false, [question, answer], { ...unnamed, ...ended, output: '别的' }],
+  ['any run when it has no question', true, [answer], { userMessageId: 'b:user' }],
 ])('the last turn shows %s', (_, shows, messages, fields) => {
   const live = { ...run, ...fields };
   const turn = groupConversationTurns(messages)[0]!;
@@ -88,7 +88,7 @@ test.each<[string, boolean, ChatMessage[], Partial<ChatRun>]>([
   expect(liveRunForTurn(turn, live, false)).toBeUndefined();
 });
 
-test('a reminder in place of an answer counts as none', () => {
+test('a content-safety notice does not count as an answer', () => {
   const row = {
     conversationId: 'c1',
     userMessageId: 'gone:user',

@@ -5,15 +5,15 @@ import { assignTurnRunOutcomes } from './outcome-matching.ts';
 import { isRunActive, runWaitsForUser, type ChatRun } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 
-/** A question with its answers, as the chat shows them. */
+/** A user message and the responses to it. */
 export interface ChatTurn {
   id: string;
-  /** Missing for answers that precede every question. */
+  /** Undefined for responses that precede the first user message. */
   user?: ChatMessage;
   responses: ChatMessage[];
 }
 
-/** Turns that did not change since `previous` keep their identity, so that their rows are not drawn again. */
+/** Turns that are unchanged since `previous` keep their identity, so that their rows do not re-render. */
 export function groupConversationTurns(
   messages: readonly ChatMessage[],
   previous: readonly ChatTurn[] = [],
@@ -52,12 +52,11 @@ function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
   );
 }
 
-/** What the agent answered in a turn. */
 export function turnAnswer(turn: ChatTurn): string {
   return turn.responses.map(answerText).filter(isNonBlank).join('\n\n');
 }
 
-/** Whether the list holds the answer of a run, so that the run has no more to show. */
+/** Whether the turn already contains the run's final answer. */
 function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
   const runId = run.runId?.trim();
   if (!runId) return false;
@@ -68,10 +67,10 @@ function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
   );
 }
 
-/** How far the clocks of a message and its run may lie apart. */
+/** Tolerated difference between the timestamps of a message and its run. */
 const SAME_START_MS = 5000;
 
-/** The run that a turn shows; only the last turn can show one. */
+/** Returns the run to display in a turn. Only the last turn can have one. */
 export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastTurn: boolean): ChatRun | undefined {
   if (!run || !isLastTurn) return undefined;
   if (!turn.user?.id.trim()) return run;
@@ -81,7 +80,7 @@ export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastT
   const userMessageId = run.userMessageId.trim();
   if (userMessageId === turn.user.id) return run;
   if (userMessageId.endsWith(':user')) return undefined;
-  // The run was made up from an event or a question, and nothing names its turn.
+  // This is a placeholder run, so it cannot be matched by message id.
   if (runWaitsForUser(run)) return run;
   if (isActive) return Math.abs(turn.user.createdAt - run.startedAt) < SAME_START_MS ? run : undefined;
   return restates(run.output.trim(), turnAnswer(turn).trim()) ? run : undefined;
@@ -91,7 +90,7 @@ function restates(a: string, b: string): boolean {
   return a !== '' && b !== '' && (a.startsWith(b) || b.startsWith(a));
 }
 
-/** For each turn how it ended, as far as the rows that were kept of the conversation tell. */
+/** Matches a conversation's persisted outcomes to its turns. */
 export function assignPersistedTurnRuns(
   rows: readonly ChatRunOutcome[],
   turns: readonly ChatTurn[],

@@ -10,7 +10,7 @@ import { ChatSendNotice } from './send-notice.tsx';
 import { ToastHost } from './toast-host.tsx';
 import styles from './app-frame.module.css';
 
-/** What a signed-in user sees: his tasks, and beside them the page he is on. */
+/** Layout for a signed-in user: the sidebar and the current page. */
 export function AppFrame() {
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const { pathname } = useLocation();

@@ -5,19 +5,19 @@ import { useHealthStore } from '../store/index.ts';
 import { failureText, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
-/** Says why the agent can't take work yet, and nothing once it can. */
+/** Shows why the agent is not ready. Hidden while it is running. */
 export function HealthBanner() {
   const health = useHealthStore((state) => state.health);
   const isRunning = health?.phase === 'running';
-  // It keeps its words while it closes.
-  const [told, setTold] = useState(isRunning ? undefined : health);
-  if (!isRunning && told !== health) setTold(health);
+  // Keep the last text during the closing animation.
+  const [shown, setShown] = useState(isRunning ? undefined : health);
+  if (!isRunning && shown !== health) setShown(health);
 
-  const isStarting = !told || isStartingUp(told.phase);
+  const isStarting = !shown || isStartingUp(shown.phase);
   return (
     <div className={styles.strip} data-open={!isRunning} data-starting={isStarting}>
       <div className={styles.clip}>
-        {isStarting ? <StartupBanner health={told} isTicking={!isRunning} /> : <FailureBanner health={told} />}
+        {isStarting ? <StartupBanner health={shown} isTicking={!isRunning} /> : <FailureBanner health={shown} />}
       </div>
     </div>
   );
@@ -47,7 +47,7 @@ function FailureBanner({ health }: { health: RuntimeHealth }) {
   const [isRepairing, setRepairing] = useState(false);
   const [progress, setProgress] = useState('');
 
-  /** How it went shows in the health that follows. */
+  /** The next health update reports the result. */
   async function repair() {
     setRepairing(true);
     const stopListening = zarn.setup.onProgress(({ message, percent }) => setProgress(` — ${message} (${percent}%)`));

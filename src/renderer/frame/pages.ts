@@ -11,7 +11,7 @@ interface PageDefinition {
   preload?: boolean;
 }
 
-/** The pages inside the frame, in sidebar order. The home page is not listed because it is part of the initial bundle. */
+/** The lazily loaded pages inside the frame, in sidebar order. The home page is in the initial bundle. */
 const DEFINITIONS: PageDefinition[] = [
   { path: '/chat/:id', load: async () => (await import('../chat/chat-page.tsx')).ChatPage, preload: true },
 ];

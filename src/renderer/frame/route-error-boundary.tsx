@@ -4,7 +4,7 @@ import { Button } from '../ui/button.tsx';
 import styles from './route-error-boundary.module.css';
 
 interface Props {
-  /** Another page gets a chance of its own. */
+  /** The error is cleared when the path changes. */
   path: string;
   children: ReactNode;
 }
@@ -16,7 +16,7 @@ interface State {
 
 const MAX_STACK = 500;
 
-/** Keeps a page that fails to render from taking the rest of the window with it. */
+/** Keeps a page's render error from unmounting the whole window. */
 export class RouteErrorBoundary extends Component<Props, State> {
   override state: State = { path: this.props.path };
 

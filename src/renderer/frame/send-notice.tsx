@@ -5,7 +5,7 @@ import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
 
-/** Why a message did not go out. */
+/** Shows why a message could not be sent. */
 export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);

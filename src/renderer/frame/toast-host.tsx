@@ -2,10 +2,10 @@ import { useEffect } from 'react';
 import { useToastStore } from '../store/index.ts';
 import styles from './toast-host.module.css';
 
-/** As long as its fade-out in the style sheet. */
-const LEAVING_MS = 320;
+/** Must match the fade-out duration in the style sheet. */
+const FADE_OUT_MS = 320;
 
-/** The one toast, below the head of the page it stands in: at its foot the user writes and chooses. */
+/** Shows the toast below the page header, where it does not cover the composer. */
 export function ToastHost() {
   const toast = useToastStore((state) => state.toast);
   const clearToast = useToastStore((state) => state.clearToast);
@@ -22,7 +22,7 @@ export function ToastHost() {
         <div
           key={toast.id}
           className={styles.toast}
-          style={{ animationDelay: `0s, ${Math.max(0, toast.durationMs - LEAVING_MS)}ms` }}
+          style={{ animationDelay: `0s, ${Math.max(0, toast.durationMs - FADE_OUT_MS)}ms` }}
           title={toast.detail}
         >
           {toast.message}

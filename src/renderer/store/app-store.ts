@@ -21,7 +21,7 @@ import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 import { createWorkspaceFoldersSlice, type WorkspaceFoldersSlice } from './workspace-folders.ts';
 import { createWorkspacesSlice, type WorkspacesSlice } from './workspaces.ts';
 
-/** What the window shows and what the user can do with it. Records are by conversation unless they say otherwise. */
+/** Chat state and actions. Records are keyed by conversation id unless noted otherwise. */
 export interface AppState
   extends
     LifecycleSlice,

@@ -11,7 +11,7 @@ const sessionOf = (uid: string): PublicSession => ({
   user: { unionId: `union-${uid}`, openid: '', uid },
 });
 
-it('tells who is signed in, each time once', async () => {
+it('reports each user change once', async () => {
   let status: AuthStatus = { phase: 'authenticated', session: sessionOf('1') };
   const page = createScriptedPage({
     auth: { getStatus: () => status, getReloginRequired: () => true, startLogin: () => sessionOf('2') },

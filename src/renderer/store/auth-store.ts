@@ -3,9 +3,9 @@ import type { AuthStatus, PublicSession } from '#shared/account/account';
 import type { ZarnApi } from '#shared/bridge/contract';
 
 export interface AuthState {
-  /** Nothing until the core has told it. */
+  /** Undefined until the core reports it. */
   status?: AuthStatus;
-  /** The cloud no longer takes the stored credential. */
+  /** The cloud has rejected the stored credential. */
   reloginRequired: boolean;
   startLogin(): Promise<PublicSession>;
   logout(options?: { deleteLocalData?: boolean }): Promise<void>;
@@ -13,9 +13,9 @@ export interface AuthState {
 
 export interface AuthStoreDeps {
   zarn: ZarnApi;
-  /** Called with the account that has signed in, and with nothing when it has left. */
+  /** Called with the user id on sign-in and with undefined on sign-out. */
   onUserChange(uid: string | undefined): void;
-  /** Called when the account that has left wanted nothing of it to stay. */
+  /** Called after a sign-out that deleted the user's local data. */
   onDataDeleted(): void;
 }
 

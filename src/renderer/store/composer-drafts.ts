@@ -2,12 +2,12 @@ import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
 export interface ComposerDraftsSlice {
-  /** Unsent text by the key of its composer. */
+  /** Unsent text, keyed by `composerDraftKey`. */
   composerDrafts: Record<string, string>;
   setComposerDraft(key: string, text: string): void;
 }
 
-/** Without a conversation: the composer of the next new task. */
+/** Pass undefined for the composer of a new task. */
 export function composerDraftKey(conversationId: string | undefined): string {
   return conversationId ?? 'new-task';
 }

@@ -26,19 +26,19 @@ export interface StateAccess {
   set: StoreApi<AppState>['setState'];
 }
 
-/** What the slices of the store share besides its state. */
+/** Dependencies and helpers shared by the store's slices. */
 export interface StoreContext extends AppStoreDeps, StateAccess {
   runs: RunKeeper;
   bindings(): ConversationBindings;
-  /** Keeps something about a conversation and shows it in its row. */
+  /** Persists the changes and applies them to the conversation's row. */
   bindConversation(conversationId: string, changes: ConversationBinding): void;
-  /** New conversations that the list shows only once their first turn has begun. */
+  /** New conversations, hidden from the list until their first turn starts. */
   stagedConversations(): Map<string, Conversation>;
-  /** Deleted while this window was open; the core may list them a little longer. */
+  /** Conversations deleted in this window. The core may still list them for a short time. */
   deletedIds(): Set<string>;
-  /** Events of conversations that have to wait: for the answer to a send, or for history to be told first. */
+  /** Events buffered per conversation until a send resolves or its history has been replayed. */
   heldEvents(): Map<string, ChatStreamEvent[]>;
-  /** Keeps drafts and queues over a restart; has to be called after each change of them. */
+  /** Persists drafts and queues. Call it after every change to them. */
   saveUnsentTexts(): void;
   warn(text: string): void;
 }

@@ -4,7 +4,7 @@ import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const CONVERSATION_BINDINGS_KEY = 'zarn.conversations';
 
-/** What only the window knows of a conversation. */
+/** Conversation data that is stored only in the renderer. */
 export interface ConversationBinding {
   workspaceId?: string;
   permissionProfile?: PermissionProfile;
@@ -15,7 +15,7 @@ export interface ConversationBinding {
   failed?: boolean;
 }
 
-const NOTHING: ConversationBinding = {};
+const EMPTY_BINDING: ConversationBinding = {};
 
 export class ConversationBindings {
   readonly #storage: PageStorage;
@@ -28,7 +28,7 @@ export class ConversationBindings {
   }
 
   of(conversationId: string): ConversationBinding {
-    return this.#bindings.get(conversationId) ?? NOTHING;
+    return this.#bindings.get(conversationId) ?? EMPTY_BINDING;
   }
 
   bind(conversationId: string, changes: ConversationBinding): void {
@@ -57,7 +57,7 @@ function parseBinding(stored: unknown): ConversationBinding {
   };
 }
 
-/** The row as the list shows it. */
+/** Merges the binding into a conversation row for display. */
 export function withBinding(row: Conversation, { activeAt = 0, ...shown }: ConversationBinding): Conversation {
   return { ...row, ...shown, updatedAt: Math.max(row.updatedAt, activeAt) };
 }

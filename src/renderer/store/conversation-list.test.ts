@@ -4,14 +4,14 @@ import { openTask, openWindow } from './testing/open-window.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-it('draws nothing again when nothing changed', async () => {
+it('keeps the list identity when nothing changed', async () => {
   const { state } = await openTask();
   const { conversations } = state();
   await state().refreshConversations();
   expect(state().conversations).toBe(conversations);
 });
 
-it('reads once more, and only once, for all that changes while a list is on its way', async () => {
+it('makes one follow-up request for all changes during a pending refresh', async () => {
   const { core, state } = await openTask();
   let reads = 0;
   core.onList = () => void (reads += 1);
@@ -23,7 +23,7 @@ it('reads once more, and only once, for all that changes while a list is on its 
   expect(state().conversations.map(({ title }) => title)).toEqual(['新任务', '一个任务']);
 });
 
-it('keeps its rows when the list fails or is empty, and a new one for a while when it lacks that', async () => {
+it('keeps the rows when a refresh fails or is empty, and briefly keeps an unlisted new row', async () => {
   const { core, state, id } = await openTask();
   const other = core.addConversation('另一个');
   core.onList = () => Promise.reject(new Error('连接断开'));
@@ -46,7 +46,7 @@ it('keeps its rows when the list fails or is empty, and a new one for a while wh
   expect(state().conversations.map((row) => row.id)).toEqual([other.id]);
 });
 
-it('shows a new task once, even when the agent lists it before it has said that it is there', async () => {
+it('shows a new task once even if it is listed before its creation resolves', async () => {
   const { core, state } = await openWindow();
   core.onCreate = () => state().refreshConversations();
   const id = await state().newConversation('新任务');
@@ -54,7 +54,7 @@ it('shows a new task once, even when the agent lists it before it has said that 
   expect(state().conversations.map((row) => row.id)).toEqual([id]);
 });
 
-it('asks again as soon as the agent runs', async () => {
+it('refreshes when the agent starts', async () => {
   const { core, state } = await openTask();
   const health = { checkedAt: 1 };
   core.push(IPC.rezuvevoviz.healthChanged, { ...health, phase: 'connecting' });

@@ -7,15 +7,15 @@ import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
 import { withBinding } from './conversation-bindings.ts';
 
-/** How many lists in a row may lack a conversation that was just in use before it counts as gone. */
+/** A recently active conversation is dropped once this many consecutive list responses omit it. */
 const MISSING_ROUNDS_BEFORE_DROP = 3;
 const RECENTLY_ACTIVE_MS = 10 * 60_000;
 
 export interface ConversationListSlice {
   conversations: Conversation[];
-  /** Until then nothing can be said of what is not in the list. */
+  /** While false, a conversation that is missing from the list may still exist. */
   conversationsLoaded: boolean;
-  /** Never fails: the rows that are shown stay. */
+  /** Never rejects. On failure the current rows are kept. */
   refreshConversations(): Promise<void>;
 }
 
@@ -26,7 +26,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
 
   zarn.chat.onChanged(({ conversationId, cron }) => {
     void get().refreshConversations();
-    // What a scheduled task asks stands in the history only.
+    // The prompt of a scheduled task is not streamed, so read it from history.
     if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
   });
 
@@ -45,10 +45,10 @@ export function createConversationListSlice(context: StoreContext): Conversation
     }
   }
 
-  /** Rows that did not change keep their identity, and so does the list. */
+  /** Preserves the identity of unchanged rows, and of the list if nothing changed. */
   function mergeConversations(listed: Conversation[]): Conversation[] {
     const { conversations, workspaces, workspacesLoaded } = get();
-    // An agent that has only just started may know nothing yet.
+    // An agent that has just started may return an empty list.
     if (listed.length === 0) return conversations;
     const shown = new Map(conversations.map((row) => [row.id, row]));
     const workspaceIds = workspacesLoaded ? new Set(workspaces.map(({ id }) => id)) : undefined;
@@ -62,12 +62,12 @@ export function createConversationListSlice(context: StoreContext): Conversation
       if (next.workspaceId && workspaceIds?.has(next.workspaceId) === false) next.workspaceId = undefined;
       return known && shallow(known, next) ? known : next;
     });
-    const all = [...[...shown.values()].filter(outlivesList), ...merged];
+    const all = [...[...shown.values()].filter(shouldKeepUnlisted), ...merged];
     return shallow(conversations, all) ? conversations : all;
   }
 
-  /** The agent lists a new conversation a little late. */
-  function outlivesList({ id, updatedAt }: Conversation): boolean {
+  /** A new conversation takes a moment to appear in the agent's list. */
+  function shouldKeepUnlisted({ id, updatedAt }: Conversation): boolean {
     const rounds = (missingRounds().get(id) ?? 0) + 1;
     const isKept = rounds < MISSING_ROUNDS_BEFORE_DROP && Date.now() - updatedAt < RECENTLY_ACTIVE_MS;
     if (isKept) missingRounds().set(id, rounds);
@@ -80,7 +80,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
     conversationsLoaded: false,
     refreshConversations() {
       const state = refresh();
-      // What changes while a list is being read may not be in it.
+      // A request that is already running may miss this change, so read again afterwards.
       state.isOutdated = true;
       state.running ??= (async () => {
         while (state.isOutdated) {
@@ -94,7 +94,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
   };
 }
 
-/** Whether the chat of a conversation has nothing to show any more, as it is no longer among the listed ones. */
+/** Whether the chat page should close because its conversation is no longer listed. */
 export function shouldLeaveChatAfterMissingConversation(state: AppState, conversationId: string): boolean {
   if (!state.conversationsLoaded || isRunActive(state.runs[conversationId])) return false;
   return !state.conversations.some((row) => row.id === conversationId);

@@ -13,14 +13,14 @@ async function openTwo() {
     const id = await state().newConversation(name);
     await state().openConversation(id);
     await state().sendMessage('开始', {}, {}, id);
-    core.lastTurn(id).tell({ type: 'done' });
+    core.lastTurn(id).emit({ type: 'done' });
     state().beginNewConversation();
     ids.push(id);
   }
   return { ...window, ids: ids as [string, string], workspaces: core.workspaces.map(({ id }) => id) };
 }
 
-it('shows the task that was opened last, however long the folder of another takes', async () => {
+it('shows the last opened task even if an earlier folder check is slow', async () => {
   const { core, state, ids, workspaces } = await openTwo();
   let answer = () => {};
   core.onFolderCheck = (id) => (id === workspaces[0] ? new Promise((resolve) => (answer = resolve)) : undefined);
@@ -39,7 +39,7 @@ it('shows the task that was opened last, however long the folder of another take
   expect(state().workspaceFolderMissing).toBeUndefined();
 });
 
-it('opens no task without its folder', async () => {
+it('does not open a task whose folder is missing', async () => {
   const { core, state, ids, workspaces } = await openTwo();
   core.missingFolders.add(workspaces[0]!);
   expect(await state().openConversation(ids[0])).toBe(false);
@@ -49,14 +49,14 @@ it('opens no task without its folder', async () => {
   expect(await state().openConversation(ids[0])).toBe(true);
 });
 
-it('marks what ended unseen, over restarts, until it is opened', async () => {
+it('marks a task that ended in the background, across restarts, until it is opened', async () => {
   const { core, storage, state, ids } = await openTwo();
   const row = (id: string) => state().conversations.find((each) => each.id === id);
   expect(row(ids[0])?.unread).toBeUndefined();
   await state().sendMessage('再来', {}, {}, ids[0]);
-  core.lastTurn(ids[0]).tell({ type: 'done' });
+  core.lastTurn(ids[0]).emit({ type: 'done' });
   await state().sendMessage('再来', {}, {}, ids[1]);
-  core.lastTurn(ids[1]).tell({ type: 'error', error: '坏了' });
+  core.lastTurn(ids[1]).emit({ type: 'error', error: '坏了' });
   expect([row(ids[0])?.unread, row(ids[1])?.failed]).toEqual([true, true]);
 
   const restarted = await openWindow(core, storage);
@@ -69,14 +69,14 @@ it('marks what ended unseen, over restarts, until it is opened', async () => {
   ]);
 });
 
-it('marks a new task that ended after the user had gone on to the next', async () => {
+it('marks a new task that ends after the user has moved on', async () => {
   const { core, state } = await openWindow();
   const id = await state().newConversation('甲');
   await state().openConversation(id);
   const sending = state().sendMessage('开始', {}, {}, id);
   state().beginNewConversation();
   await sending;
-  core.lastTurn(id).tell({ type: 'done' });
+  core.lastTurn(id).emit({ type: 'done' });
   expect(state().activeConversationId).toBeUndefined();
   expect(state().conversations).toMatchObject([{ id, unread: true }]);
 });
@@ -88,16 +88,16 @@ it.each([
   [' \n ', '任务名称不能为空'],
 ])('renames to %j', async (title, outcome) => {
   const { core, state, id } = await openTask();
-  const said = await state()
+  const result = await state()
     .renameConversation(id, title)
     .then(
       () => core.conversations[0]?.title,
       (error: Error) => error.message,
     );
-  expect(said).toBe(outcome);
+  expect(result).toBe(outcome);
 });
 
-it('forgets a deleted task, even while the core still lists it', async () => {
+it('hides a deleted task even while the core still lists it', async () => {
   const { core, state, id } = await openTask();
   const other = core.addConversation('另一个');
   await state().refreshConversations();

@@ -7,19 +7,19 @@ import { isFolderMissing } from './workspace-folders.ts';
 export const TITLE_LENGTH = 40;
 
 export interface ConversationsSlice {
-  /** The one shown in the chat; none while a new task is being written. */
+  /** The conversation on screen. Undefined while a new task is being written. */
   activeConversationId?: string;
-  /** Conversations that were opened and whose newest turns are still being read. */
+  /** Opened conversations whose latest turns are still loading. */
   historySyncing: Record<string, true>;
-  /** Answers false when the conversation or its folder is gone, or the user has gone elsewhere meanwhile. */
+  /** Resolves to false if the conversation or its folder is gone, or if the user navigated away in the meantime. */
   openConversation(conversationId: string): Promise<boolean>;
-  /** Leaves the conversation shown, or only the given one. */
+  /** Clears the active conversation. With an id, only if that one is active. */
   clearActiveConversation(conversationId?: string): void;
   beginNewConversation(): void;
   renameConversation(conversationId: string, title: string): Promise<void>;
   deleteConversation(conversationId: string): Promise<void>;
   deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
-  /** Removes every trace of a conversation that the core no longer has. */
+  /** Removes all local state of a conversation that was deleted in the core. */
   applyDeletedConversationLocal(conversationId: string): void;
 }
 
@@ -36,31 +36,31 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     turnOutcomes,
     saveUnsentTexts,
   } = context;
-  /** Aborted as soon as the user goes elsewhere: a slow folder must not bring him back. */
-  let visit = new AbortController();
+  /** Aborted on navigation, so that a slow folder check cannot reopen a conversation the user has left. */
+  let navigation = new AbortController();
 
-  function goElsewhere(): AbortSignal {
-    visit.abort();
-    visit = new AbortController();
-    return AbortSignal.any([visit.signal, user.signal]);
+  function beginNavigation(): AbortSignal {
+    navigation.abort();
+    navigation = new AbortController();
+    return AbortSignal.any([navigation.signal, user.signal]);
   }
 
   const findRow = (conversationId: string) => get().conversations.find((row) => row.id === conversationId);
 
   async function openConversation(conversationId: string): Promise<boolean> {
-    const visited = goElsewhere();
+    const signal = beginNavigation();
     if (stagedConversations().has(conversationId)) {
-      // There is nothing to read of it yet.
+      // It has no history yet.
       set({ activeConversationId: conversationId });
       return true;
     }
     const row = findRow(conversationId);
     if (deletedIds().has(conversationId) || (get().conversationsLoaded && !row)) return false;
     if (row?.workspaceId && (await isFolderMissing(context, row.workspaceId))) {
-      if (!visited.aborted) showMissingFolder(conversationId, row.workspaceId);
+      if (!signal.aborted) showMissingFolder(conversationId, row.workspaceId);
       return false;
     }
-    if (visited.aborted) return false;
+    if (signal.aborted) return false;
 
     const { unread, failed } = bindings().of(conversationId);
     if (unread || failed) bindConversation(conversationId, { unread: undefined, failed: undefined });
@@ -86,13 +86,13 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
 
   function clearActiveConversation(conversationId = get().activeConversationId): void {
     if (conversationId !== get().activeConversationId) return;
-    goElsewhere();
+    beginNavigation();
     set({ activeConversationId: undefined });
   }
 
   function beginNewConversation(): void {
     clearActiveConversation();
-    // The folder of a single task is none for another.
+    // A folder created for one task must not be reused for the next.
     const { workspaces, selectedWorkspaceId } = get();
     const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
     if (selected && !isUserSelectableWorkspace(selected)) {

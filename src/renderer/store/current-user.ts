@@ -1,18 +1,18 @@
-/** Whoever is signed in. What was begun for one user must not reach the next. */
+/** Tracks the signed-in user, so that work started for one user cannot affect the next. */
 export class CurrentUser {
-  #leaving = new AbortController();
+  #controller = new AbortController();
 
-  /** Aborted when the user leaves. */
+  /** Aborted on sign-out or user switch. */
   get signal(): AbortSignal {
-    return this.#leaving.signal;
+    return this.#controller.signal;
   }
 
   leave(): void {
-    this.#leaving.abort();
-    this.#leaving = new AbortController();
+    this.#controller.abort();
+    this.#controller = new AbortController();
   }
 
-  /** A value that every user gets anew. */
+  /** Returns a getter for a value that is created lazily, once per user. */
   own<T>(create: () => T): () => T {
     let held: { owner: AbortSignal; value: T } | undefined;
     return () => {

@@ -12,7 +12,7 @@ function store(core: ScriptedCore, id: string, from: number, to: number): void {
   }
 }
 
-/** A task of nine turns of which the window has read the latest. */
+/** A task with nine turns, of which only the latest page is loaded. */
 async function openLongTask() {
   const window = await openTask();
   const { core, state, id } = window;
@@ -23,13 +23,13 @@ async function openLongTask() {
   return { ...window, shown, paging: () => state().historyPaging[id] };
 }
 
-it('reads back page by page, until the beginning', async () => {
+it('loads older pages up to the beginning', async () => {
   const { core, state, id, shown, paging } = await openLongTask();
   expect(shown()).toBe('old-8 old-9');
   await Promise.all([state().loadOlderMessages(id), state().loadOlderMessages(id)]);
   expect(shown()).toBe('old-6 old-7 old-8 old-9');
 
-  // A page without any question is not worth a stop.
+  // Paging continues past a page that has no user message.
   core.pageLength = 1;
   await state().loadOlderMessages(id);
   expect(shown()).toBe('old-5 old-6 old-7 old-8 old-9');
@@ -43,7 +43,7 @@ it('reads back page by page, until the beginning', async () => {
   expect(state().messages).toBe(messages);
 });
 
-it('leaves no gap when much has happened elsewhere', async () => {
+it('leaves no gap when many turns were added elsewhere', async () => {
   const { core, state, id, shown } = await openLongTask();
   store(core, id, 10, 15);
   let answer = () => {};
@@ -58,7 +58,7 @@ it('leaves no gap when much has happened elsewhere', async () => {
   expect(shown().split(' ')).toHaveLength(15);
 });
 
-it('tells of a page that can not be read, and keeps the rest', async () => {
+it('reports a page that fails to load and keeps the loaded messages', async () => {
   const { core, state, id, shown, paging } = await openLongTask();
   core.onReadHistory = () => Promise.reject(new Error('连接断开'));
   await state().loadOlderMessages(id);
@@ -66,7 +66,7 @@ it('tells of a page that can not be read, and keeps the rest', async () => {
   expect(paging()).toMatchObject({ error: '连接断开', loading: false, hasMore: true });
   expect(shown()).toBe('old-8 old-9');
 
-  // The agent wrote the history anew: the old way back leads nowhere.
+  // The agent rewrote the history, so the old cursor is invalid.
   const failures = [new ZarnError('游标失效', 'FRAMEWORK_INVALID_HISTORY_CURSOR')];
   core.onReadHistory = () => {
     const failure = failures.pop();

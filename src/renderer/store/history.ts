@@ -9,7 +9,7 @@ import {
   resolvePreviousRunSnapshot,
   upsertAssistantInConversation,
 } from '../chat-model/message-list.ts';
-import { reconcileRunWithHistory, retellJoinedRun } from '../chat-model/run-history.ts';
+import { reconcileRunWithHistory, rebuildJoinedRun } from '../chat-model/run-history.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
@@ -17,15 +17,21 @@ const HEAD_PAGE_RECORDS = 100;
 const OLDER_PAGE_RECORDS = 200;
 const HISTORY_BATCH_MAX_PAGES = 10;
 
-const UNREAD: HistoryPagingState = { cursor: null, hasMore: false, loading: false, initialized: false, epoch: 0 };
+const INITIAL_PAGING: HistoryPagingState = {
+  cursor: null,
+  hasMore: false,
+  loading: false,
+  initialized: false,
+  epoch: 0,
+};
 
 export interface HistorySlice {
-  /** What the window holds of each conversation, oldest first. */
+  /** The loaded messages of each conversation, oldest first. */
   messages: Record<string, ChatMessage[]>;
   historyPaging: Record<string, HistoryPagingState>;
-  /** Reads the newest turns. Never fails: what is shown stays. */
+  /** Loads the latest turns. Never rejects; on failure the current messages are kept. */
   refreshConversationMessages(conversationId: string): Promise<void>;
-  /** Reads the turns before the oldest one shown. A failure stands in the paging state. */
+  /** Loads the turns before the oldest loaded one. Errors are reported in `historyPaging`. */
   loadOlderMessages(conversationId: string): Promise<void>;
 }
 
@@ -33,7 +39,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
   const { zarn, get, set, user, runs, bindings, deletedIds, heldEvents, warn } = context;
   const refreshes = user.own(() => new Map<string, Promise<void>>());
 
-  /** Reads backwards until the batch holds a question, so that no answer stands alone. */
+  /** Reads older pages until the batch contains a user message, so that no answer appears without its question. */
   async function readHistoryBatch(
     conversationId: string,
     startCursor: string | null,
@@ -71,7 +77,10 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     }
   }
 
-  /** A run that history tells again goes on with what comes after the newest page, not with what came before. */
+  /**
+   * Buffers the events that arrive after the newest page, so that they are applied after the run is rebuilt from
+   * history. Returns a function that releases them.
+   */
   function holdJoinedRun(conversationId: string): () => void {
     const { signal } = user;
     const held = heldEvents();
@@ -96,13 +105,13 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
       page.messages,
     );
     const shownIds = new Set(shown.map((message) => message.id));
-    const isApart = !page.messages.some((message) => shownIds.has(message.id));
-    // A gap lies between both: the way back starts at the new page, and an older page on its way is none of it.
+    const hasGap = !page.messages.some((message) => shownIds.has(message.id));
+    // If the page does not overlap the loaded messages, restart paging from it and ignore any pending older page.
     setPaging(conversationId, (state) =>
-      applyHeadPage(isApart ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: isApart }),
+      applyHeadPage(hasGap ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: hasGap }),
     );
     setMessages(conversationId, messages);
-    runs.change(conversationId, reconcileRunWithHistory(retellJoinedRun(run, messages), messages));
+    runs.change(conversationId, reconcileRunWithHistory(rebuildJoinedRun(run, messages), messages));
   }
 
   async function loadOlderMessages(conversationId: string): Promise<void> {
@@ -125,9 +134,9 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
       }));
     } catch (error) {
       if (!isCurrent()) return;
-      // The history behind the cursor was written anew: the way back begins at the newest turn again.
+      // The history was rewritten and the cursor is invalid, so restart from the latest turn.
       if (errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR') {
-        setPaging(conversationId, ({ epoch }) => ({ ...UNREAD, epoch: epoch + 1 }));
+        setPaging(conversationId, ({ epoch }) => ({ ...INITIAL_PAGING, epoch: epoch + 1 }));
         return get().refreshConversationMessages(conversationId);
       }
       setPaging(conversationId, (state) => ({
@@ -140,7 +149,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
 
   function setPaging(conversationId: string, change: (state: HistoryPagingState) => HistoryPagingState): void {
     set(({ historyPaging }) => ({
-      historyPaging: { ...historyPaging, [conversationId]: change(historyPaging[conversationId] ?? UNREAD) },
+      historyPaging: { ...historyPaging, [conversationId]: change(historyPaging[conversationId] ?? INITIAL_PAGING) },
     }));
   }
 

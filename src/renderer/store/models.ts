@@ -9,20 +9,20 @@ const AUTO_MODEL_OPTION: ModelOption = { id: AUTO_MODEL_ID, label: '自动选择
 
 export interface OfferedModels {
   models: ModelOption[];
-  /** What "auto" stands for where the service doesn't choose by itself. */
+  /** The model used for "auto" when the service has no automatic selection. */
   defaultModel: string;
 }
 
 export interface ModelsSlice extends OfferedModels {
-  /** The wish for new tasks; "auto" leaves the choice to the service. */
+  /** The preferred model for new tasks. "auto" lets the service choose. */
   model: string;
   refreshModels(): Promise<void>;
-  /** For one conversation, or for every new task. */
+  /** Sets the model of one conversation or, without an id, of new tasks. */
   setModel(modelId: string, conversationId?: string): void;
 }
 
 export function createModelsSlice({ zarn, storage, get, set, user, bindConversation }: StoreContext): ModelsSlice {
-  /** The cloud takes its time to say what it has; until then the models of before are on offer. */
+  /** The cloud request is slow, so the cached models are offered until it resolves. */
   async function refreshFromCloud() {
     const { signal } = user;
     const offered = await zarn.models.refreshRemote().catch(() => undefined);
@@ -53,14 +53,14 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
   };
 }
 
-/** The entries of the model picker; before any are known, the automatic choice. */
+/** The model picker's entries. Falls back to the automatic option while the list is empty. */
 function resolvePickerModels(listed: ModelOption[]): ModelOption[] {
   if (listed.length === 0) return [AUTO_MODEL_OPTION];
-  // A catalogue may have nothing but the id to call the automatic choice by.
+  // A catalog may use the raw id as the label of the automatic option.
   return listed.map((model) => (model.label === AUTO_MODEL_ID ? { ...model, label: AUTO_MODEL_OPTION.label } : model));
 }
 
-/** The model that a wish comes to, for the picker to show and the turn to use: not every model stays on offer. */
+/** Resolves the preferred model to one that is still available, for both the picker and the next turn. */
 export function pickerSelection({ models, defaultModel }: OfferedModels, wanted: string): string {
   const isSelectable = (id: string) => models.some((option) => option.id === id && !option.gray);
   if (wanted !== 'auto' && isSelectable(wanted)) return wanted;

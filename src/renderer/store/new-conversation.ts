@@ -5,14 +5,14 @@ import { TITLE_LENGTH } from './conversations.ts';
 import { isUserSelectableWorkspace } from './workspace-choice.ts';
 
 export interface NewConversationSlice {
-  /** Answers the id of a conversation that enters the list with its first turn. */
+  /** Resolves to the id of the new conversation, which is listed once its first turn starts. */
   newConversation(firstMessage: string): Promise<string>;
 }
 
 export function createNewConversationSlice(context: StoreContext): NewConversationSlice {
   const { zarn, get, set, user, bindings, stagedConversations } = context;
 
-  /** The workspace that the user chose, else a folder for this task alone. */
+  /** Returns the selected workspace, or creates a folder for this task. */
   async function provideWorkspace(): Promise<Workspace> {
     if (!get().workspacesLoaded) await get().refreshWorkspaces();
     const { workspaces, selectedWorkspaceId } = get();
@@ -43,19 +43,19 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
   };
 }
 
-/** The first turn has begun: the conversation enters the list. */
+/** Adds a staged conversation to the list once its first turn has started. */
 export function publishConversation({ set, stagedConversations }: StoreContext, conversationId: string): void {
   const created = stagedConversations().get(conversationId);
   if (!created) return;
   stagedConversations().delete(conversationId);
   set(({ conversations }) => ({
-    // A list that was read while the task was being made may have it already.
+    // A refresh during creation may have added it already.
     conversations: [created, ...conversations.filter(({ id }) => id !== conversationId)],
     permissionProfile: DEFAULT_SESSION_PERMISSION,
   }));
 }
 
-/** The first turn was refused: nothing stays, here or in the core. */
+/** Deletes a staged conversation, locally and in the core, after its first turn was rejected. */
 export function discardConversation(context: StoreContext, conversationId: string): void {
   const { zarn, get, bindings } = context;
   const { workspaceId } = bindings().of(conversationId);
@@ -67,7 +67,7 @@ export function discardConversation(context: StoreContext, conversationId: strin
   );
 }
 
-/** Else every attempt would leave an empty folder behind. */
+/** Otherwise every failed attempt would leave an empty folder behind. */
 function removeOwnFolder({ zarn }: StoreContext, workspace: Workspace | undefined): void {
   if (workspace?.kind === 'default') zarn.workspaces.remove(workspace.id).catch(() => undefined);
 }

@@ -6,7 +6,7 @@ import { textFromMessage } from '../chat-model/messages.ts';
 import { newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
-/** Takes up the turns that were begun before the window was opened, as after a reload. */
+/** Attaches to turns that started before this window opened, for example before a reload. */
 export async function joinOpenTurns(context: StoreContext): Promise<void> {
   const { zarn, get, user, warn } = context;
   const { signal } = user;

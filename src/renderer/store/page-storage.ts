@@ -1,4 +1,4 @@
-/** What the page keeps over restarts. It may be full or unreadable, and no action fails for that. */
+/** Storage that survives restarts. It may be full or corrupt, which must not fail any action. */
 export type PageStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 export function readStored(storage: PageStorage, key: string): unknown {
@@ -13,6 +13,6 @@ export function writeStored(storage: PageStorage, key: string, value: unknown): 
   try {
     storage.setItem(key, JSON.stringify(value));
   } catch {
-    // It then holds for as long as the window lives.
+    // The value then lasts only until the window closes.
   }
 }

@@ -2,7 +2,7 @@ import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat
 import type { StoreContext } from './context.ts';
 
 export interface PermissionProfileSlice {
-  /** How freely the agent may act in the next new task; every task starts with the default anew. */
+  /** The permission profile of the next new task. Reset to the default once a task starts. */
   permissionProfile: PermissionProfile;
   setPermissionProfile(profile: PermissionProfile, conversationId?: string): void;
 }

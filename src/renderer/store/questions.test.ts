@@ -16,13 +16,13 @@ async function openWaiting() {
   for (const name of ['a', 'b']) {
     const approval = approvalOf(id, name);
     core.approvals.push(approval);
-    core.lastTurn(id).tell({ type: 'approval', approval });
+    core.lastTurn(id).emit({ type: 'approval', approval });
   }
   const waiting = () => state().runs[id]?.approvals?.map((approval) => approval.id);
   return { ...window, waiting, progress: () => state().approvalQueueProgress[id] };
 }
 
-it('answers approvals one at a time, then lets the turn go on', async () => {
+it('resolves approvals one at a time, then resumes the turn', async () => {
   const { core, state, id, waiting, progress } = await openWaiting();
   const answers: unknown[] = [];
   core.onAnswer = (...answer) => void answers.push(answer);
@@ -36,33 +36,33 @@ it('answers approvals one at a time, then lets the turn go on', async () => {
   await state().resolveApproval('b', '拒绝');
   expect([waiting(), progress(), state().resolvingApprovals]).toEqual([[], undefined, {}]);
   expect(state().runs[id]).toMatchObject({ status: 'running', hitlResuming: true });
-  core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'rm' });
+  core.lastTurn(id).emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'rm' });
   expect(state().runs[id]?.hitlResuming).toBeUndefined();
 });
 
-it('asks again when an answer did not arrive', async () => {
+it('reopens the question when submitting the answer fails', async () => {
   const { core, state, id, waiting, toast } = await openWaiting();
   core.onAnswer = () => Promise.reject(new Error('连接断开'));
   await state().resolveApproval('a', '本次允许');
   expect([waiting(), state().resolvingApprovals, toast()?.message]).toEqual([['a', 'b'], {}, '连接断开']);
 
   const prompt: AskUserPrompt = { id: 'q', conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
-  core.lastTurn(id).tell({ type: 'ask-user', prompt });
+  core.lastTurn(id).emit({ type: 'ask-user', prompt });
   const answering = state().resolveAskUser('q', []);
   expect(state().runs[id]?.askUser?.status).toBe('submitting');
   await answering;
   expect(state().runs[id]?.askUser).toEqual(prompt);
 });
 
-it('asks nothing more for a turn that is being stopped', async () => {
+it('ignores questions for a turn that is stopping', async () => {
   const { core, state, id, waiting } = await openWaiting();
   core.onAbort = () => new Promise(() => {});
   void state().abortConversation(id);
-  core.lastTurn(id).tell({ type: 'approval', approval: approvalOf(id, 'c') });
+  core.lastTurn(id).emit({ type: 'approval', approval: approvalOf(id, 'c') });
   expect([state().runs[id]?.status, waiting()]).toEqual(['stopping', ['a', 'b']]);
 });
 
-it('finds open questions after a reload, and drops those that are no longer', async () => {
+it('restores pending questions after a reload and drops resolved ones', async () => {
   const { core, state, id, waiting } = await openWaiting();
   const reloaded = await openWindow(core);
   expect(reloaded.state().runs[id]).toMatchObject({ userMessageId: 'run-1:user', approval: { id: 'a' } });
@@ -70,6 +70,6 @@ it('finds open questions after a reload, and drops those that are no longer', as
   core.approvals.shift();
   await state().refreshQuestions();
   expect(waiting()).toEqual(['b']);
-  core.lastTurn(id).tell({ type: 'hitl-resolved', interruptId: 'b', kind: 'approval' });
+  core.lastTurn(id).emit({ type: 'hitl-resolved', interruptId: 'b', kind: 'approval' });
   expect(waiting()).toEqual([]);
 });

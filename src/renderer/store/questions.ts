@@ -7,23 +7,22 @@ import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
-/** How far the user is with the approvals that a conversation asked for together. */
+/** Progress through a batch of approvals in one conversation. */
 export interface ApprovalProgress {
   completed: number;
   total: number;
 }
 
 export interface QuestionsSlice {
-  /** The conversation of each approval whose answer is on the way. */
+  /** Maps the id of each approval being submitted to its conversation id. */
   resolvingApprovals: Record<string, string>;
   approvalQueueProgress: Record<string, ApprovalProgress>;
-  /** Brings the cards in line with what the agent waits for. */
+  /** Syncs the cards with the agent's pending approvals and questions. */
   refreshQuestions(): Promise<void>;
   resolveApproval(approvalId: string, optionLabel: string): Promise<void>;
   resolveAskUser(promptId: string, answers: AskUserAnswer[]): Promise<void>;
 }
 
-/** Whether the agent waits for the user. */
 export function hasPendingHitlConfirmation(run: ChatRun | undefined): boolean {
   return questionsOf(run).length > 0;
 }
@@ -61,7 +60,7 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     }
   }
 
-  /** The card stays, locked, until the core has taken the answer. */
+  /** The card stays visible but disabled until the core accepts the answer. */
   async function resolveApproval(approvalId: string, optionLabel: string): Promise<void> {
     const { signal } = user;
     const run = Object.values(get().runs).find((each) => pendingApprovals(each).some(({ id }) => id === approvalId));
@@ -105,11 +104,11 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   return { resolvingApprovals: {}, approvalQueueProgress: {}, refreshQuestions, resolveApproval, resolveAskUser };
 }
 
-/** Shows a question of the agent in the turn that waits for it. */
+/** Attaches an approval or question to the run that is waiting for it. */
 export function attachQuestion(context: StoreContext, event: EventOf<'approval' | 'ask-user'>): void {
   const { conversationId } = event;
   const known = context.get().runs[conversationId];
-  // The question belongs to a turn that the user has given up.
+  // The question belongs to a turn that the user has stopped or replaced.
   if (known?.status === 'submitting' || known?.status === 'stopping') return;
   const run: ChatRun = {
     ...(known ?? runForQuestion(event)),
@@ -122,7 +121,7 @@ export function attachQuestion(context: StoreContext, event: EventOf<'approval' 
   else context.runs.change(conversationId, { ...run, askUser: event.prompt });
 }
 
-/** An approval may come again, with more about what it allows. */
+/** An approval may be sent again with more details, which replaces the earlier one. */
 function addApproval({ get, set, runs }: StoreContext, run: ChatRun, approval: ApprovalRequest): void {
   const { conversationId } = run;
   const before = pendingApprovals(run);
@@ -138,14 +137,14 @@ function addApproval({ get, set, runs }: StoreContext, run: ChatRun, approval: A
 
 const NO_PROGRESS: ApprovalProgress = { completed: 0, total: 0 };
 
-/** A window that was opened anew finds the question, but not the turn. */
+/** After a reload a question may be pending without a known run, so create a placeholder. */
 function runForQuestion(event: EventOf<'approval' | 'ask-user'>): ChatRun {
   const { id, createdAtMs } = event.type === 'approval' ? event.approval : event.prompt;
   const run = fallbackRun(event, createdAtMs);
   return event.runId ? run : { ...run, userMessageId: `${event.type}-${id}` };
 }
 
-/** Takes a question away that was answered or given up. */
+/** Removes an approval or question that was answered or cancelled. */
 export function endQuestion(context: StoreContext, conversationId: string, questionId: string): void {
   const { get, set, runs } = context;
   const run = get().runs[conversationId];

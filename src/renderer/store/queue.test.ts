@@ -21,26 +21,26 @@ async function openQueue() {
   return { ...window, submit, waiting, sent };
 }
 
-it('sends one after the other as the turns complete', async () => {
+it('sends queued entries in order as turns complete', async () => {
   const { core, id, submit, waiting, sent } = await openQueue();
   submit('一', '二', '三');
   expect(waiting()).toEqual(['二', '三']);
   await settled();
   expect(sent()).toEqual(['一']);
 
-  // The second is done before the core has even answered that it was taken on.
-  core.onSend = (turn) => void (sent().length === 2 && turn.tell({ type: 'done' }));
-  core.lastTurn(id).tell({ type: 'done' });
+  // The second turn finishes before its send resolves.
+  core.onSend = (turn) => void (sent().length === 2 && turn.emit({ type: 'done' }));
+  core.lastTurn(id).emit({ type: 'done' });
   await settled();
   expect(sent()).toEqual(['一', '二', '三']);
   expect(waiting()).toEqual([]);
 });
 
-it('leaves the rest to the user when a turn was stopped or failed', async () => {
+it('pauses the queue after a stopped or failed turn', async () => {
   const { core, state, id, submit, waiting, sent } = await openQueue();
   submit('一', '二', '三');
   await settled();
-  core.lastTurn(id).tell({ type: 'error', error: '坏了' });
+  core.lastTurn(id).emit({ type: 'error', error: '坏了' });
   await settled();
   expect(waiting()).toEqual(['二', '三']);
 
@@ -53,7 +53,7 @@ it('leaves the rest to the user when a turn was stopped or failed', async () => 
   expect(state().runs[id]?.userText).toBe('二');
 });
 
-it('keeps what was refused at its place, and sends nothing twice', async () => {
+it('puts a rejected entry back in its position and sends nothing twice', async () => {
   const { core, state, id, submit, waiting } = await openQueue();
   core.onSend = () => Promise.reject(new Error('余额不足'));
   submit('一', '二');
@@ -64,7 +64,7 @@ it('keeps what was refused at its place, and sends nothing twice', async () => {
   expect(state().chatSendNotice).toBe('余额不足');
 });
 
-it('stops a turn that is still being taken on for the entry that shall go first', async () => {
+it('stops a turn that is still submitting to send an entry immediately', async () => {
   const { core, state, id, submit, waiting, sent } = await openQueue();
   let cancel = () => {};
   core.onSend = () => new Promise((_resolve, reject) => (cancel = () => reject(new Error('任务已取消'))));
@@ -82,7 +82,7 @@ it('stops a turn that is still being taken on for the entry that shall go first'
   ]);
 });
 
-it('holds so many and no more, in the order the user gives them', async () => {
+it('limits the queue length and supports reordering', async () => {
   const { core, state, id, submit, waiting, toast } = await openQueue();
   let accept = () => {};
   core.onSend = () => new Promise((resolve) => (accept = resolve));

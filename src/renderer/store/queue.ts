@@ -5,7 +5,7 @@ import type { SendHooks } from './sending.ts';
 
 export const QUEUED_SENDS_MAX = 10;
 
-/** What the composer hands over for one turn. */
+/** A message submitted from the composer. */
 export interface ComposerEntry {
   id: string;
   conversationId: string;
@@ -14,21 +14,21 @@ export interface ComposerEntry {
 }
 
 export interface QueueSlice {
-  /** What waits for the running turn of each conversation to end. */
+  /** Entries waiting for the conversation's running turn to end. */
   queuedSends: Record<string, ComposerEntry[]>;
-  /** Sends at once when nothing runs; answers false when the queue is full. */
+  /** Starts sending immediately if no turn is running. Returns false if the queue is full. */
   enqueueQueuedSend(entry: ComposerEntry): boolean;
-  /** Stops the running turn for it. */
+  /** Stops the running turn, then sends this entry. */
   sendQueuedEntryNow(conversationId: string, entryId: string): void;
   removeQueuedSend(conversationId: string, entryId: string): void;
   reorderQueuedSends(conversationId: string, entryIds: string[]): void;
-  /** Sends past the queue, as for the first turn of a new conversation. */
+  /** Bypasses the queue, for example for the first turn of a new conversation. */
   dispatchComposerEntry(entry: ComposerEntry, hooks?: SendHooks): Promise<boolean>;
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
 export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, showToast }: StoreContext): QueueSlice {
-  /** Entries that the user wants to go out as soon as the turn has stopped. */
+  /** The id of the entry to send as soon as the conversation's turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
   const queueOf = (conversationId: string) => get().queuedSends[conversationId] ?? [];
@@ -41,7 +41,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
     saveUnsentTexts();
   }
 
-  /** The entry is out of the queue while it is sent, so that it can't be taken back and sent twice. */
+  /** Removes the entry from the queue while sending, so that it cannot be withdrawn and sent twice. */
   async function runDispatch(conversationId: string, entry: ComposerEntry | undefined): Promise<void> {
     if (!entry || isRunActive(get().runs[conversationId])) return;
     const { signal } = user;
@@ -50,10 +50,10 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
     const isSent = await get().dispatchComposerEntry(entry);
     if (isSent || signal.aborted || deletedIds().has(conversationId)) return;
     setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
-    sendNoted(conversationId);
+    sendPrioritized(conversationId);
   }
 
-  function sendNoted(conversationId: string): boolean {
+  function sendPrioritized(conversationId: string): boolean {
     const entry = queueOf(conversationId).find(({ id }) => id === next().get(conversationId));
     next().delete(conversationId);
     void runDispatch(conversationId, entry);
@@ -78,7 +78,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
       if (run?.status === 'stopping') return;
       next().set(conversationId, entryId);
       if (isRunActive(run)) void get().abortConversation(conversationId);
-      else sendNoted(conversationId);
+      else sendPrioritized(conversationId);
     },
     removeQueuedSend(conversationId, entryId) {
       const queue = queueOf(conversationId);
@@ -92,8 +92,8 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
     },
     dispatchComposerEntry: (entry, hooks) => get().sendMessage(entry.text, {}, hooks, entry.conversationId),
     onRunTerminal(conversationId, status) {
-      // A turn that was stopped or failed leaves the rest of the queue to the user.
-      if (!sendNoted(conversationId) && status === 'completed') {
+      // After a stopped or failed turn the queue waits for the user.
+      if (!sendPrioritized(conversationId) && status === 'completed') {
         void runDispatch(conversationId, queueOf(conversationId)[0]);
       }
     },

@@ -1,4 +1,4 @@
-/** The record without one entry; the very same one when it has no such entry. */
+/** Returns a copy without the key, or the same record if the key is absent. */
 export function without<T>(record: Record<string, T>, key: string): Record<string, T> {
   if (!(key in record)) return record;
   const { [key]: _removed, ...rest } = record;

@@ -3,22 +3,22 @@ import { IPC } from '#shared/bridge/contract';
 import { ROUND_COST_STORAGE_KEY } from './round-costs.ts';
 import { openWindow } from './testing/open-window.ts';
 
-it('keeps what turns cost over a reload, the latest ones', async () => {
+it('persists turn costs across a reload', async () => {
   const { core, storage, state } = await openWindow();
-  const tell = (interactionId: string, consumedPoints: number, syncInteractionId?: string) =>
+  const pushCost = (interactionId: string, consumedPoints: number, syncInteractionId?: string) =>
     core.push(IPC.billing.roundCost, { conversationId: 'c', interactionId, syncInteractionId, consumedPoints, at: 1 });
-  tell('run-1', 0, 'sync-1');
-  tell('run-2', -1);
-  tell(' ', 5);
+  pushCost('run-1', 0, 'sync-1');
+  pushCost('run-2', -1);
+  pushCost(' ', 5);
   expect(state().roundCosts).toEqual({ 'c:run-1': 0, 'c:sync-1': 0 });
   const known = state().roundCosts;
-  tell('run-1', 0);
+  pushCost('run-1', 0);
   expect(state().roundCosts).toBe(known);
 
   expect((await openWindow(core, storage)).state().roundCosts).toEqual(known);
 });
 
-it('keeps the latest 2000', async () => {
+it('keeps the latest 2000 entries', async () => {
   const { core, storage } = await openWindow();
   const costs = Object.fromEntries(Array.from({ length: 2000 }, (_, run) => [`c:run-${run}`, 1]));
   storage.setItem(ROUND_COST_STORAGE_KEY, JSON.stringify(costs));
@@ -32,7 +32,7 @@ it.each([
   ['[1]', {}],
   ['{"c:r"', {}],
   ['{"c:r":3,"c:s":-1,"c:t":"4","":5}', { 'c:r': 3 }],
-])('reads the stored %s', async (stored, costs) => {
+])('parses the stored value %s', async (stored, costs) => {
   const { core, storage } = await openWindow();
   storage.setItem(ROUND_COST_STORAGE_KEY, stored);
   expect((await openWindow(core, storage)).state().roundCosts).toEqual(costs);

@@ -6,7 +6,7 @@ export const ROUND_COST_STORAGE_KEY = 'zarn.round-costs';
 const MAX_ENTRIES = 2000;
 
 export interface RoundCostsSlice {
-  /** Points by `roundCostKey`, in the order in which they became known. */
+  /** Points keyed by `roundCostKey`, in insertion order. */
   roundCosts: Record<string, number>;
 }
 

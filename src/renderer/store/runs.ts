@@ -9,27 +9,27 @@ import {
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
-/** How often the agent's history is asked about a turn of which nothing is heard. */
+/** How often history is polled for a run that sends no events. */
 export const RUN_SILENCE_RECOVERY_MS = 20_000;
 
 type EndedRun = ChatRun & { status: TerminalRunStatus };
 
 export interface RunsSlice {
-  /** The turn in progress of each conversation, or its last one in this window. */
+  /** Each conversation's active run, or its last one in this window. */
   runs: Record<string, ChatRun>;
 }
 
-/** Every change of a turn passes here, so that its end is noticed however it comes. */
+/** All run updates go through here, so that the end of a run is handled in one place. */
 export interface RunKeeper {
-  /** Nothing happens when the run is the one that the conversation has. */
+  /** Does nothing if the run is undefined or unchanged. */
   change(conversationId: string, run: ChatRun | undefined): void;
-  /** Goes back to the run before a turn that never began; that is no end. */
+  /** Restores the previous run after a failed send, without treating that as the end of a run. */
   restore(conversationId: string, run: ChatRun | undefined): void;
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
   const { get, set, user, bindConversation } = context;
-  /** Conversations whose running turn is being watched. */
+  /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
 
   function put(conversationId: string, run: ChatRun | undefined): void {
@@ -46,7 +46,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     get().onRunTerminal(conversationId, status);
   }
 
-  /** An end that never arrives would leave the turn running for ever. */
+  /** Polls history, because a lost terminal event would leave the run active forever. */
   function watchSilence(conversationId: string): void {
     const watched = watches();
     if (watched.has(conversationId)) return;
@@ -74,7 +74,7 @@ function isSilent(run: ChatRun | undefined): boolean {
   return isRunActive(run) && run.status !== 'submitting' && !runWaitsForUser(run) && !isStreamFresh(run);
 }
 
-/** The agent's history says nothing of a turn without an answer, and not always why it ended. */
+/** The agent's history omits turns without an answer and does not always record why a turn ended. */
 function persistTerminalRun({ turnOutcomes }: Pick<StoreContext, 'turnOutcomes'>, run: EndedRun): void {
   const noResponse = run.status === 'completed' && !run.joinedMidway && !assistantMessageFromRun(run);
   if (run.status === 'completed' && !noResponse) return turnOutcomes.clearTurnRunOutcome(run);

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 const FRAME_MS = 20;
 
-/** What the chat shows: each question with the answer and the tools below it. */
+/** The rendered chat: each question with its answer and tools. */
 function shownTurns(messages: ChatMessage[] = [], run: ChatRun | undefined) {
   const turns = groupConversationTurns(messages);
   return turns.map((turn, index) => {
@@ -27,10 +27,10 @@ function shownTurns(messages: ChatMessage[] = [], run: ChatRun | undefined) {
 }
 
 describe('a turn', () => {
-  it('shows everything from the submitted question to the end, also what came before the core answered', async () => {
+  it('shows every event, including those that arrive before the send resolves', async () => {
     const { core, state, id } = await openTask();
     core.onSend = async (turn) => {
-      turn.tell({ type: 'delta', text: '我先看看。' });
+      turn.emit({ type: 'delta', text: '我先看看。' });
       await state().refreshConversationMessages(id);
     };
     const sending = state().sendMessage('有哪些文件？');
@@ -43,11 +43,11 @@ describe('a turn', () => {
     expect(await sending).toBe(true);
     const turn = core.lastTurn(id);
     expect(turn.options).toEqual({ permissionProfile: 'default', workspaceId: undefined, model: 'auto' });
-    turn.tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: {} });
+    turn.emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: {} });
     expect(state().runs[id]).toMatchObject({ status: 'running', runId: 'run-1', output: '我先看看。' });
 
-    turn.tell({ type: 'tool', phase: 'result', toolCallId: 't', toolName: 'list', output: 'a.txt' });
-    turn.tell({ type: 'delta', text: '只有 a.txt。' }).tell({ type: 'done' });
+    turn.emit({ type: 'tool', phase: 'result', toolCallId: 't', toolName: 'list', output: 'a.txt' });
+    turn.emit({ type: 'delta', text: '只有 a.txt。' }).emit({ type: 'done' });
     const live = shownTurns(state().messages[id], state().runs[id]);
     expect(live).toEqual([
       {
@@ -64,7 +64,7 @@ describe('a turn', () => {
     expect(shownTurns(reloaded.state().messages[id], undefined)).toEqual(live);
   });
 
-  it('is refused as the first one: nothing of the task is left, and the composer is told', async () => {
+  it('discards the new task and notifies the composer when rejected as the first turn', async () => {
     const { core, state } = await openWindow();
     core.onSend = () => {
       throw new Error('[DESKTOP_SESSION_LIMIT] 同时进行的任务太多');
@@ -83,7 +83,7 @@ describe('a turn', () => {
     expect([core.conversations, core.workspaces]).toEqual([[], []]);
   });
 
-  it('begins a task that carries its own folder, model and permissions', async () => {
+  it('starts a task with its own folder, model and permissions', async () => {
     const { core, state, storage } = await openWindow();
     core.models = [
       { id: 'small', label: '小' },
@@ -108,9 +108,9 @@ describe('a turn', () => {
     expect(state()).toMatchObject({ activeConversationId: id, permissionProfile: 'default' });
     expect(state().conversations).toMatchObject([{ id, workspaceId: workspace!.id, permissionProfile: 'full_access' }]);
 
-    core.lastTurn(id).tell({ type: 'done' });
+    core.lastTurn(id).emit({ type: 'done' });
 
-    // What the agent's list doesn't tell is known again after a restart; a model that is no longer offered is not sent.
+    // Bindings survive a restart, and a model that is no longer offered is not sent.
     core.models = [{ id: 'small', label: '小' }];
     const restarted = await openWindow(core, storage);
     expect(restarted.state().conversations).toMatchObject([{ id, workspaceId: workspace!.id, model: 'large' }]);
@@ -118,10 +118,10 @@ describe('a turn', () => {
     expect(core.lastTurn(id).options).toMatchObject({ permissionProfile: 'full_access', model: 'small' });
   });
 
-  it('whose end the window never hears of ends with what history holds', async () => {
+  it('ends from history when its terminal event is lost', async () => {
     const { core, state, id } = await openTask();
     await state().sendMessage('写一首诗');
-    const turn = core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'write' });
+    const turn = core.lastTurn(id).emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'write' });
     await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
     expect(state().runs[id]?.status).toBe('running');
 
@@ -131,30 +131,30 @@ describe('a turn', () => {
   });
 });
 
-it('a clock that is set back leaves the turns in their order', async () => {
+it('turns keep their order when the clock is set back', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
-  core.lastTurn(id).tell({ type: 'delta', text: '好' }).tell({ type: 'done' });
+  core.lastTurn(id).emit({ type: 'delta', text: '好' }).emit({ type: 'done' });
   const before = Date.now();
   vi.setSystemTime(before - 3_600_000);
   await state().sendMessage('二');
-  // The agent's own times never go back.
+  // The agent's timestamps never decrease.
   for (const message of core.historyOf(id).slice(-2)) message.createdAt = before;
   await state().refreshConversationMessages(id);
   expect(shownTurns(state().messages[id], state().runs[id]).map(({ question }) => question)).toEqual(['一', '二']);
 });
 
-describe('a window that is opened while a turn runs', () => {
-  it('shows all of the turn, and nothing twice', async () => {
+describe('a window opened during a turn', () => {
+  it('shows the whole turn without duplicates', async () => {
     const { core, state: first, id } = await openTask();
     await first().sendMessage('写一首诗');
-    const turn = core.lastTurn(id).tell({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: 1 });
+    const turn = core.lastTurn(id).emit({ type: 'tool', phase: 'start', toolCallId: 't', toolName: 'list', input: 1 });
     const { state } = await openWindow(core);
-    turn.tell({ type: 'tool', phase: 'result', toolCallId: 't', toolName: 'list', output: 'a.txt' });
-    turn.tell({ type: 'delta', text: '春眠不觉晓，\n' });
+    turn.emit({ type: 'tool', phase: 'result', toolCallId: 't', toolName: 'list', output: 'a.txt' });
+    turn.emit({ type: 'delta', text: '春眠不觉晓，\n' });
     await state().openConversation(id);
     await vi.advanceTimersByTimeAsync(FRAME_MS);
-    turn.tell({ type: 'delta', text: '处处闻啼鸟' });
+    turn.emit({ type: 'delta', text: '处处闻啼鸟' });
     await vi.advanceTimersByTimeAsync(FRAME_MS);
     const expected = {
       question: '写一首诗',
@@ -163,21 +163,21 @@ describe('a window that is opened while a turn runs', () => {
     };
     expect(shownTurns(state().messages[id], state().runs[id])).toMatchObject([expected]);
     expect(state().runs[id]).toMatchObject({ status: 'running', tools: [{ input: 1 }] });
-    turn.tell({ type: 'done' });
+    turn.emit({ type: 'done' });
     await vi.advanceTimersByTimeAsync(FRAME_MS);
     expect(state().runs[id]?.status).toBe('completed');
   });
 
-  it('loses nothing that is told while older pages are read', async () => {
+  it('keeps events that arrive while older pages are loading', async () => {
     const { core, state: first, id } = await openTask();
     await first().sendMessage('写一首诗');
-    const turn = core.lastTurn(id).tell({ type: 'delta', text: '春眠' });
+    const turn = core.lastTurn(id).emit({ type: 'delta', text: '春眠' });
     core.pageLength = 1;
     const { state } = await openWindow(core);
     let reads = 0;
     core.onReadHistory = () => {
       reads += 1;
-      if (reads === 2) turn.tell({ type: 'delta', text: '不觉晓' });
+      if (reads === 2) turn.emit({ type: 'delta', text: '不觉晓' });
     };
     await state().openConversation(id);
     await vi.advanceTimersByTimeAsync(FRAME_MS);
@@ -185,7 +185,7 @@ describe('a window that is opened while a turn runs', () => {
     expect(state().runs[id]?.output).toBe('春眠不觉晓');
   });
 
-  it('learns that the question was refused', async () => {
+  it('shows that the question was rejected', async () => {
     const { core, state: first, id } = await openTask();
     let refuse = () => {};
     core.onSend = () => new Promise((_resolve, reject) => (refuse = () => reject(new Error('没有空位'))));
@@ -200,7 +200,7 @@ describe('a window that is opened while a turn runs', () => {
 });
 
 describe('stopping', () => {
-  it('ends the turn, and history will not be asked why', async () => {
+  it('ends the turn and records the outcome locally', async () => {
     const { state, id, turnOutcomes } = await openTask();
     await state().sendMessage('数到一百万');
     await Promise.all([state().abortConversation(), state().abortConversation()]);
@@ -208,21 +208,21 @@ describe('stopping', () => {
     expect(turnOutcomes.readConversationRunOutcomes(id)).toMatchObject([{ status: 'aborted', userText: '数到一百万' }]);
   });
 
-  it('that fails says so, and the turn goes on', async () => {
+  it('reports a failure and leaves the turn running', async () => {
     const { core, state, id, toast } = await openTask();
     core.onAbort = () => Promise.reject(new Error('智能体没有响应'));
     await state().sendMessage('数到一百万');
     await state().abortConversation();
     expect(toast()).toMatchObject({ message: '停止失败，任务仍在运行', detail: '智能体没有响应' });
     expect(state().runs[id]?.status).toBe('running');
-    core.lastTurn(id).tell({ type: 'done' });
+    core.lastTurn(id).emit({ type: 'done' });
     expect(state().runs[id]?.status).toBe('completed');
   });
 
-  it('takes back what the agent has not taken on yet', async () => {
+  it('withdraws a turn that the agent has not accepted yet', async () => {
     const { core, state, id } = await openTask();
     await state().sendMessage('第一句');
-    core.lastTurn(id).tell({ type: 'delta', text: '好' }).tell({ type: 'done' });
+    core.lastTurn(id).emit({ type: 'delta', text: '好' }).emit({ type: 'done' });
     const before = shownTurns(state().messages[id], state().runs[id]);
 
     let cancel = () => {};

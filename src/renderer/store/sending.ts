@@ -12,21 +12,21 @@ import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
 
 export interface SendHooks {
-  /** The first turn of a new conversation was refused; the conversation goes right after. */
+  /** Called when the first turn of a new conversation is rejected, just before the conversation is discarded. */
   onTurnRejected?(): void;
 }
 
 export interface SendingSlice {
-  /** Why the last message did not go out, until the user has read it. */
+  /** Why the last send failed. Set until the user dismisses it. */
   chatSendNotice?: string;
   clearChatSendNotice(): void;
-  /** Answers once the agent has taken the turn on (true) or nothing of it is left (false). */
+  /** Resolves to true once the agent accepts the turn, or to false if it was not sent. */
   sendMessage(text: string, context?: SendContext, hooks?: SendHooks, conversationId?: string): Promise<boolean>;
-  /** Stops the turn of the conversation, or of the one shown. */
+  /** Stops the conversation's turn. Defaults to the active conversation. */
   abortConversation(conversationId?: string): Promise<void>;
 }
 
-/** A turn on its way to the core, which gives it its id. */
+/** A turn that is being sent and has no run id yet. */
 interface StagedTurn {
   conversationId: string;
   question: ChatMessage;
@@ -52,13 +52,13 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId));
       const events = held.get(conversationId) ?? [];
       held.delete(conversationId);
-      if (!isOnItsWay(turn)) return false;
+      if (!isStillPending(turn)) return false;
       commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id);
       for (const event of events) get().handleStreamEvent(event);
       return true;
     } catch (error) {
       held.delete(conversationId);
-      if (isOnItsWay(turn)) withdrawTurn(turn, error, hooks);
+      if (isStillPending(turn)) withdrawTurn(turn, error, hooks);
       return false;
     }
   }
@@ -68,7 +68,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     return { permissionProfile, workspaceId, model: pickerSelection(get(), model ?? get().model) };
   }
 
-  /** Shows the question at once: a starting agent may take a minute to answer. */
+  /** Shows the message immediately, because an agent that is still starting may take a minute to respond. */
   function stageTurn(conversationId: string, text: string, sendContext: SendContext): StagedTurn {
     const startedAt = Date.now();
     const previousRun = get().runs[conversationId];
@@ -91,8 +91,8 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     return { conversationId, question, previousRun };
   }
 
-  /** No more when its conversation was deleted or its user has left. */
-  function isOnItsWay({ conversationId, question }: StagedTurn): boolean {
+  /** False if the conversation was deleted or the user changed during the send. */
+  function isStillPending({ conversationId, question }: StagedTurn): boolean {
     return get().runs[conversationId]?.userMessageId === question.id;
   }
 
@@ -102,7 +102,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     bindConversation(conversationId, { activeAt: question.createdAt });
     changeMessages(conversationId, (messages) =>
       messages
-        // History may have been read meanwhile.
+        // A history refresh may have added the message already.
         .filter((message) => message.id !== userMessageId)
         .map((message) => (message.id === question.id ? { ...message, id: userMessageId } : message)),
     );
@@ -145,7 +145,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     } catch (error) {
       warn(`chat.abort failed: ${errorMessage(error)}`);
       if (!isStopping()) return;
-      // The agent still works on the user's files, and he has to know.
+      // The agent is still working on the user's files, so they need to know.
       const current = get().runs[conversationId]!;
       runs.change(conversationId, { ...current, status: current.runId ? 'running' : 'submitting' });
       showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
@@ -156,7 +156,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
 }
 
 function sendNotice(error: unknown): string {
-  const said = friendlyIpcErrorMessage(error, '');
-  // The agent puts the code of a refusal in front of its words.
-  return said.replace(/\[[A-Z][A-Z0-9_]*\]\s*/g, '').trim() || '发送失败，请稍后重试';
+  const message = friendlyIpcErrorMessage(error, '');
+  // The agent prefixes its rejection messages with an error code.
+  return message.replace(/\[[A-Z][A-Z0-9_]*\]\s*/g, '').trim() || '发送失败，请稍后重试';
 }

@@ -6,13 +6,13 @@ export const CRON_GROUP_KEY = 'cron';
 const DEFAULT_WORKSPACE_LABEL = '默认工作空间';
 
 export interface SidebarGroup {
-  /** The id of the workspace, or that of a group for tasks that each have a folder made for them. */
+  /** A workspace id, or a fixed key for tasks whose folders were created automatically. */
   key: string;
   label: string;
   items: Conversation[];
 }
 
-/** The tasks by workspace, the latest first. */
+/** Groups tasks by workspace, most recent first. */
 export function buildSidebarGroups(conversations: Conversation[], workspaces: Workspace[]): SidebarGroup[] {
   const byId = new Map(workspaces.map((workspace) => [workspace.id, workspace]));
   const groups = new Map<string, SidebarGroup>();
@@ -26,7 +26,6 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
   return [...groups.values()].sort((a, b) => latest(b) - latest(a) || a.label.localeCompare(b.label, 'zh-CN'));
 }
 
-/** The group of a workspace's tasks. */
 export function groupOf(workspace: Workspace | undefined): Pick<SidebarGroup, 'key' | 'label'> {
   if (workspace?.kind === 'cron') return { key: CRON_GROUP_KEY, label: '定时任务' };
   if (!workspace || workspace.kind === 'default') {

@@ -5,7 +5,7 @@ import { ScriptedTurn } from './testing/scripted-core.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('touches nothing but the run that an event belongs to', async () => {
+it('updates only the run that an event belongs to', async () => {
   const { core, state, store, id } = await openTask();
   const other = core.addConversation('另一个');
   await state().refreshConversations();
@@ -16,7 +16,7 @@ it('touches nothing but the run that an event belongs to', async () => {
   store.subscribe(changes);
 
   const turn = core.lastTurn(id);
-  for (let piece = 0; piece < 100; piece += 1) turn.tell({ type: 'delta', text: '字' });
+  for (let piece = 0; piece < 100; piece += 1) turn.emit({ type: 'delta', text: '字' });
   await vi.advanceTimersByTimeAsync(20);
   expect(changes).toHaveBeenCalledOnce();
   expect(state().runs[id]?.output).toBe('字'.repeat(100));
@@ -25,30 +25,30 @@ it('touches nothing but the run that an event belongs to', async () => {
   for (const [field, value] of Object.entries(rest)) expect(value).toBe(before[field as keyof typeof rest]);
 });
 
-/** A file whose turn is over. */
+/** A file that arrives after its turn has ended. */
 async function handOverLate(turn: ScriptedTurn) {
   const block = { type: 'file' as const, name: 'a.md', url: '/w/a.md' };
   turn.answer.blocks.push(block);
-  turn.tell({ type: 'file', block });
+  turn.emit({ type: 'file', block });
   await vi.advanceTimersByTimeAsync(20);
   return { id: turn.answer.id, blocks: expect.arrayContaining([block]) };
 }
 
-it('finds the place of a file that comes when the user has gone on', async () => {
+it('places a late file in its own turn after the next turn has started', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
-  const turn = core.lastTurn(id).tell({ type: 'delta', text: '写好了' }).tell({ type: 'done' });
+  const turn = core.lastTurn(id).emit({ type: 'delta', text: '写好了' }).emit({ type: 'done' });
   await state().sendMessage('二');
   const answer = await handOverLate(turn);
   expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
   expect(state().runs[id]).toMatchObject({ runId: core.lastTurn(id).runId, files: [] });
 });
 
-it('shows a file that comes when a scheduled run has ended', async () => {
+it('shows a file that arrives after a scheduled run has ended', async () => {
   const { core, state, id } = await openTask();
   const turn = new ScriptedTurn(core, 'scheduled', id, '写简报', { permissionProfile: 'full_access' });
-  turn.tell({ type: 'lifecycle', phase: 'started', startedAt: Date.now() });
-  turn.store({ type: 'delta', text: '写好了' }).tell({ type: 'done' });
+  turn.emit({ type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+  turn.store({ type: 'delta', text: '写好了' }).emit({ type: 'done' });
   await vi.advanceTimersByTimeAsync(20);
   const answer = await handOverLate(turn);
   expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));

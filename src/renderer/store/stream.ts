@@ -6,9 +6,8 @@ import type { StoreContext } from './context.ts';
 import { attachQuestion, endQuestion } from './questions.ts';
 
 export interface StreamSlice {
-  /** Applies one event of a turn. */
   handleStreamEvent(event: ChatStreamEvent): void;
-  /** Applies the text that is held back for the next frame. */
+  /** Applies the text buffered for the next animation frame. */
   flushStream(): void;
 }
 
@@ -28,7 +27,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
     const run = get().runs[conversationId];
     const isOwn = runId === undefined || runId === run?.runId;
     if (event.type !== 'file' || isOwn) runs.change(conversationId, applyRunEvent(run, event));
-    // A file is judged before it is shown, and its turn may be over meanwhile: history knows its place.
+    // Files are moderated first and may arrive after their turn has ended. History has their position.
     const isLateFile = event.type === 'file' && !(isOwn && isRunActive(run));
     if (isLateFile) void get().refreshConversationMessages(conversationId);
   }

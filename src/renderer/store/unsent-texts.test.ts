@@ -4,7 +4,7 @@ import { openTask, openWindow } from './testing/open-window.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('keeps what was written and not sent over a restart, and nothing of a deleted task', async () => {
+it('persists unsent text across a restart, except for deleted tasks', async () => {
   const { core, storage, state, id } = await openTask();
   const gone = core.addConversation('另一个');
   await state().sendMessage('一');

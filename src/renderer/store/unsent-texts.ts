@@ -6,10 +6,10 @@ import type { ComposerEntry } from './queue.ts';
 
 export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 
-/** A pasted file takes too long to be written with each key. */
+/** Saves are delayed because a large paste is too slow to write on every keystroke. */
 const SAVE_DELAY_MS = 300;
 
-/** What the user has written and the agent hasn't got yet. */
+/** Drafts and queued messages. */
 type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
 
 export function readUnsentTexts(storage: PageStorage): UnsentTexts {
@@ -21,11 +21,11 @@ export function readUnsentTexts(storage: PageStorage): UnsentTexts {
   };
 }
 
-function pick<T>(record: unknown, isSound: (value: unknown) => boolean): Record<string, T> {
-  return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => isSound(value)));
+function pick<T>(record: unknown, isValid: (value: unknown) => boolean): Record<string, T> {
+  return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => isValid(value)));
 }
 
-/** Answers what has to be called after each change. */
+/** Returns a function that schedules a save. Call it after every change. */
 export function createUnsentTextsKeeper(storage: PageStorage, user: CurrentUser, get: StateAccess['get']): () => void {
   const pending = user.own(() => ({ timer: undefined as ReturnType<typeof setTimeout> | undefined }));
 
@@ -36,7 +36,7 @@ export function createUnsentTextsKeeper(storage: PageStorage, user: CurrentUser,
     writeStored(storage, UNSENT_TEXTS_KEY, { composerDrafts, queuedSends } satisfies UnsentTexts);
   }
 
-  // A window that is loaded anew waits for no timer.
+  // Flush the pending save before the page unloads.
   globalThis.window?.addEventListener('pagehide', () => pending().timer && save());
 
   return () => {

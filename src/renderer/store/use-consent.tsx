@@ -10,15 +10,15 @@ interface Question {
   cancelText: string;
 }
 
-/** For what ends running tasks: asks first, and only while there are any. */
+/** Asks for confirmation before an action that ends running tasks. Skips the dialog if none is running. */
 export function useConsent(question: Question) {
-  const [answer, setAnswer] = useState<(isGiven: boolean) => void>();
+  const [answer, setAnswer] = useState<(isConfirmed: boolean) => void>();
 
   async function askConsent(): Promise<boolean> {
     if (!Object.values(useAppStore.getState().runs).some(isRunActive)) return true;
-    const isGiven = await new Promise<boolean>((resolve) => setAnswer(() => resolve));
+    const isConfirmed = await new Promise<boolean>((resolve) => setAnswer(() => resolve));
     setAnswer(undefined);
-    return isGiven;
+    return isConfirmed;
   }
 
   const consentModal = answer && (

@@ -5,7 +5,7 @@ import { openTask, openWindow } from './testing/open-window.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('shows nothing to the next user that was begun for the one before', async () => {
+it('discards pending work of the previous user', async () => {
   const { core, state, storage, userSwitch, id } = await openTask();
   expect(userSwitch.reconcileUserLocalState('1001')).toBe(true);
   state().setModel('secret-model', id);
@@ -26,7 +26,7 @@ it('shows nothing to the next user that was begun for the one before', async () 
     state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '还没发出' }),
     state().enqueueQueuedSend({ id: 'queue-2', conversationId: id, createdAt: 1, text: '排队' }),
   ];
-  core.lastTurn(running.id).tell({ type: 'delta', text: '半句话' });
+  core.lastTurn(running.id).emit({ type: 'delta', text: '半句话' });
   await vi.advanceTimersByTimeAsync(0);
 
   expect(userSwitch.reconcileUserLocalState(' 1002 ')).toBe(true);
@@ -45,7 +45,7 @@ it('shows nothing to the next user that was begun for the one before', async () 
   expect(state()).toMatchObject({ model: 'auto', conversations: [], conversationsLoaded: true });
 });
 
-it('keeps what belongs to the same user', async () => {
+it('does not swap storage for the same user or a blank id', async () => {
   const { userSwitch } = await openTask();
   expect([' 1001', '1001 ', '', ' '].map((uid) => userSwitch.reconcileUserLocalState(uid))).toEqual([
     true,
@@ -55,7 +55,7 @@ it('keeps what belongs to the same user', async () => {
   ]);
 });
 
-it('goes on in the same folder when a user comes back after another, unless he had his data deleted', async () => {
+it('restores the task folder of a returning user unless their data was deleted', async () => {
   const { core, state, userSwitch } = await openTask();
   const workspace = core.addWorkspace('季度报告');
   await userSwitch.switchTo('1001');
@@ -64,7 +64,7 @@ it('goes on in the same folder when a user comes back after another, unless he h
   const id = await state().newConversation('报告');
   const folderOfNextTurn = async () => {
     await state().sendMessage('继续', {}, {}, id);
-    return core.lastTurn(id).tell({ type: 'done' }).options.workspaceId;
+    return core.lastTurn(id).emit({ type: 'done' }).options.workspaceId;
   };
   expect(await folderOfNextTurn()).toBe(workspace.id);
 

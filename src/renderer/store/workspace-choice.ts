@@ -9,9 +9,9 @@ const NAME_LENGTH = 40;
 const NAME_ATTEMPTS = 80;
 
 export interface WorkspaceChoice {
-  /** Where the next new task runs; without one it gets a folder of its own. */
+  /** The workspace of the next new task. If unset, the task gets its own folder. */
   selectedWorkspaceId?: string;
-  /** The latest first. */
+  /** Most recent first. */
   recentWorkspaceIds: string[];
 }
 
@@ -29,19 +29,19 @@ export function writeWorkspaceChoice(storage: PageStorage, choice: WorkspaceChoi
   writeStored(storage, WORKSPACE_CHOICE_KEY, { ...choice, recentWorkspaceIds });
 }
 
-/** The folders that are made for single tasks are none to choose. */
+/** Folders created automatically for a single task cannot be selected. */
 export function isUserSelectableWorkspace({ kind }: Workspace): boolean {
   return kind !== 'default' && kind !== 'cron';
 }
 
-/** The latest used first, then by name. */
+/** Sorts by most recent use, then by name. */
 export function sortWorkspaces(workspaces: readonly Workspace[], recentIds: readonly string[]): Workspace[] {
   const places = new Map(recentIds.map((id, index) => [id, index]));
   const place = ({ id }: Workspace) => places.get(id) ?? recentIds.length;
   return workspaces.toSorted((a, b) => place(a) - place(b) || a.name.localeCompare(b.name, 'zh-CN'));
 }
 
-/** The name, or one made of it that no other workspace has. */
+/** Returns the name, with a random suffix if it is already taken. */
 export function allocateUniqueWorkspaceName(wanted: string, existing: readonly string[]): string {
   const name = normalizeWorkspaceName(wanted);
   const taken = new Set(existing.map((other) => other.trim().toLowerCase()));

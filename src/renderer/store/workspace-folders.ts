@@ -2,18 +2,18 @@ import type { Conversation } from '#shared/chat/chat';
 import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 
-/** A folder on a network drive may not answer for long. */
+/** A folder on a network drive may take a long time to respond. */
 const FOLDER_CHECK_TIMEOUT_MS = 2000;
 
 export interface WorkspaceFoldersSlice {
-  /** What could not be opened as its folder is gone. */
+  /** Set when a task or workspace could not be opened because its folder is missing. */
   workspaceFolderMissing?: { name: string; workspaceId: string };
   forgetMissingFolder(workspaceId: string): void;
-  /** Answers false when the folder is gone. */
+  /** Resolves to false if the folder is missing. */
   openWorkspaceFolder(workspaceId: string): Promise<boolean>;
-  /** The folder in which a task works. */
+  /** Opens the task's working directory. */
   openTaskFolder(task: Conversation): Promise<void>;
-  /** The folder in which those of tasks without a workspace lie. */
+  /** Opens the root folder of tasks that have no workspace. */
   openDefaultFolder(): Promise<void>;
   recreateWorkspaceFolder(workspaceId: string): Promise<boolean>;
 }
@@ -40,7 +40,7 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
     await openFolder(await zarn.workspaces.getDefaultRoot(), '默认工作空间目录暂不可用');
   }
 
-  /** What the system says of a failure tells the user nothing. */
+  /** Replaces the system's error message, which would not help the user. */
   async function openFolder(path: string, failure = '打开文件夹失败'): Promise<void> {
     await zarn.files.openPath(path).catch(() => {
       throw new Error(failure);
@@ -61,16 +61,16 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
       await (hostPath ? openFolder(hostPath) : openDefaultFolder());
     },
     async recreateWorkspaceFolder(workspaceId) {
-      const isThere = await zarn.workspaces.ensureHostDir(workspaceId).catch(() => false);
-      if (isThere) forgetMissingFolder(workspaceId);
-      showToast(isThere ? '工作空间目录已重新创建' : '重新创建目录失败，请检查路径或权限', 2200);
-      return isThere;
+      const exists = await zarn.workspaces.ensureHostDir(workspaceId).catch(() => false);
+      if (exists) forgetMissingFolder(workspaceId);
+      showToast(exists ? '工作空间目录已重新创建' : '重新创建目录失败，请检查路径或权限', 2200);
+      return exists;
     },
   };
 }
 
-/** Only a definite answer counts: a failed or slow check is no reason to hold the user up. */
+/** A check that fails or times out counts as "not missing", so that it does not block the user. */
 export async function isFolderMissing({ zarn }: Pick<StoreContext, 'zarn'>, workspaceId: string): Promise<boolean> {
-  const isThere = zarn.workspaces.pathExists(workspaceId).catch(() => true);
-  return !(await withTimeout(isThere, FOLDER_CHECK_TIMEOUT_MS, () => true));
+  const exists = zarn.workspaces.pathExists(workspaceId).catch(() => true);
+  return !(await withTimeout(exists, FOLDER_CHECK_TIMEOUT_MS, () => true));
 }

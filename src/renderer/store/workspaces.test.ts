@@ -5,7 +5,7 @@ import { allocateUniqueWorkspaceName } from './workspace-choice.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-/** Two workspaces; the task in the second is shown. */
+/** Two workspaces, with the second one's task open. */
 async function openWorkspaces() {
   const window = await openWindow();
   const { core, state } = window;
@@ -14,11 +14,11 @@ async function openWorkspaces() {
   const id = await state().newConversation('任务');
   await state().openConversation(id);
   await state().sendMessage('任务', {}, {}, id);
-  core.lastTurn(id).tell({ type: 'done' });
+  core.lastTurn(id).emit({ type: 'done' });
   return { ...window, first, second, id };
 }
 
-it('remembers the choice over restarts, and follows when the workspace is gone', async () => {
+it('persists the selection and replaces it when the workspace is gone', async () => {
   const { core, storage, state, first, second, id } = await openWorkspaces();
   expect(state()).toMatchObject({ selectedWorkspaceId: second.id, recentWorkspaceIds: [second.id, first.id] });
   const restarted = await openWindow(core, storage);
@@ -32,11 +32,11 @@ it('remembers the choice over restarts, and follows when the workspace is gone',
   expect(state().conversations[0]?.workspaceId).toBeUndefined();
 });
 
-it('removes a workspace with its tasks, but not while one is at work', async () => {
+it('removes a workspace with its tasks unless one is running', async () => {
   const { core, state, first, second, id } = await openWorkspaces();
   await state().sendMessage('还有');
   await expect(state().removeWorkspace(second.id)).rejects.toThrow('该工作空间有任务正在运行，请等待任务结束后再删除');
-  core.lastTurn(id).tell({ type: 'done' });
+  core.lastTurn(id).emit({ type: 'done' });
   await state().removeWorkspace(second.id);
   expect(state()).toMatchObject({ conversations: [], workspaces: [first], recentWorkspaceIds: [first.id] });
   expect(state().activeConversationId).toBeUndefined();
@@ -48,20 +48,20 @@ it.each([
   ['目录被占用', '移除失败：该工作空间可能正在被任务占用，请先结束任务后重试', false],
   ['等待超时', '移除超时：该工作空间可能正在被任务占用，请稍后重试', false],
   ['等待超时', '', true],
-])('tells what a removal came to: %s', async (failure, said, isGone) => {
+])('handles the removal error %s', async (failure, message, isGone) => {
   const { core, state, first, toast } = await openWorkspaces();
   core.onRemoveWorkspace = () => {
     if (isGone) core.workspaces.shift();
     throw new Error(failure);
   };
   const outcome = state().removeWorkspace(first.id);
-  if (said) await expect(outcome).rejects.toThrow(said);
+  if (message) await expect(outcome).rejects.toThrow(message);
   else await outcome;
-  expect(state().workspaces).toHaveLength(said ? 2 : 1);
+  expect(state().workspaces).toHaveLength(message ? 2 : 1);
   expect(toast()?.message).toBe(isGone ? '已从列表移除，任务清理仍在后台进行' : undefined);
 });
 
-it('makes a free name of one that is taken', () => {
+it('generates a unique name when the name is taken', () => {
   expect(allocateUniqueWorkspaceName(' 报告 ', ['其他'])).toBe('报告');
   expect(allocateUniqueWorkspaceName('Report', ['report '])).toMatch(/^Report\d{3}$/);
   const long = '长'.repeat(40);
@@ -84,7 +84,7 @@ it('opens the folder of any task', async () => {
   await expect(state().openTaskFolder({ ...task, workspaceId: 'ws-gone' })).rejects.toThrow('打开文件夹失败');
 });
 
-it('gathers the tasks that each have a folder made for them', () => {
+it('groups tasks whose folders were created automatically', () => {
   const workspaces = (['user', 'cron', 'cron', 'default', 'default'] as const).map((kind, index) => ({
     id: `ws-${index}`,
     name: `名称 ${index}`,

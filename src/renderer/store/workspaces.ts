@@ -15,15 +15,15 @@ import {
 const REMOVE_TIMEOUT_MS = 15_000;
 
 export interface WorkspacesSlice extends WorkspaceChoice {
-  /** The latest used first. */
+  /** Most recently used first. */
   workspaces: Workspace[];
   workspacesLoaded: boolean;
   workspaceError: string;
-  /** Never fails: the list stays, with the reason beside it. */
+  /** Never rejects. On failure the list is kept and `workspaceError` is set. */
   refreshWorkspaces(): Promise<void>;
   setWorkspace(workspaceId: string | undefined): void;
   createWorkspace(name: string, hostPath?: string): Promise<Workspace>;
-  /** Takes the workspace off the list, and its tasks with it. */
+  /** Removes the workspace from the list and deletes its tasks. */
   removeWorkspace(workspaceId: string): Promise<void>;
 }
 
@@ -51,7 +51,7 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast
     writeWorkspaceChoice(storage, choice);
   }
 
-  /** Beside a task the latest used workspace follows; for a new task the user has to choose. */
+  /** With a task open, selects the most recently used workspace. Otherwise clears the selection. */
   function replaceSelection(): void {
     const { activeConversationId, recentWorkspaceIds, workspaces } = get();
     const successor = activeConversationId ? workspaces.find(isUserSelectableWorkspace) : undefined;
@@ -106,12 +106,12 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast
     choose({ selectedWorkspaceId: state.selectedWorkspaceId, recentWorkspaceIds });
     if (state.selectedWorkspaceId === workspaceId) replaceSelection();
     if (isCleaningUp) showToast('已从列表移除，任务清理仍在后台进行', 2400);
-    // A task that can't be deleted comes back into the list.
+    // The refresh restores any task that could not be deleted.
     const deletion = state.deleteConversations(tasks).catch(() => undefined);
     void deletion.then(() => state.refreshConversations());
   }
 
-  /** Answers true when the core has not finished yet, but the workspace is off its list. */
+  /** Resolves to true if the removal timed out but the core no longer lists the workspace. */
   async function unregister(workspaceId: string): Promise<boolean> {
     try {
       await withTimeout(zarn.workspaces.remove(workspaceId), REMOVE_TIMEOUT_MS, throwTimeout('超时'));

@@ -12,7 +12,7 @@ function createMemoryStorage(): PageStorage {
   };
 }
 
-/** The store of a window in front of a core; a second one over both is the window after a reload. */
+/** Creates a window's stores against a scripted core. Reuse the core and storage to simulate a reload. */
 export async function openWindow(core = new ScriptedCore(), storage = createMemoryStorage()) {
   const {
     appStore: store,
@@ -25,7 +25,7 @@ export async function openWindow(core = new ScriptedCore(), storage = createMemo
   return { core, storage, store, turnOutcomes, userSwitch, toast, state: store.getState };
 }
 
-/** The same with one task, opened. */
+/** Like `openWindow`, with one task open. */
 export async function openTask() {
   const core = new ScriptedCore();
   const { id } = core.addConversation('一个任务');

@@ -10,7 +10,7 @@ import { createScriptedPage } from './scripted-page.ts';
 
 type Unmarked<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId'> : never;
 
-/** One turn as the agent plays it: what it tells is streamed and stored alike. */
+/** A scripted agent turn. Emitted events are both streamed and written to history. */
 export class ScriptedTurn {
   readonly #core: ScriptedCore;
   readonly conversationId: string;
@@ -33,14 +33,14 @@ export class ScriptedTurn {
     core.historyOf(conversationId).push({ ...message, id: `${runId}:user`, role: 'user', blocks }, this.answer);
   }
 
-  tell(event: Unmarked<ChatStreamEvent>): this {
+  emit(event: Unmarked<ChatStreamEvent>): this {
     this.store(event);
     const { conversationId, runId } = this;
     this.#core.push(IPC.chat.stream, { ...event, conversationId, runId } as ChatStreamEvent);
     return this;
   }
 
-  /** What only history learns, as when the window misses an event. */
+  /** Writes the event to history only, as if the window had missed it. */
   store(event: Unmarked<ChatStreamEvent>): this {
     const { blocks } = this.answer;
     this.answer.createdAt = Date.now();
@@ -66,7 +66,7 @@ export class ScriptedTurn {
   }
 }
 
-/** A core that plays what a test tells it to, in memory. */
+/** An in-memory core that tests control. */
 export class ScriptedCore {
   readonly turns: ScriptedTurn[] = [];
   readonly conversations: Conversation[] = [];
@@ -74,17 +74,17 @@ export class ScriptedCore {
   readonly approvals: ApprovalRequest[] = [];
   readonly prompts: AskUserPrompt[] = [];
   readonly missingFolders = new Set<string>();
-  /** Of conversations whose workspace isn't listed. */
+  /** Folders of conversations whose workspace is not listed. */
   readonly conversationFolders: Record<string, string> = {};
   readonly openedPaths: string[] = [];
   models: ModelOption[] = [{ id: 'Auto-Model', label: 'Auto' }];
   defaultModel = 'Auto-Model';
   pageLength = 100;
 
-  /** Each may wait, fail, or tell events before it answers. */
+  /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
   onSend = (_turn: ScriptedTurn): void | Promise<void> => {};
   onAbort = (conversationId: string): void | Promise<void> => {
-    this.lastTurn(conversationId).tell({ type: 'aborted' });
+    this.lastTurn(conversationId).emit({ type: 'aborted' });
   };
   onCreate = (): void | Promise<void> => {};
   onList = (): void | Promise<void> => {};
@@ -107,7 +107,7 @@ export class ScriptedCore {
           await this.onSend(turn);
         } catch (error) {
           this.historyOf(conversationId).splice(-2);
-          turn.tell({ type: 'error', error: errorMessage(error) });
+          turn.emit({ type: 'error', error: errorMessage(error) });
           throw error;
         }
         return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };

@@ -14,7 +14,7 @@ export type ScriptedHandlers = { [A in keyof Operations]?: Partial<AreaHandlers<
 
 type Listener = (payload: unknown) => void;
 
-/** The page object over handlers in the same process: answers and pushes come in one order, as over the bridge. */
+/** An in-process bridge API. Responses and pushes keep their order, as on the real bridge. */
 export function createScriptedPage(handlers: ScriptedHandlers) {
   const listeners = new Map<string, Set<Listener>>(PUSH_CHANNELS.map((channel) => [channel, new Set()]));
 
