@@ -22,7 +22,7 @@ export async function claimInstance(platform: Platform, dataDir: string): Promis
   for (;;) {
     const instance = await listen(address);
     if (instance) return instance;
-    if ((await askFirst(address)) === SHOWN) return undefined;
+    if ((await requestFocus(address)) === SHOWN) return undefined;
     await delay(RETRY_MS);
   }
 }
@@ -32,7 +32,7 @@ async function listen(address: string): Promise<Instance | undefined> {
   const waiting = new Set<Socket>();
   let window: { focus(): Promise<void> } | undefined;
 
-  const answerAll = async () => {
+  const focusAndReply = async () => {
     if (!window || waiting.size === 0) return;
     await window.focus().catch(() => undefined);
     for (const socket of waiting) socket.end(SHOWN);
@@ -42,7 +42,7 @@ async function listen(address: string): Promise<Instance | undefined> {
     waiting.add(socket);
     socket.on('error', () => undefined);
     socket.on('close', () => waiting.delete(socket));
-    void answerAll();
+    void focusAndReply();
   });
   try {
     server.listen(address);
@@ -55,7 +55,7 @@ async function listen(address: string): Promise<Instance | undefined> {
   return {
     setWindow(shown) {
       window = shown;
-      void answerAll();
+      void focusAndReply();
     },
     async dispose() {
       const closed = once(server, 'close');
@@ -67,12 +67,12 @@ async function listen(address: string): Promise<Instance | undefined> {
 }
 
 /** Returns the owning process's response, or an empty string if it exited without one. */
-async function askFirst(address: string): Promise<string> {
+async function requestFocus(address: string): Promise<string> {
   try {
     return await text(connect(address));
   } catch (error) {
     const code = errorCode(error);
-    if (code === 'ECONNREFUSED') await removeDead(address);
+    if (code === 'ECONNREFUSED') await removeStaleSocket(address);
     else if (code !== 'ENOENT' && code !== 'ECONNRESET') throw error;
     return '';
   }
@@ -82,22 +82,22 @@ async function askFirst(address: string): Promise<string> {
  * Removes the socket file left by a killed process. This takes a lock: a concurrent launch could otherwise delete the
  * replacement socket, and both processes would use the data directory.
  */
-async function removeDead(address: string): Promise<void> {
+async function removeStaleSocket(address: string): Promise<void> {
   // An abstract socket has no file and is released however the process exits.
-  const turn = createServer().listen(`\0${address}`);
+  const lock = createServer().listen(`\0${address}`);
   try {
-    await once(turn, 'listening');
+    await once(lock, 'listening');
     // Give a launch that has just created the file time to listen on it.
     await delay(RETRY_MS);
-    if (!(await isAnswered(address))) await rm(address, { force: true });
+    if (!(await isListening(address))) await rm(address, { force: true });
   } catch (error) {
     if (errorCode(error) !== 'EADDRINUSE') throw error;
   } finally {
-    turn.close();
+    lock.close();
   }
 }
 
-async function isAnswered(address: string): Promise<boolean> {
+async function isListening(address: string): Promise<boolean> {
   const socket = connect(address);
   try {
     await once(socket, 'connect');

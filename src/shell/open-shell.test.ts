@@ -17,7 +17,7 @@ declare const zarn: ZarnApi;
 declare const seenAtStart: string;
 
 /** Generous, for heavily loaded machines. */
-const PATIENCE = { timeout: 10_000 };
+const WAIT_OPTIONS = { timeout: 10_000 };
 
 const PAGE = `<!doctype html>
 <title>PelvoDevu</title>
@@ -63,7 +63,7 @@ async function start(): Promise<{ shell: Shell; browser: Browser; page: Page; st
   });
   shell.serve(handlers, (_channel, run) => run());
   await shell.window.getPlacement();
-  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), PATIENCE);
+  const [port] = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).split('\n'), WAIT_OPTIONS);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.waitForFunction(() => 'seenAtStart' in window);
@@ -108,10 +108,10 @@ test('the page calls the core and receives pushes, also after a reload', async (
   expect(failure).toBe('ZARN_ERR::{"message":"没有正在运行的任务","code":"NOT_RUNNING"}');
 
   await page.reload();
-  const heard = page.evaluate(() => new Promise((resolve) => zarn.window.onMaximizeChanged(resolve)));
+  const received = page.evaluate(() => new Promise((resolve) => zarn.window.onMaximizeChanged(resolve)));
   await page.evaluate(() => zarn.chat.getMessages('a'));
   shell.broadcast(IPC.window.maximizeChanged, true);
-  expect(await heard).toBe(true);
+  expect(await received).toBe(true);
   await stop();
 });
 
@@ -128,10 +128,10 @@ test('no other page gets the bridge', async () => {
 
   const callback = 'http://127.0.0.1:28123/tried';
   const intruder = `<script>
-    const tell = (socket) => { location.href = '${callback}?zarn=' + typeof window.zarn + '&socket=' + socket; };
+    const report = (socket) => { location.href = '${callback}?zarn=' + typeof window.zarn + '&socket=' + socket; };
     const socket = new WebSocket('ws://pelvodevu.localhost/bridge');
-    socket.onopen = () => tell('open');
-    socket.onerror = () => tell('refused');
+    socket.onopen = () => report('open');
+    socket.onerror = () => report('refused');
   </script>`;
   const file = join(dataDir, 'intruder.html');
   await writeFile(file, intruder);
@@ -154,7 +154,7 @@ test('the window stays on its page and opens web links externally', async () => 
   await vi.waitFor(() => {
     expect(opened).toEqual(['https://example.com/read', 'https://example.com/popup', 'https://example.com/away']);
     expect(browser.contexts()[0]!.pages()).toEqual([page]);
-  }, PATIENCE);
+  }, WAIT_OPTIONS);
   expect(page.url()).toBe('http://pelvodevu.localhost/');
 
   const hasLeft = page.waitForEvent('framenavigated', (frame) => frame.url() === 'about:blank');
@@ -184,7 +184,7 @@ test('sign-in resolves with the callback URL, or null when the popup is closed',
       .find((page) => page.url().startsWith(form.url));
     if (!found) throw new Error('no popup yet');
     return found;
-  }, PATIENCE);
+  }, WAIT_OPTIONS);
   await popup.close();
   expect(await closedByUser).toBeNull();
 
@@ -236,7 +236,7 @@ test('a killed core leaves no browser running and releases the data directory', 
   await once(core.stdout, 'data');
   expect(await profileProcesses()).not.toEqual([]);
   core.kill('SIGKILL');
-  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), PATIENCE);
+  await vi.waitFor(async () => expect(await profileProcesses()).toEqual([]), WAIT_OPTIONS);
 
   const next = await claimInstance(createPlatform({ dataDir }), dataDir);
   expect(next).toBeDefined();

@@ -64,7 +64,7 @@ export interface Shell {
 }
 
 /** Without a timeout, a hung browser would also block every later launch. */
-const OPEN_LIMIT_MS = 60_000;
+const OPEN_TIMEOUT_MS = 60_000;
 
 /** Launches the window without waiting for it. Methods that need the window wait for it themselves. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
@@ -95,7 +95,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const pages = new Pages(browser.pipe, openExternal);
   const window = new ShellWindow(pages.main);
   /** The browser keeps its startup proxy. Returns an override if the user has changed the setting since. */
-  const findDetour = async (url: string): Promise<BrowserProxy | undefined> => {
+  const findProxyOverride = async (url: string): Promise<BrowserProxy | undefined> => {
     const proxy = options.proxy?.browserProxy();
     if (isDeepStrictEqual(proxy, firstProxy)) return undefined;
     return proxy ?? { server: (await platform.systemProxy(url)) ?? 'direct://', bypassed: [] };
@@ -119,12 +119,12 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   });
 
   const watchPage = async () => {
-    const limit = setTimeout(() => void browser.end(), OPEN_LIMIT_MS);
+    const limit = setTimeout(() => void browser.end(), OPEN_TIMEOUT_MS);
     try {
       await prepared;
     } catch (error) {
-      const lastWords = await browser.end();
-      throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${lastWords}`, 'WINDOW_FAILED', { cause: error });
+      const stderrTail = await browser.end();
+      throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${stderrTail}`, 'WINDOW_FAILED', { cause: error });
     } finally {
       clearTimeout(limit);
     }
@@ -151,8 +151,11 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       onPageGone = listener;
     },
     async showSignIn(url, callback, signal) {
-      const proxyAccess = async () => options.proxy?.readManualProxyAuth();
-      return showSignIn({ pages, window }, { url, callback, signal, proxyAccess, detour: await findDetour(url) });
+      const proxyCredentials = async () => options.proxy?.readManualProxyAuth();
+      return showSignIn(
+        { pages, window },
+        { url, callback, signal, proxyCredentials, proxyOverride: await findProxyOverride(url) },
+      );
     },
     closed,
     async dispose() {

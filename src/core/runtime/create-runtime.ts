@@ -9,7 +9,7 @@ import {
   resultOf,
 } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
-import type { RoundCost } from '#shared/account/billing';
+import type { RoundCostPush } from '#shared/account/billing';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
@@ -59,7 +59,7 @@ export interface RuntimeDeps {
   network: AppProxy;
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;
-  onRoundCost?(cost: RoundCost): void;
+  onRoundCost?(cost: RoundCostPush): void;
   /** URL of the phone relay. If omitted, the gateway's phone channel stays disabled. */
   phoneRelayUrl?(): string;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */

@@ -49,7 +49,7 @@ export interface BillingSnapshot {
 }
 
 /** The points that one finished turn consumed. */
-export interface RoundCost {
+export interface RoundCostPush {
   conversationId: string;
   interactionId: string;
   syncInteractionId?: string;

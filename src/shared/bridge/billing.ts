@@ -1,4 +1,4 @@
-import type { BillingSnapshot, OrderRecordsPage, RoundCost } from '../account/billing.ts';
+import type { BillingSnapshot, OrderRecordsPage, RoundCostPush } from '../account/billing.ts';
 import { operation, push } from './define.ts';
 
 export const billing = {
@@ -10,5 +10,5 @@ export const billing = {
   openCheckout: operation<() => Promise<void>>(),
 
   changed: push<BillingSnapshot>(),
-  roundCost: push<RoundCost>(),
+  roundCost: push<RoundCostPush>(),
 };

@@ -5,7 +5,7 @@ import type {
   ConversationChangedPush,
   DeleteConversationsResult,
   DevuMode,
-  HistoryPage,
+  ChatHistoryPage,
   OpenTurn,
 } from '../chat/chat.ts';
 import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
@@ -25,7 +25,7 @@ export const chat = {
         conversationId: string,
         page: { cursor: string | null; limit: number },
         workspaceId?: string,
-      ) => Promise<HistoryPage>
+      ) => Promise<ChatHistoryPage>
     >(),
   createConversation:
     operation<

@@ -159,7 +159,7 @@ export interface OpenTurn {
   text: string;
 }
 
-export interface HistoryPage {
+export interface ChatHistoryPage {
   /** Oldest first. */
   messages: ChatMessage[];
   nextCursor: string | null;

@@ -12,7 +12,7 @@ export function runKeyFromMessageId(id: string | undefined): string | undefined 
 /** Parts of one answer are numbered in their ids. */
 const ID_ORDER = new Intl.Collator('en', { numeric: true });
 
-interface Placed {
+interface Anchored {
   message: ChatMessage;
   anchor: number;
 }
@@ -25,15 +25,15 @@ export function sortMessagesKeepingRunPairs(messages: readonly ChatMessage[]): C
     if (key) askedAt.set(key, Math.min(askedAt.get(key) ?? createdAt, createdAt));
   }
   return messages
-    .map((message): Placed => {
+    .map((message): Anchored => {
       const anchor = askedAt.get(runKeyFromMessageId(message.id) ?? '');
       return { message, anchor: anchor ?? message.createdAt };
     })
-    .sort(comparePlaced)
-    .map((placed) => placed.message);
+    .sort(compareAnchored)
+    .map((anchored) => anchored.message);
 }
 
-function comparePlaced(a: Placed, b: Placed): number {
+function compareAnchored(a: Anchored, b: Anchored): number {
   return (
     a.anchor - b.anchor ||
     Number(b.message.role === 'user') - Number(a.message.role === 'user') ||

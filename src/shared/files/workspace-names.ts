@@ -16,8 +16,8 @@ const MAX_ENTRY_NAME = 255;
 
 /** Whether the file or folder name is valid on every platform. */
 export function isValidEntryName(name: string): boolean {
-  const isBearable = !FORBIDDEN_CHARACTERS.test(name) && !RESERVED_NAMES.test(name) && !/[. ]$/.test(name);
-  return name !== '' && name.length <= MAX_ENTRY_NAME && isBearable;
+  const isAllowed = !FORBIDDEN_CHARACTERS.test(name) && !RESERVED_NAMES.test(name) && !/[. ]$/.test(name);
+  return name !== '' && name.length <= MAX_ENTRY_NAME && isAllowed;
 }
 
 export function sameWorkspaceName(a: string, b: string): boolean {

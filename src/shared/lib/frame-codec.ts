@@ -38,19 +38,19 @@ export class FrameDecoder {
   /** Body length of the frame being received. */
   #length: number | undefined;
   /** Bytes of an oversized body that are still to be skipped. */
-  #refused = 0;
+  #toSkip = 0;
 
   constructor(maxBytes = FRAME_MAX_BYTES) {
     this.#maxBytes = maxBytes;
   }
 
   /** Passes each frame to `onFrame` in order. An invalid frame is reported and skipped. */
-  read(chunk: Buffer, onFrame: (value: unknown) => void, onDamage: (error: FrameCodecError) => void): void {
+  read(chunk: Buffer, onFrame: (value: unknown) => void, onError: (error: FrameCodecError) => void): void {
     for (let rest = chunk; ; rest = Buffer.alloc(0)) {
-      const { values, damage } = this.#tryFeed(rest);
+      const { values, failure } = this.#tryFeed(rest);
       values.forEach(onFrame);
-      if (!damage) return;
-      onDamage(damage);
+      if (!failure) return;
+      onError(failure);
     }
   }
 
@@ -74,12 +74,12 @@ export class FrameDecoder {
     return this.#buffered + (this.#length === undefined ? 0 : HEADER_BYTES);
   }
 
-  #tryFeed(chunk: Buffer): { values: unknown[]; damage?: FrameCodecError } {
+  #tryFeed(chunk: Buffer): { values: unknown[]; failure?: FrameCodecError } {
     try {
       return { values: this.feed(chunk) };
     } catch (error) {
       if (!(error instanceof FrameCodecError)) throw error;
-      return { values: error.values, damage: error };
+      return { values: error.values, failure: error };
     }
   }
 
@@ -91,18 +91,18 @@ export class FrameDecoder {
     if (length > this.#maxBytes) {
       const received = Math.min(length, this.#buffered);
       this.#take(received);
-      this.#refused = length - received;
+      this.#toSkip = length - received;
       throw new FrameLengthError(`帧负载超长: ${length} > ${this.#maxBytes}`, values);
     }
     return length;
   }
 
   #append(chunk: Buffer): void {
-    const refused = Math.min(this.#refused, chunk.length);
-    this.#refused -= refused;
-    if (chunk.length === refused) return;
-    this.#chunks.push(chunk.subarray(refused));
-    this.#buffered += chunk.length - refused;
+    const toSkip = Math.min(this.#toSkip, chunk.length);
+    this.#toSkip -= toSkip;
+    if (chunk.length === toSkip) return;
+    this.#chunks.push(chunk.subarray(toSkip));
+    this.#buffered += chunk.length - toSkip;
   }
 
   #take(size: number): Buffer {

@@ -70,21 +70,21 @@ export interface TeamSnapshot {
   tasks: TeamTask[];
 }
 
-interface TeamNews {
+interface TeamEventBase {
   conversationId: string;
   timestamp: number;
 }
 
-interface OfMember {
+interface MemberRef {
   memberId?: string;
   memberName?: string;
 }
 
 export type TeamEvent =
-  | (TeamNews & { kind: 'round-complete'; action: 'completed'; summary: string })
-  | (TeamNews & OfMember & { kind: 'member-status'; action: string; status: TeamMemberStatus })
-  | (TeamNews & OfMember & { kind: 'task'; action: string; summary: string; task: TeamTask })
-  | (TeamNews & {
+  | (TeamEventBase & { kind: 'round-complete'; action: 'completed'; summary: string })
+  | (TeamEventBase & MemberRef & { kind: 'member-status'; action: string; status: TeamMemberStatus })
+  | (TeamEventBase & MemberRef & { kind: 'task'; action: string; summary: string; task: TeamTask })
+  | (TeamEventBase & {
       kind: 'message';
       action: string;
       fromMemberId?: string;
@@ -92,5 +92,5 @@ export type TeamEvent =
       summary: string;
       detail?: string;
     })
-  | (TeamNews & OfMember & { kind: 'human-prompt'; action: 'human_prompt'; prompt: string })
-  | (TeamNews & Required<OfMember> & { kind: 'member-file'; blocks: FileBlock[] });
+  | (TeamEventBase & MemberRef & { kind: 'human-prompt'; action: 'human_prompt'; prompt: string })
+  | (TeamEventBase & Required<MemberRef> & { kind: 'member-file'; blocks: FileBlock[] });

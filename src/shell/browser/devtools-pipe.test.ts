@@ -7,7 +7,7 @@ test('reassembles messages split across chunks', async () => {
   const pipe = new DevToolsPipe(new PassThrough(), fromBrowser);
   const titles: string[] = [];
   pipe.browser.on('Target.targetInfoChanged', ({ targetInfo }) => titles.push(targetInfo.title));
-  const answer = pipe.browser.send('Browser.getVersion');
+  const response = pipe.browser.send('Browser.getVersion');
 
   const messages = [
     { method: 'Target.targetInfoChanged', params: { targetInfo: { title: '对话' } } },
@@ -17,7 +17,7 @@ test('reassembles messages split across chunks', async () => {
   const bytes = Buffer.from(messages.map((message) => `${JSON.stringify(message)}\0`).join(''));
   for (let at = 0; at < bytes.length; at += 70) fromBrowser.write(bytes.subarray(at, at + 70));
 
-  expect(await answer).toEqual({ product: 'browser' });
+  expect(await response).toEqual({ product: 'browser' });
   expect(titles).toEqual(['对话', '设置']);
 });
 

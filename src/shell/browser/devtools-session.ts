@@ -40,7 +40,7 @@ export class DevToolsSession {
     ...[params]: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']> {
     return new Promise<unknown>((resolve, reject) => {
-      if (!this.#isOpen) return reject(new Error(`${method}: the page has gone`));
+      if (!this.#isOpen) return reject(new Error(`${method}: the page is closed`));
       this.#lastId += 1;
       this.#calls.set(this.#lastId, { method, resolve, reject });
       this.#write({ id: this.#lastId, method, params: params ?? {} });
@@ -66,7 +66,7 @@ export class DevToolsSession {
   end(): void {
     this.#isOpen = false;
     this.#close();
-    for (const call of this.#calls.values()) call.reject(new Error(`${call.method}: the page has gone`));
+    for (const call of this.#calls.values()) call.reject(new Error(`${call.method}: the page is closed`));
     this.#calls.clear();
   }
 }

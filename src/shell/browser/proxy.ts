@@ -5,22 +5,26 @@ import type { BrowserProxy } from './start-browser.ts';
 /** The user's current proxy settings. */
 export interface ProxySetting {
   browserProxy(): BrowserProxy | undefined;
-  readManualProxyAuth(): Promise<ProxyAccess | undefined>;
+  readManualProxyAuth(): Promise<ProxyCredentials | undefined>;
 }
 
-export interface ProxyAccess {
+export interface ProxyCredentials {
   username: string;
   password: string;
 }
 
 /** Supplies the saved proxy credentials. If they are missing or rejected, the browser prompts the user. */
-export function answerProxy(session: DevToolsSession, proxyAccess: () => Promise<ProxyAccess | undefined>): void {
-  const answered = new Set<string>();
+export function handleProxyAuth(
+  session: DevToolsSession,
+  proxyCredentials: () => Promise<ProxyCredentials | undefined>,
+): void {
+  const attempted = new Set<string>();
   session.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {
-    const access = authChallenge.source === 'Proxy' && !answered.has(requestId) ? await proxyAccess() : undefined;
-    answered.add(requestId);
-    const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse = access
-      ? { response: 'ProvideCredentials', ...access }
+    const credentials =
+      authChallenge.source === 'Proxy' && !attempted.has(requestId) ? await proxyCredentials() : undefined;
+    attempted.add(requestId);
+    const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse = credentials
+      ? { response: 'ProvideCredentials', ...credentials }
       : { response: 'Default' };
     session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
   });

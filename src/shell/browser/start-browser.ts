@@ -29,8 +29,8 @@ export interface Browser {
   end(): Promise<string>;
 }
 
-const MAX_LAST_WORDS = 2000;
-const END_LIMIT_MS = 3000;
+const MAX_STDERR_CHARS = 2000;
+const END_TIMEOUT_MS = 3000;
 
 function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions, isRoot: boolean): string[] {
   return [
@@ -53,31 +53,31 @@ export function startBrowser(platform: Platform, options: BrowserOptions): Brows
   });
   const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const exited = watchExit(child);
-  let isAskedToEnd = false;
+  let isClosing = false;
   child.once('exit', (exitCode, signal) => {
-    if (isAskedToEnd || exitCode === 0) return;
+    if (isClosing || exitCode === 0) return;
     options.onCrash({ type: 'browser', reason: signal ?? 'exit', ...(exitCode !== null && { exitCode }) });
   });
 
   async function end() {
-    isAskedToEnd = true;
+    isClosing = true;
     pipe.browser.send('Browser.close').catch(() => undefined);
-    const timer = setTimeout(() => child.pid && platform.killTree(child.pid), END_LIMIT_MS);
-    const lastWords = await exited;
+    const timer = setTimeout(() => child.pid && platform.killTree(child.pid), END_TIMEOUT_MS);
+    const stderrTail = await exited;
     clearTimeout(timer);
-    return lastWords;
+    return stderrTail;
   }
 
   return { pipe, pid: child.pid, end };
 }
 
 function watchExit(child: ChildProcess): Promise<string> {
-  let lastWords = '';
+  let stderrTail = '';
   child.stderr?.on('data', (chunk: Buffer) => {
-    lastWords = (lastWords + chunk.toString()).slice(-MAX_LAST_WORDS);
+    stderrTail = (stderrTail + chunk.toString()).slice(-MAX_STDERR_CHARS);
   });
   return new Promise((resolve) => {
     child.on('error', (error) => resolve(error.message));
-    child.on('close', () => resolve(lastWords.trim()));
+    child.on('close', () => resolve(stderrTail.trim()));
   });
 }

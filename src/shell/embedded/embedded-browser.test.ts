@@ -16,15 +16,15 @@ import type { EmbeddedPartition, PartitionData } from './partition.ts';
 /** The script of each test page, by path. */
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
-  '/globals': 'tell(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
-  '/browser': 'tell(navigator.userAgent)',
-  '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => tell('still here'), 300)",
+  '/globals': 'post(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
+  '/browser': 'post(navigator.userAgent)',
+  '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => post('still here'), 300)",
   '/window':
-    "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => tell('still here')); }",
-  '/download': "location.href = '/file'; setTimeout(() => tell('still here'), 300)",
-  '/confirm': "tell(confirm('删除？') ? '删除了' : '留下了')",
-  '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; tell('written')",
-  '/read': 'tell(localStorage.getItem("draft") + " " + document.cookie)',
+    "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => post('still here')); }",
+  '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
+  '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
+  '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; post('written')",
+  '/read': 'post(localStorage.getItem("draft") + " " + document.cookie)',
 };
 
 let dir: string;
@@ -73,15 +73,15 @@ async function visit(path: string, name = 'test') {
   const partition: EmbeddedPartition = {
     name,
     allows: (url) => url.startsWith(origin),
-    script: async () => "window.tell = (text) => sendToHost('test', text);",
+    script: async () => "window.post = (text) => sendToHost('test', text);",
     onEvent: () => undefined,
   };
   const socket = Object.assign(new EventEmitter(), { OPEN: 1, readyState: 1, close() {}, send });
   const events: EmbeddedEvent[] = [];
-  const pictures: Buffer[] = [];
+  const frames: Buffer[] = [];
   function send(data: string | Buffer) {
     if (typeof data === 'string') return void events.push(JSON.parse(data) as EmbeddedEvent);
-    pictures.push(data);
+    frames.push(data);
     command({ type: 'drawn' });
   }
   const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
@@ -94,20 +94,20 @@ async function visit(path: string, name = 'test') {
   return {
     event,
     command,
-    pictures,
-    told: async () => (await event('message')).text,
+    frames,
+    message: async () => (await event('message')).text,
     close: () => socket.emit('close'),
   };
 }
 
 test('exposes no application globals to a page', async () => {
   const page = await visit('/globals');
-  expect(await page.told()).toBe('');
+  expect(await page.message()).toBe('');
   page.close();
 });
 
 test('blocks external navigation, popups and downloads', async () => {
-  expect(await (await visit('/leave')).told()).toBe('still here');
+  expect(await (await visit('/leave')).message()).toBe('still here');
   expect(openExternal).toHaveBeenCalledWith('https://elsewhere.example/page?a=1');
 
   const opener = await visit('/window');
@@ -124,15 +124,15 @@ test('blocks external navigation, popups and downloads', async () => {
   } as const;
   opener.command({ type: 'mouse', action: 'mousePressed', ...click });
   opener.command({ type: 'mouse', action: 'mouseReleased', ...click });
-  expect(await opener.told()).toBe('still here');
-  expect(await (await visit('/download')).told()).toBe('still here');
+  expect(await opener.message()).toBe('still here');
+  expect(await (await visit('/download')).message()).toBe('still here');
   expect(visited).not.toContain('/visited');
   expect(await readdir(dir)).toEqual(['profile']);
 });
 
 test('does not reveal headless mode in the user agent', async () => {
   const page = await visit('/browser');
-  expect(await page.told()).toMatch(/ Chrome\/\d+/);
+  expect(await page.message()).toMatch(/ Chrome\/\d+/);
   page.close();
 });
 
@@ -140,7 +140,7 @@ test('a confirm dialog waits for the response', async () => {
   const page = await visit('/confirm');
   expect(await page.event('dialog')).toMatchObject({ kind: 'confirm', message: '删除？' });
   page.command({ type: 'answerDialog', isAccepted: true });
-  expect(await page.told()).toBe('删除了');
+  expect(await page.message()).toBe('删除了');
   page.close();
 });
 
@@ -148,7 +148,7 @@ test('frames use the screen scale factor and follow the view size', async () => 
   const page = await visit('/text');
   const isShown = (width: number, height: number) =>
     vi.waitFor(
-      () => expect([16, 20].map((offset) => page.pictures.at(-1)?.readUInt32BE(offset))).toEqual([width, height]),
+      () => expect([16, 20].map((offset) => page.frames.at(-1)?.readUInt32BE(offset))).toEqual([width, height]),
       { timeout: 10_000 },
     );
   await isShown(600, 400);
@@ -162,16 +162,16 @@ test('frames use the screen scale factor and follow the view size', async () => 
 
 test('site data persists per partition until it is cleared', async () => {
   const page = await visit('/write', 'kept');
-  await page.told();
+  await page.message();
   page.close();
-  const tell = async (partition: string) => {
+  const readStored = async (partition: string) => {
     const next = await visit('/read', partition);
-    const text = await next.told();
+    const text = await next.message();
     next.close();
     return text;
   };
-  expect(await tell('kept')).toBe('草稿 who=me');
-  expect(await tell('other')).toBe('null ');
+  expect(await readStored('kept')).toBe('草稿 who=me');
+  expect(await readStored('other')).toBe('null ');
   await browser.clearPartitions();
-  expect(await tell('kept')).toBe('null ');
+  expect(await readStored('kept')).toBe('null ');
 });

@@ -40,7 +40,7 @@ interface PageView {
 }
 
 /** An idle browser wastes memory, but restarting it takes about a second. */
-const IDLE_LIMIT_MS = 60_000;
+const IDLE_TIMEOUT_MS = 60_000;
 
 /**
  * The headless browser that runs embedded pages. The renderer draws each page and holds one socket for it; closing the
@@ -100,7 +100,7 @@ export class EmbeddedBrowser {
     );
     socket.on('message', async (data) => {
       try {
-        await (await opened).page.obey(JSON.parse(String(data)) as EmbeddedCommand);
+        await (await opened).page.execute(JSON.parse(String(data)) as EmbeddedCommand);
       } catch (error) {
         // A closed page has already been reported.
         if (socket.readyState === socket.OPEN) log.warn(`[embedded] ${partition.name}: ${errorMessage(error)}`);
@@ -178,7 +178,7 @@ export class EmbeddedBrowser {
       void this.#changes.run(async () => {
         if (this.#partitions.size === 0) await this.#end();
       });
-    }, IDLE_LIMIT_MS);
+    }, IDLE_TIMEOUT_MS);
     this.#idleTimer.unref();
   }
 

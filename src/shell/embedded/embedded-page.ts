@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/embedded';
-import { type ProxySetting, answerProxy } from '../browser/proxy.ts';
+import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
 import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';
 import type { EmbeddedPartition } from './partition.ts';
@@ -30,7 +30,7 @@ export class EmbeddedPage {
   #hasStarted = false;
   #screencastId = 0;
   /** Screencast frames not yet acknowledged to the browser. */
-  #undrawn = 0;
+  #unackedFrames = 0;
   #settling: NodeJS.Timeout | undefined;
 
   constructor(deps: EmbeddedPageDeps) {
@@ -41,13 +41,13 @@ export class EmbeddedPage {
     const { target, partition, sites } = this.#deps;
     const { session } = target;
     this.#reportLoading();
-    this.#answerQuestions();
-    answerProxy(session, async () => this.#deps.proxy?.readManualProxyAuth());
+    this.#forwardDialogs();
+    handleProxyAuth(session, async () => this.#deps.proxy?.readManualProxyAuth());
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.#screencastId = sessionId;
-      this.#undrawn += 1;
+      this.#unackedFrames += 1;
       if (this.#hasStarted) this.#deps.show(Buffer.from(data, 'base64'));
-      else void this.obey({ type: 'drawn' }).catch(() => undefined);
+      else void this.execute({ type: 'drawn' }).catch(() => undefined);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HELPER_REPORT) return this.#emit(JSON.parse(payload) as EmbeddedEvent);
@@ -80,21 +80,21 @@ export class EmbeddedPage {
     await session.send('Page.startScreencast', { format: 'png' });
   }
 
-  async obey(command: EmbeddedCommand): Promise<void> {
+  async execute(command: EmbeddedCommand): Promise<void> {
     const { session } = this.#deps.target;
     switch (command.type) {
       case 'view':
         return this.#setView(command);
       case 'navigate':
-        if (!this.#deps.partition.allows(command.url)) throw new Error('the partition does not lead there');
+        if (!this.#deps.partition.allows(command.url)) throw new Error('the partition does not allow this URL');
         await session.send('Page.navigate', { url: command.url });
         return;
       case 'focus':
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: command.hasFocus });
         return;
       case 'drawn':
-        if (this.#undrawn === 0) return;
-        this.#undrawn -= 1;
+        if (this.#unackedFrames === 0) return;
+        this.#unackedFrames -= 1;
         await session.send('Page.screencastFrameAck', { sessionId: this.#screencastId });
         return;
       case 'mouse': {
@@ -165,7 +165,7 @@ export class EmbeddedPage {
     const { session } = target;
     session.on('Fetch.requestPaused', (paused) => {
       // The page may have cancelled the request.
-      this.#decide(paused).catch(() => undefined);
+      this.#handlePausedRequest(paused).catch(() => undefined);
     });
     const report = (event: EmbeddedEvent) => () => {
       // Don't report events of the initial blank page.
@@ -180,7 +180,7 @@ export class EmbeddedPage {
     session.on('Inspector.targetCrashed', report({ type: 'gone', reason: 'crashed' }));
   }
 
-  async #decide({
+  async #handlePausedRequest({
     requestId,
     frameId,
     request,
@@ -192,8 +192,8 @@ export class EmbeddedPage {
     const { url } = request;
     const isMainFrame = frameId === targetId;
     if (responseErrorReason) this.#emit({ type: 'fail', errorDescription: responseErrorReason, isMainFrame, url });
-    const isAnswered = responseErrorReason !== undefined || responseStatusCode !== undefined;
-    if (isMainFrame && !isAnswered) {
+    const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
+    if (isMainFrame && !isResponse) {
       if (!partition.allows(url)) {
         if (/^https?:/i.test(url)) openExternal(url);
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -208,12 +208,12 @@ export class EmbeddedPage {
   }
 
   /** Forwards dialogs and file choosers, which a headless browser can't show. */
-  #answerQuestions(): void {
+  #forwardDialogs(): void {
     const { target, platform } = this.#deps;
     const { session } = target;
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       if (type === 'alert' || type === 'confirm') this.#emit({ type: 'dialog', kind: type, message });
-      else void this.obey({ type: 'answerDialog', isAccepted: type === 'beforeunload' }).catch(() => undefined);
+      else void this.execute({ type: 'answerDialog', isAccepted: type === 'beforeunload' }).catch(() => undefined);
     });
     session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
       const files = await platform.selectFiles().catch(() => []);

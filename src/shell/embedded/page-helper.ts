@@ -4,20 +4,20 @@ export const HELPER_REPORT = 'report';
 
 /** Runs in every document and reports what frames don't show: the cursor and the caret position. */
 export const PAGE_HELPER = `{
-  const tell = (event) => ${HELPER_REPORT}(JSON.stringify(event));
-  const writes = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
+  const emit = (event) => ${HELPER_REPORT}(JSON.stringify(event));
+  const isEditable = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
     '[type=submit], [type=reset], [type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=image])');
   let shown = '';
   addEventListener('mouseover', ({ target }) => {
     if (!(target instanceof Element)) return;
     const { cursor } = getComputedStyle(target);
-    const next = cursor !== 'auto' ? cursor : writes(target) ? 'text' : 'default';
-    if (next !== shown) tell({ type: 'cursor', cursor: (shown = next) });
+    const next = cursor !== 'auto' ? cursor : isEditable(target) ? 'text' : 'default';
+    if (next !== shown) emit({ type: 'cursor', cursor: (shown = next) });
   }, true);
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof Element) || window !== top) return;
     const { left, bottom } = target.getBoundingClientRect();
-    tell({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
+    emit({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
   }, true);
   // Native dropdowns open in separate windows that frames don't capture, so make the page draw them.
   const styles = new CSSStyleSheet();

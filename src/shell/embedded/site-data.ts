@@ -20,7 +20,7 @@ interface StorageChange {
 }
 
 const SAVE_DELAY_MS = 3000;
-const CAPTURE_LIMIT_MS = 500;
+const CAPTURE_TIMEOUT_MS = 500;
 
 /** Persists cookies and `localStorage`, which the browser discards with their context. */
 export class SiteData {
@@ -83,7 +83,7 @@ export class SiteData {
     const expression = '({ origin: location.origin, items: { ...localStorage } })';
     const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true });
     // A hung page never responds.
-    const response = await withTimeout(evaluation, CAPTURE_LIMIT_MS, () => undefined).catch(() => undefined);
+    const response = await withTimeout(evaluation, CAPTURE_TIMEOUT_MS, () => undefined).catch(() => undefined);
     const site = response?.result.value as { origin: string; items: Record<string, string> } | undefined;
     if (site) this.#origins[site.origin] = site.items;
   }

@@ -19,7 +19,7 @@ afterEach(() => {
 });
 
 /** Drops the connection on "cut" and responds to any other call with its name. */
-function answerCalls(socket: WebSocket): void {
+function respondToCalls(socket: WebSocket): void {
   socket.on('message', (data) => {
     const { id, op } = JSON.parse(String(data)) as { id: number; op: string };
     if (op === 'cut') socket.terminate();
@@ -28,7 +28,7 @@ function answerCalls(socket: WebSocket): void {
 }
 
 test('a lost connection rejects pending calls, and later calls wait for the reconnect', async () => {
-  server.on('connection', answerCalls);
+  server.on('connection', respondToCalls);
   const client = new BridgeClient(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, 'key');
   expect(await client.call('early', [])).toBe('early');
 

@@ -21,6 +21,6 @@ export async function callHoldingFiles<T>(args: unknown[], call: (args: unknown[
 }
 
 /** The shell can only read the files through a page global. */
-export function showHeldFiles(): void {
+export function exposeHeldFiles(): void {
   Object.defineProperty(window, HELD_FILES, { value: held });
 }

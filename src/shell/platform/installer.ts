@@ -30,14 +30,14 @@ export const LAUNCH_ERROR_MARKER = 'INSTALL_LAUNCH_ERROR:';
 export function parseInstallerLaunchDiagnostic(text: string): InstallerLaunchDiagnostic | undefined {
   const [, rest = ''] = text.split(LAUNCH_ERROR_MARKER);
   const line = rest.split(/[\r\n]/, 1)[0]!.trim();
-  const told = /^\d+$/.test(line) ? { code: Number(line) } : fieldsOf(parseJson(line));
-  if (!Number.isInteger(told.code)) return undefined;
+  const fields = /^\d+$/.test(line) ? { code: Number(line) } : fieldsOf(parseJson(line));
+  if (!Number.isInteger(fields.code)) return undefined;
   const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
-    code: told.code as number,
-    exceptionType: textOf(told.exceptionType),
-    message: textOf(told.message),
-    attempts: Number.isInteger(told.attempts) ? (told.attempts as number) : 1,
-    details: textOf(told.details),
+    code: fields.code as number,
+    exceptionType: textOf(fields.exceptionType),
+    message: textOf(fields.message),
+    attempts: Number.isInteger(fields.attempts) ? (fields.attempts as number) : 1,
+    details: textOf(fields.details),
   };
 }

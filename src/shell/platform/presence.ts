@@ -33,7 +33,7 @@ export interface DesktopPresence {
 }
 
 /** Dispatches a line from the tray helper: "tray", "menu 1" or "notification KEY". */
-export function hearPresence(line: string, options: PresenceOptions): void {
+export function handlePresenceEvent(line: string, options: PresenceOptions): void {
   const [, event, detail = ''] = /^(\w+) ?(.*)$/.exec(line) ?? [];
   if (event === 'tray') options.onTrayClick();
   else if (event === 'menu') options.trayMenu[Number(detail)]?.choose();

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 
 export interface ToolResult {
   code: number;
@@ -27,7 +27,8 @@ export function runTool(command: string, args: string[], options: ToolOptions = 
     };
     const tool = execFile(command, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
       const code = error ? error.code : 0;
-      if (typeof code === 'number') resolve({ code, stdout: decodeOutput(stdout), stderr: decodeOutput(stderr) });
+      if (typeof code === 'number')
+        resolve({ code, stdout: decodeRuntimeOutput(stdout), stderr: decodeRuntimeOutput(stderr) });
       else reject(error);
     });
     // A tool may exit without reading stdin; its exit code reports the outcome.

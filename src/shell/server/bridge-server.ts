@@ -36,7 +36,7 @@ export class BridgeServer {
     this.#sockets.add(socket);
     socket.on('close', () => this.#sockets.delete(socket));
     socket.on('message', (data) => {
-      this.#answer(socket, String(data)).catch(() => socket.close());
+      this.#handleCall(socket, String(data)).catch(() => socket.close());
     });
     // `close` always follows `error`.
     socket.on('error', () => undefined);
@@ -47,7 +47,7 @@ export class BridgeServer {
     for (const socket of this.#sockets) socket.send(text);
   };
 
-  async #answer(socket: WebSocket, text: string): Promise<void> {
+  async #handleCall(socket: WebSocket, text: string): Promise<void> {
     const { id, op, args } = JSON.parse(text) as { id: number; op: string; args: unknown[] };
     let reply: string;
     try {
@@ -59,8 +59,8 @@ export class BridgeServer {
     } catch (error) {
       const record = toErrorRecord(error);
       // Errors with a code are expected. Log the stack of the others, since the page only gets the message.
-      const place = error instanceof Error ? error.stack : record.message;
-      if (!record.code) this.#log.warn(`[bridge] ${op} 失败: ${place}`);
+      const detail = error instanceof Error ? error.stack : record.message;
+      if (!record.code) this.#log.warn(`[bridge] ${op} 失败: ${detail}`);
       reply = toText({ id, error: record });
     }
     socket.send(reply);

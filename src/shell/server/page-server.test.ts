@@ -68,7 +68,7 @@ test.each([
   ['/%zz', HOST, 404],
 ])('GET %s with host %s returns %i', async (path, host, status) => {
   const response = await new Promise<{ statusCode?: number }>((resolve) => {
-    get({ port: server.port, host: '127.0.0.1', path, headers: { host } }, (answer) => resolve(answer.resume()));
+    get({ port: server.port, host: '127.0.0.1', path, headers: { host } }, (reply) => resolve(reply.resume()));
   });
   expect(response.statusCode).toBe(status);
 });

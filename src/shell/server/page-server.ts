@@ -28,7 +28,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   const bridgeKey = randomBytes(32).toString('hex');
   const sockets = new WebSocketServer({ noServer: true });
   const server = createServer((request, response) => {
-    answer(request, response, options).catch(() => response.destroy());
+    handleRequest(request, response, options).catch(() => response.destroy());
   });
 
   server.on('upgrade', (request, socket, head) => {
@@ -73,7 +73,11 @@ function findAcceptor({ url, headers }: IncomingMessage, bridgeKey: string, opti
   return url === BRIDGE_PATH && hasKey ? options.onBridge : undefined;
 }
 
-async function answer(request: IncomingMessage, response: ServerResponse, options: PageServerOptions): Promise<void> {
+async function handleRequest(
+  request: IncomingMessage,
+  response: ServerResponse,
+  options: PageServerOptions,
+): Promise<void> {
   // The host check prevents DNS rebinding.
   if (request.headers.host !== PAGE_HOST || request.method !== 'GET') {
     response.writeHead(403).end();

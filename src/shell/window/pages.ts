@@ -20,7 +20,7 @@ export class Pages {
   readonly #openExternal: (url: string) => void;
   #lastOpenedUrl = '';
   #takePopup: ((page: Page) => void) | undefined;
-  #detour: { browserContextId: string; proxy: BrowserProxy } | undefined;
+  #proxyOverride: { browserContextId: string; proxy: BrowserProxy } | undefined;
 
   constructor(pipe: DevToolsPipe, openExternal: (url: string) => void) {
     this.#pipe = pipe;
@@ -29,16 +29,16 @@ export class Pages {
   }
 
   /** Opens a blank window that is paused until `Runtime.runIfWaitingForDebugger`. */
-  async openPopup(detour?: BrowserProxy): Promise<Page> {
+  async openPopup(proxyOverride?: BrowserProxy): Promise<Page> {
     const popup = new Promise<Page>((resolve) => {
       this.#takePopup = resolve;
     });
-    await (detour ? this.#openBehind(detour) : this.#openBesideMain());
+    await (proxyOverride ? this.#openWithProxy(proxyOverride) : this.#openFromMain());
     return popup;
   }
 
   /** Opened from the main page so that the window has no tab strip. */
-  async #openBesideMain(): Promise<void> {
+  async #openFromMain(): Promise<void> {
     const { session } = await this.main;
     await session.send('Runtime.evaluate', {
       expression: `void window.open('${POPUP_URL}', '', 'popup,noopener')`,
@@ -47,14 +47,14 @@ export class Pages {
   }
 
   /** A different proxy needs its own browser context. It is reused so that the user stays signed in. */
-  async #openBehind(proxy: BrowserProxy): Promise<void> {
+  async #openWithProxy(proxy: BrowserProxy): Promise<void> {
     const { browser } = this.#pipe;
-    if (!isDeepStrictEqual(proxy, this.#detour?.proxy)) {
+    if (!isDeepStrictEqual(proxy, this.#proxyOverride?.proxy)) {
       const settings = { proxyServer: proxy.server, proxyBypassList: proxy.bypassed.join(';') };
       const { browserContextId } = await browser.send('Target.createBrowserContext', settings);
-      this.#detour = { proxy, browserContextId };
+      this.#proxyOverride = { proxy, browserContextId };
     }
-    const { browserContextId } = this.#detour!;
+    const { browserContextId } = this.#proxyOverride!;
     await browser.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
   }
 
@@ -84,7 +84,7 @@ export class Pages {
   }
 
   #isPopup({ openerId, browserContextId }: Protocol.Target.TargetInfo, main: Page): boolean {
-    if (openerId === undefined) return browserContextId === this.#detour?.browserContextId;
+    if (openerId === undefined) return browserContextId === this.#proxyOverride?.browserContextId;
     return openerId === main.targetId && this.#lastOpenedUrl === POPUP_URL;
   }
 

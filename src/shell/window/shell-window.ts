@@ -5,7 +5,7 @@ import type { Page } from './pages.ts';
 
 const WATCH_MS = 1000;
 const SETTLE_STEP_MS = 20;
-const SETTLE_LIMIT_MS = 160;
+const SETTLE_TIMEOUT_MS = 160;
 
 /** Controls the native window. Every method waits until the window exists. */
 export class ShellWindow {
@@ -42,7 +42,7 @@ export class ShellWindow {
     let { state: current } = await this.getPlacement();
     if (current === state) return current;
     await this.#change({ windowState: state });
-    for (let waited = 0; current !== state && waited < SETTLE_LIMIT_MS; waited += SETTLE_STEP_MS) {
+    for (let waited = 0; current !== state && waited < SETTLE_TIMEOUT_MS; waited += SETTLE_STEP_MS) {
       await delay(SETTLE_STEP_MS);
       current = (await this.getPlacement()).state;
     }

@@ -1,4 +1,4 @@
-import { type ProxyAccess, answerProxy } from '../browser/proxy.ts';
+import { type ProxyCredentials, handleProxyAuth } from '../browser/proxy.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { Page, Pages } from './pages.ts';
 import { ShellWindow } from './shell-window.ts';
@@ -11,23 +11,23 @@ export interface SignInPage {
   callback: string;
   signal: AbortSignal;
   /** Used instead of the proxy that the browser was started with. */
-  detour?: BrowserProxy;
-  proxyAccess(): Promise<ProxyAccess | undefined>;
+  proxyOverride?: BrowserProxy;
+  proxyCredentials(): Promise<ProxyCredentials | undefined>;
 }
 
 /** Shows an authorization page. Resolves with the callback URL that it redirects to, or null if it is closed first. */
 export async function showSignIn(
   { pages, window }: { pages: Pages; window: ShellWindow },
-  { url, callback, signal, detour, proxyAccess }: SignInPage,
+  { url, callback, signal, proxyOverride, proxyCredentials }: SignInPage,
 ): Promise<string | null> {
-  const popup = await pages.openPopup(detour);
+  const popup = await pages.openPopup(proxyOverride);
   const close = () => pages.close(popup);
   signal.addEventListener('abort', close);
   if (signal.aborted) close();
   const closed = popup.session.closed.then(() => null);
   const reached = async () => {
-    await centre(new ShellWindow(Promise.resolve(popup)), window);
-    answerProxy(popup.session, proxyAccess);
+    await center(new ShellWindow(Promise.resolve(popup)), window);
+    handleProxyAuth(popup.session, proxyCredentials);
     return waitForCallback(popup, url, callback);
   };
   try {
@@ -39,7 +39,7 @@ export async function showSignIn(
   }
 }
 
-async function centre(popup: ShellWindow, window: ShellWindow): Promise<void> {
+async function center(popup: ShellWindow, window: ShellWindow): Promise<void> {
   const { x, y, width, height } = (await window.getPlacement()).bounds;
   await popup.setBounds({
     x: Math.round(x + (width - WIDTH) / 2),

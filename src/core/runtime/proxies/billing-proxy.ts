@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { Log } from '#core/base';
-import type { RoundCost } from '#shared/account/billing';
+import type { RoundCostPush } from '#shared/account/billing';
 import { parseJson } from '#shared/lib/json';
 import { type CloudAccess, requestCloud } from './cloud-call.ts';
 import { LocalServer } from './local-server.ts';
@@ -12,7 +12,7 @@ export interface BillingProxyDeps extends CloudAccess {
   pipePath: string;
   /** URL of the billing service's report endpoint. */
   taskStatus(): string;
-  onRoundCost?(cost: RoundCost): void;
+  onRoundCost?(cost: RoundCostPush): void;
   log: Log;
 }
 
@@ -47,7 +47,7 @@ export function extractProxiedRoundCost(
   reply: string,
   headers: IncomingHttpHeaders,
   at = Date.now(),
-): RoundCost | undefined {
+): RoundCostPush | undefined {
   const conversationId = normalizeId(headers.localsession);
   const interactionId = normalizeId(headers.localrun);
   const { conversationStatus } = parseObject(report);

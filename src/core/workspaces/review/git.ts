@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { buildRuntimeEnv } from '#core/base';
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { ZarnError } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 
@@ -51,7 +51,7 @@ export function createGit(getProgram: () => string): RunGit {
           ? '变更内容过大，无法显示'
           : error.killed
             ? 'git 执行超时'
-            : decodeOutput(stderr).trim();
+            : decodeRuntimeOutput(stderr).trim();
         reject(new ZarnError(reason || error.message, 'GIT_FAILED', { cause: error }));
       });
     });

@@ -1,6 +1,6 @@
 import { type FileHandle, lstat, open, readlink } from 'node:fs/promises';
 import type { ReviewDiffFile } from '#shared/files/review';
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { type UntrackedContent, buildUntrackedFile } from './diff-file.ts';
 
 const FILE_LIMIT = 2 * 1024 * 1024;
@@ -53,6 +53,6 @@ async function readStart(file: FileHandle, size: number): Promise<UntrackedConte
   const bytes = buffer.subarray(0, sample.bytesRead + rest.bytesRead);
   const isCut = size > FILE_LIMIT;
   // Cut at a line end: a partial character would break encoding detection.
-  const text = decodeOutput(isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes);
+  const text = decodeRuntimeOutput(isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes);
   return { text, isBinary: false, isCut };
 }

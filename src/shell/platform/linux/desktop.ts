@@ -2,13 +2,13 @@ import { spawn } from 'node:child_process';
 import { runTool } from '../run-tool.ts';
 
 // On some desktops xdg-open runs until the opened program exits.
-const OPENER_LIMIT_MS = 3000;
+const OPENER_TIMEOUT_MS = 3000;
 
 /** Opens a file, folder or URL with the default program. */
 export function openWithDesktop(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
-    const timer = setTimeout(resolve, OPENER_LIMIT_MS);
+    const timer = setTimeout(resolve, OPENER_TIMEOUT_MS);
     opener.on('error', reject);
     opener.on('exit', (code) => {
       clearTimeout(timer);
@@ -23,14 +23,14 @@ const DIALOG_CLOSED = 1;
 const NO_DISPLAY = 'cannot open display';
 
 export async function selectDirectory(startPath?: string): Promise<string | null> {
-  return askForFiles(['--directory'], startPath);
+  return showFileDialog(['--directory'], startPath);
 }
 
 export async function selectFiles(startPath?: string): Promise<string[]> {
-  return (await askForFiles(['--multiple', '--separator=\n'], startPath))?.split('\n') ?? [];
+  return (await showFileDialog(['--multiple', '--separator=\n'], startPath))?.split('\n') ?? [];
 }
 
-async function askForFiles(kind: string[], startPath: string | undefined): Promise<string | null> {
+async function showFileDialog(kind: string[], startPath: string | undefined): Promise<string | null> {
   // The trailing slash opens the folder itself instead of selecting it in its parent.
   const start = startPath ? [`--filename=${startPath.replace(/\/*$/, '/')}`] : [];
   const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', ...kind, ...start]);
@@ -39,11 +39,11 @@ async function askForFiles(kind: string[], startPath: string | undefined): Promi
   return stdout.replace(/\n$/, '');
 }
 
-const CLIPBOARD_LIMIT_MS = 2000;
+const CLIPBOARD_TIMEOUT_MS = 2000;
 
 /** Returns an empty string if the clipboard has no files or xclip is missing. */
 export async function readClipboardUriList(): Promise<string> {
   const args = ['-selection', 'clipboard', '-target', 'text/uri-list', '-out'];
-  const answer = await runTool('xclip', args, { timeoutMs: CLIPBOARD_LIMIT_MS }).catch(() => undefined);
-  return answer?.code === 0 ? answer.stdout : '';
+  const result = await runTool('xclip', args, { timeoutMs: CLIPBOARD_TIMEOUT_MS }).catch(() => undefined);
+  return result?.code === 0 ? result.stdout : '';
 }

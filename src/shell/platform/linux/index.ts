@@ -13,7 +13,7 @@ import { openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 import { LINUX_RUNTIMES } from './runtimes.ts';
-import { seal, storedOnce, unseal } from './sealing.ts';
+import { seal, readOrCreate, unseal } from './sealing.ts';
 
 const CERTIFICATE_BUNDLES = [
   '/etc/ssl/certs/ca-certificates.crt',
@@ -54,7 +54,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
 
     machineId: async () =>
       (await readFirst(['/etc/machine-id', '/var/lib/dbus/machine-id'])) ??
-      storedOnce(folders.keys, 'machine-id', () => Buffer.from(randomUUID())).toString(),
+      readOrCreate(folders.keys, 'machine-id', () => Buffer.from(randomUUID())).toString(),
     systemCertificates: async () =>
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
     systemProxy: async (url) => proxyFromEnvironment(url, env),

@@ -1,7 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { errorMessage } from '#shared/lib/errors';
-import { type DesktopNotification, type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
+import {
+  type DesktopNotification,
+  type DesktopPresence,
+  type PresenceOptions,
+  handlePresenceEvent,
+} from '../presence.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
 
 /** A notification that can still be clicked. */
@@ -13,7 +18,7 @@ interface Retained {
 
 const NOTIFY_RETENTION_MAX = 20;
 const NOTIFY_RETENTION_MS = 60 * 60 * 1000;
-const TOOL_LIMIT_MS = 3000;
+const TOOL_TIMEOUT_MS = 3000;
 const SOUND = '--hint=string:sound-name:message-new-instant';
 
 /** Uses common desktop tools. If one is missing, its feature is unavailable. */
@@ -73,18 +78,18 @@ function startTray(options: PresenceOptions): ChildProcess {
   // Removes the icon even if the application is killed.
   const tray = spawn('setpriv', ['--pdeathsig', 'TERM', ...icon], { stdio: ['pipe', 'pipe', 'ignore'] });
   tray.on('error', () => undefined);
-  createInterface(tray.stdout).on('line', (line) => hearPresence(line, options));
+  createInterface(tray.stdout).on('line', (line) => handlePresenceEvent(line, options));
   return tray;
 }
 
 async function demandAttention(pid: number): Promise<void> {
-  const windows = await toolOutput('wmctrl', ['-lp'], { timeoutMs: TOOL_LIMIT_MS });
+  const windows = await toolOutput('wmctrl', ['-lp'], { timeoutMs: TOOL_TIMEOUT_MS });
   const [id] =
     windows
       .split('\n')
       .map((line) => line.split(/\s+/))
       .find(([, , owner]) => owner === String(pid)) ?? [];
-  if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_LIMIT_MS });
+  if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_TIMEOUT_MS });
 }
 
 /** Notification servers parse the body as markup. */

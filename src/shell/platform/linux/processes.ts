@@ -11,7 +11,7 @@ interface ProcessState {
   session: number;
 }
 
-const KILL_LIMIT_MS = 3000;
+const KILL_TIMEOUT_MS = 3000;
 
 /** Returns undefined if the process no longer exists. */
 function readState(pid: number): ProcessState | undefined {
@@ -58,7 +58,7 @@ function growTree(tree: Set<number>, states: ProcessState[]): void {
 export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
   const tree = new Set([pid]);
-  const deadline = Date.now() + KILL_LIMIT_MS;
+  const deadline = Date.now() + KILL_TIMEOUT_MS;
   // Repeat, because a member may spawn another process while the list is read.
   while (Date.now() < deadline) {
     const states = listStates();

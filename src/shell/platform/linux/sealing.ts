@@ -7,7 +7,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Reads the stored value, creating it on first use. Only the current user can read the file. */
-export function storedOnce(folder: string, name: string, make: () => Buffer): Buffer {
+export function readOrCreate(folder: string, name: string, make: () => Buffer): Buffer {
   const path = join(folder, name);
   try {
     return readFileSync(path);
@@ -29,7 +29,7 @@ export function storedOnce(folder: string, name: string, make: () => Buffer): Bu
 }
 
 function readKey(folder: string): Buffer {
-  const read = () => storedOnce(folder, 'seal.key', () => randomBytes(KEY_BYTES));
+  const read = () => readOrCreate(folder, 'seal.key', () => randomBytes(KEY_BYTES));
   const key = read();
   if (key.length === KEY_BYTES) return key;
   // The old secrets are lost, but a new key is needed to encrypt new ones.

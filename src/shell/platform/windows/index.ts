@@ -27,9 +27,9 @@ import {
 } from './scripts.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
 
-const LIMIT_MS = 20_000;
+const TIMEOUT_MS = 20_000;
 // For dialogs, which wait for the user.
-const WITHOUT_LIMIT = 0;
+const NO_TIMEOUT = 0;
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
   const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
@@ -76,9 +76,9 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     openExternal: async (url) =>
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
     selectDirectory: async (startPath) =>
-      (await runScript(folderDialogScript(startPath), { timeoutMs: WITHOUT_LIMIT })) || null,
+      (await runScript(folderDialogScript(startPath), { timeoutMs: NO_TIMEOUT })) || null,
     selectFiles: async (startPath) =>
-      (await runScript(fileDialogScript(startPath), { timeoutMs: WITHOUT_LIMIT })).split(/\r?\n/).filter(Boolean),
+      (await runScript(fileDialogScript(startPath), { timeoutMs: NO_TIMEOUT })).split(/\r?\n/).filter(Boolean),
     listDrives,
     readClipboardUriList: () => runScript(CLIPBOARD_FILES_SCRIPT),
     sharePanel: 'share-panel.exe',
@@ -86,7 +86,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
 }
 
 async function runScript(script: string, options: { input?: string; timeoutMs?: number } = {}): Promise<string> {
-  return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: LIMIT_MS, ...options })).trim();
+  return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: TIMEOUT_MS, ...options })).trim();
 }
 
 async function listDrives(): Promise<string[]> {
@@ -109,7 +109,7 @@ function documentsFolder(env: NodeJS.ProcessEnv): string {
     const folder = readRegistryValue(key, 'Personal');
     if (folder) return expandVariables(folder, env);
   } catch {
-    // The usual place then.
+    // Fall back to the default location.
   }
   return win32.join(homedir(), 'Documents');
 }

@@ -14,11 +14,11 @@ export async function launchInstaller(launch: InstallerLaunch): Promise<void> {
   const { code: exitCode, stdout, stderr } = await runTool('powershell.exe', encodedPowershellArgs(script));
   if (exitCode === 0) return;
   const diagnostic = parseInstallerLaunchDiagnostic(stdout);
-  const said = diagnostic
+  const reason = diagnostic
     ? LAUNCH_ERROR_MARKER + JSON.stringify(diagnostic)
     : stderr.trim() || stdout.trim() || `powershell exited ${exitCode}`;
   const { path: filePath, installDir, kind } = launch;
-  throw new Error(`${said}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
+  throw new Error(`${reason}\n${JSON.stringify({ exitCode, filePath, installDir, kind })}`);
 }
 
 /** Retries on errors 32 and 33 (sharing and lock violations), since a virus scanner may briefly lock the file. */
@@ -42,8 +42,8 @@ for($attempt=1;;$attempt++){
     $code=$failure.HResult -band 0xFFFF
     if($failure -is [ComponentModel.Win32Exception]){$code=$failure.NativeErrorCode}
     if($attempt -lt 5 -and (32,33 -contains $code)){Start-Sleep -Milliseconds 500;continue}
-    $told=@{code=$code;exceptionType=$failure.GetType().FullName;message=$failure.Message;attempts=$attempt;details=$_.FullyQualifiedErrorId}
-    [Console]::WriteLine('${LAUNCH_ERROR_MARKER}'+(ConvertTo-Json -Compress $told))
+    $diagnostic=@{code=$code;exceptionType=$failure.GetType().FullName;message=$failure.Message;attempts=$attempt;details=$_.FullyQualifiedErrorId}
+    [Console]::WriteLine('${LAUNCH_ERROR_MARKER}'+(ConvertTo-Json -Compress $diagnostic))
     exit 1
   }
 }`.trim();

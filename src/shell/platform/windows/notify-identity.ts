@@ -17,7 +17,7 @@ export interface IdentityShortcut {
   toastClsid: string;
 }
 
-const STAMP_LIMIT_MS = 20_000;
+const STAMP_TIMEOUT_MS = 20_000;
 const CLASSES = 'HKCU\\SOFTWARE\\Classes';
 
 /**
@@ -47,7 +47,7 @@ export async function ensureWindowsNotifyIdentity(
 
 async function stampShortcutIdentity(shortcut: IdentityShortcut): Promise<boolean> {
   const args = encodedPowershellArgs(buildLnkIdentityScript(shortcut));
-  return succeeds(runTool('powershell.exe', args, { timeoutMs: STAMP_LIMIT_MS }));
+  return succeeds(runTool('powershell.exe', args, { timeoutMs: STAMP_TIMEOUT_MS }));
 }
 
 async function registerAumidDisplay(displayName: string, aumid: string, iconUri: string): Promise<boolean> {

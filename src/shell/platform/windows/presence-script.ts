@@ -13,7 +13,7 @@ const ICON_SIZE = 30;
  */
 export function presenceScript({ name, appId, activatorId, iconPath, trayMenu }: Appearance): string {
   const menu = trayMenu.map(
-    ({ label }, index) => `$menu.Items.Add(${psLiteral(label)}).add_Click({[Desktop]::Tell('menu ${index}')})`,
+    ({ label }, index) => `$menu.Items.Add(${psLiteral(label)}).add_Click({[Desktop]::Report('menu ${index}')})`,
   );
   return `
 $ErrorActionPreference='Stop'
@@ -22,7 +22,7 @@ Add-Type -ReferencedAssemblies System.Windows.Forms -TypeDefinition @'
 ${desktopTypes(activatorId)}
 '@
 [Desktop]::SetCurrentProcessExplicitAppUserModelID(${psLiteral(appId)})
-[Desktop]::HearClicks()
+[Desktop]::RegisterActivator()
 $null=[Windows.UI.Notifications.ToastNotificationManager,Windows.UI.Notifications,ContentType=WindowsRuntime]
 $null=[Windows.Data.Xml.Dom.XmlDocument,Windows.Data.Xml.Dom.XmlDocument,ContentType=WindowsRuntime]
 $notifier=[Windows.UI.Notifications.ToastNotificationManager]::CreateToastNotifier(${psLiteral(appId)})
@@ -33,16 +33,16 @@ $tray=New-Object Windows.Forms.NotifyIcon
 $tray.Icon=[Drawing.Icon]::FromHandle($picture.GetHicon())
 $tray.Text=${psLiteral(name)}
 $tray.ContextMenuStrip=$menu
-$tray.add_MouseClick({if($_.Button -eq 'Left'){[Desktop]::Tell('tray')}})
+$tray.add_MouseClick({if($_.Button -eq 'Left'){[Desktop]::Report('tray')}})
 $tray.Visible=$true
 [Desktop]::Listen([Action[string]]{
   param($line)
   try{
-    $order=ConvertFrom-Json $line
-    if($order.flash){[Desktop]::Flash($order.flash)}
-    if($order.toast){
+    $command=ConvertFrom-Json $line
+    if($command.flash){[Desktop]::Flash($command.flash)}
+    if($command.toast){
       $xml=New-Object Windows.Data.Xml.Dom.XmlDocument
-      $xml.LoadXml($order.toast)
+      $xml.LoadXml($command.toast)
       $notifier.Show((New-Object Windows.UI.Notifications.ToastNotification $xml))
     }
   }catch{[Console]::Error.WriteLine($_)}
@@ -70,7 +70,7 @@ public interface INotificationActivationCallback {
 
 [ComVisible(true), ClassInterface(ClassInterfaceType.None), Guid("${activatorId.replace(/[{}]/g, '')}")]
 public class NotificationActivator : INotificationActivationCallback {
-  public void Activate(string appId, string key, IntPtr inputs, uint count) { Desktop.Tell("notification " + key); }
+  public void Activate(string appId, string key, IntPtr inputs, uint count) { Desktop.Report("notification " + key); }
 }
 
 public static class Desktop {
@@ -85,9 +85,9 @@ public static class Desktop {
   static readonly TextWriter output = new StreamWriter(Console.OpenStandardOutput()) { AutoFlush = true };
 
   // The click lets this process take the foreground. Pass that right on to the browser.
-  public static void Tell(string choice) { AllowSetForegroundWindow(-1); output.WriteLine(choice); }
+  public static void Report(string choice) { AllowSetForegroundWindow(-1); output.WriteLine(choice); }
 
-  public static void HearClicks() {
+  public static void RegisterActivator() {
     new RegistrationServices().RegisterTypeForComClients(typeof(NotificationActivator),
       RegistrationClassContext.LocalServer, RegistrationConnectionType.MultipleUse);
   }
@@ -100,12 +100,12 @@ public static class Desktop {
   }
 
   // Commands are read on a background thread and executed on the UI thread.
-  public static void Listen(Action<string> obey) {
+  public static void Listen(Action<string> execute) {
     var messages = new Form();
     var handle = messages.Handle;
     var reader = new Thread(() => {
       using (var input = new StreamReader(Console.OpenStandardInput(), Encoding.UTF8)) {
-        for (var line = input.ReadLine(); line != null; line = input.ReadLine()) messages.BeginInvoke(obey, line);
+        for (var line = input.ReadLine(); line != null; line = input.ReadLine()) messages.BeginInvoke(execute, line);
       }
       messages.BeginInvoke(new Action(Application.Exit));
     });

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { errorMessage } from '#shared/lib/errors';
-import { type DesktopPresence, type PresenceOptions, hearPresence } from '../presence.ts';
+import { type DesktopPresence, type PresenceOptions, handlePresenceEvent } from '../presence.ts';
 import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
@@ -18,13 +18,14 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
   const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
   script.on('error', (error) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`));
   script.stdin.on('error', () => undefined);
-  createInterface(script.stdout).on('line', (line) => hearPresence(line, options));
+  createInterface(script.stdout).on('line', (line) => handlePresenceEvent(line, options));
   createInterface(script.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
 
-  const order = (what: { toast: string } | { flash: number }) => void script.stdin.write(`${JSON.stringify(what)}\n`);
+  const send = (command: { toast: string } | { flash: number }) =>
+    void script.stdin.write(`${JSON.stringify(command)}\n`);
   return {
-    notify: (notification) => order({ toast: toastXml(notification) }),
-    flashWindow: (pid) => order({ flash: pid }),
+    notify: (notification) => send({ toast: toastXml(notification) }),
+    flashWindow: (pid) => send({ flash: pid }),
     dispose: () => void script.stdin.end(),
   };
 }

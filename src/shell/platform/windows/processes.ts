@@ -2,7 +2,7 @@ import type { ProcessEntry } from '../../platform.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 
-const LIST_LIMIT_MS = 8000;
+const LIST_TIMEOUT_MS = 8000;
 const NOT_FOUND = 128;
 
 export function killTreeArgs(pid: number): string[] {
@@ -44,7 +44,7 @@ export function isAlive(pid: number): boolean {
 
 export async function listProcesses(...imageNames: string[]): Promise<ProcessEntry[]> {
   const args = powershellArgs(processListScript(imageNames));
-  return parseProcessList(await toolOutput('powershell.exe', args, { timeoutMs: LIST_LIMIT_MS }));
+  return parseProcessList(await toolOutput('powershell.exe', args, { timeoutMs: LIST_TIMEOUT_MS }));
 }
 
 export function processListScript(imageNames: string[]): string {

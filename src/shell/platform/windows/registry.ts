@@ -1,16 +1,16 @@
 import { execFileSync } from 'node:child_process';
-import { decodeOutput } from '#shared/lib/decode-output';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { runTool, type ToolResult } from '../run-tool.ts';
 
-const LIMIT_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 export function runRegistryTool(args: string[]): Promise<ToolResult> {
-  return runTool('reg.exe', args, { timeoutMs: LIMIT_MS });
+  return runTool('reg.exe', args, { timeoutMs: TIMEOUT_MS });
 }
 
 export function readRegistryValue(key: string, name: string): string | undefined {
-  const output = execFileSync('reg.exe', ['query', key, '/v', name], { timeout: LIMIT_MS, windowsHide: true });
-  return parseRegistryValue(decodeOutput(output), name);
+  const output = execFileSync('reg.exe', ['query', key, '/v', name], { timeout: TIMEOUT_MS, windowsHide: true });
+  return parseRegistryValue(decodeRuntimeOutput(output), name);
 }
 
 /** Finds the value in lines such as "    Name    REG_SZ    value". */

@@ -42,7 +42,7 @@ export function fileDialogScript(startPath = ''): string {
   return dialogScript('OpenFileDialog', settings, '$dialog.FileNames');
 }
 
-function dialogScript(kind: string, settings: string[], answer: string): string {
+function dialogScript(kind: string, settings: string[], output: string): string {
   return [
     "$ErrorActionPreference='Stop'",
     'Add-Type -AssemblyName System.Windows.Forms',
@@ -50,7 +50,7 @@ function dialogScript(kind: string, settings: string[], answer: string): string 
     ...settings,
     // Without a topmost owner, the dialog opens behind the application's window.
     '$owner=New-Object System.Windows.Forms.Form -Property @{TopMost=$true}',
-    `if($dialog.ShowDialog($owner) -eq 'OK'){${answer}}`,
+    `if($dialog.ShowDialog($owner) -eq 'OK'){${output}}`,
   ].join('; ');
 }
 

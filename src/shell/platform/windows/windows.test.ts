@@ -115,7 +115,7 @@ test('escapes notification text, and the tray script fits on a command line', ()
   );
   const script = presenceScript({ ...IDENTITY, iconPath: 'C:\\O’Brien\\a.png', trayMenu: [{ label: "It's" }] });
   expect(script).toContain("FromFile('C:\\O’’Brien\\a.png')");
-  expect(script).toContain("$menu.Items.Add('It''s').add_Click({[Desktop]::Tell('menu 0')})");
+  expect(script).toContain("$menu.Items.Add('It''s').add_Click({[Desktop]::Report('menu 0')})");
   expect(encodedPowershellArgs(script).join(' ').length).toBeLessThan(32_000);
 });
 

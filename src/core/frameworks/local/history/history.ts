@@ -1,5 +1,5 @@
 import { measureSync } from '#core/base';
-import type { ChatMessage, HistoryPage } from '#shared/chat/chat';
+import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
@@ -41,7 +41,7 @@ export async function readHistoryPage(
   conversationId: string,
   { cursor, limit }: { cursor: string | null; limit: number },
   onNewest = () => {},
-): Promise<HistoryPage> {
+): Promise<ChatHistoryPage> {
   let page: RecordPage;
   try {
     page = await readRecordPage(client, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
