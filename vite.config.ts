@@ -6,7 +6,7 @@ export default defineConfig({
   root: join(import.meta.dirname, 'src/renderer'),
   plugins: [react()],
   build: {
-    outDir: join(import.meta.dirname, 'build/renderer'),
+    outDir: join(import.meta.dirname, process.env.ZARN_BUILD_DIR ?? 'build', 'renderer'),
     emptyOutDir: true,
     target: 'chrome120',
     chunkSizeWarningLimit: 2000,

@@ -4,7 +4,7 @@ import { prepareDevelopment } from './application.ts';
 
 // Run from the project root. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
-  buildDir: join(process.cwd(), 'build'),
+  buildDir: join(process.cwd(), process.env.ZARN_BUILD_DIR ?? 'build'),
   dir: join(process.cwd(), '.dev'),
 });
 const application = startApplication();

@@ -1,4 +1,4 @@
-// Bundles the core, the page's bridge script, the interface and the two development programs into build/.
+// Bundles the core, page scripts, renderer and development programs into build/, or into ZARN_BUILD_DIR if set.
 import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -9,13 +9,17 @@ const LATE_PACKAGES = ['@lydell/node-pty', 'better-sqlite3', 'mediabunny'];
 /** With it the bundled CommonJS packages ask for Node's modules. */
 const REQUIRE_FOR_PACKAGES = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
 
+const buildName = process.env.ZARN_BUILD_DIR ?? 'build';
+// The folder is deleted before each build, so it must never be the root or a source folder.
+if (!/^build(-[\w.-]+)?$/.test(buildName)) throw new Error('ZARN_BUILD_DIR must be "build" or "build-NAME"');
+export const buildDir = join(root, buildName);
+
 export async function build({ flavor = 'debug' } = {}) {
   const esbuild = await import('esbuild');
   const { build: buildPage } = await import('vite');
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
-  const out = join(root, 'build');
-  if (existsSync(out)) rmSync(out, { recursive: true });
-  cpSync(join(root, 'src/shell/tray-icon.png'), join(out, 'tray-icon.png'));
+  if (existsSync(buildDir)) rmSync(buildDir, { recursive: true });
+  cpSync(join(root, 'src/shell/tray-icon.png'), join(buildDir, 'tray-icon.png'));
 
   const node = {
     absWorkingDir: root,
@@ -30,7 +34,7 @@ export async function build({ flavor = 'debug' } = {}) {
     esbuild.build({
       ...node,
       entryPoints: ['src/core/app/main.ts'],
-      outdir: 'build/core',
+      outdir: join(buildDir, 'core'),
       format: 'esm',
       // What `import()` names becomes a file of its own, and the start doesn't wait for it.
       splitting: true,
@@ -44,21 +48,21 @@ export async function build({ flavor = 'debug' } = {}) {
       platform: 'browser',
       target: 'chrome120',
       entryPoints: { zarn: 'src/shell/page/main.ts', 'complain-bridge': 'src/core/feedback/complaint/page/main.ts' },
-      outdir: 'build/page',
+      outdir: join(buildDir, 'page'),
       format: 'iife',
       sourcemap: false,
     }),
     esbuild.build({
       ...node,
       entryPoints: ['dev/start.ts'],
-      outdir: 'build/dev',
+      outdir: join(buildDir, 'dev'),
       format: 'esm',
       packages: 'external',
     }),
     esbuild.build({
       ...node,
       entryPoints: { agent: 'dev/agent/main.ts', memory: 'dev/memory/main.ts' },
-      outdir: 'build/dev',
+      outdir: join(buildDir, 'dev'),
       outExtension: { '.js': '.cjs' },
       format: 'cjs',
       sourcemap: false,

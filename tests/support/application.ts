@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type Browser, type Page, chromium } from 'playwright-core';
 import { type Development, prepareDevelopment } from '../../dev/application.ts';
 
-const BUILD_DIR = join(import.meta.dirname, '../../build');
+const BUILD_DIR = join(import.meta.dirname, '../..', process.env.ZARN_BUILD_DIR ?? 'build');
 
 /** A simulated user machine: a cloud, an installation and a data folder that persist across app restarts. */
 export class TestComputer {
