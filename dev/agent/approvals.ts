@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseJson } from '#shared/lib/json';
 
 export const APPROVAL_OPTIONS = [
   { label: '本次允许', description: '仅本次授权执行' },
@@ -34,11 +35,7 @@ export class Approvals {
 
   #always(): string[] {
     if (!existsSync(this.#path)) return [];
-    try {
-      return JSON.parse(readFileSync(this.#path, 'utf8')) as string[];
-    } catch {
-      // Treat a corrupt file as empty, so the user is asked again.
-      return [];
-    }
+    // Treat a corrupt file as empty, so the user is asked again.
+    return (parseJson(readFileSync(this.#path, 'utf8')) ?? []) as string[];
   }
 }

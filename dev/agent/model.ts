@@ -1,4 +1,5 @@
 import { ZarnError } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
 import type { ModelSettings } from './settings.ts';
 
 export interface ModelToolCall {
@@ -96,12 +97,8 @@ async function read(response: Response, answer: Answer): Promise<void> {
 }
 
 function parsePart(text: string): ModelPart {
-  try {
-    const part: unknown = JSON.parse(text);
-    if (typeof part === 'object' && part !== null) return part;
-  } catch {
-    // Falls through to the error below.
-  }
+  const part = parseJson(text);
+  if (typeof part === 'object' && part !== null) return part;
   throw new ModelError('模型服务的回答无法识别', 'MODEL_ANSWER_UNREADABLE');
 }
 
@@ -159,13 +156,8 @@ async function* eventData(response: Response): AsyncGenerator<string> {
 }
 
 async function responseError(response: Response): Promise<ModelError> {
-  const text = await response.text();
-  let error: ModelPart['error'];
-  try {
-    error = (JSON.parse(text) as ModelPart).error;
-  } catch {
-    // A proxy may respond with HTML instead of JSON.
-  }
+  // A proxy may respond with HTML instead of JSON.
+  const error = (parseJson(await response.text()) as ModelPart | undefined)?.error;
   const message = error?.message ?? `模型服务返回 ${response.status}`;
   return new ModelError(message, error?.code ?? 'MODEL_ERROR', response.status);
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EXPERTS } from './experts.ts';
-import type { Tool } from './tools.ts';
+import type { Tool } from './tool.ts';
 
 const AGREE = '开始';
 

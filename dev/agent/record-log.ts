@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#shared/agent/agent-record';
+import { parseJson } from '#shared/lib/json';
 import { log } from './log.ts';
 
 /** A line that appends text to the previous record, so streamed text is saved chunk by chunk. */
@@ -53,13 +54,10 @@ export class RecordLog {
   }
 
   #loadLine(line: string): void {
-    try {
-      const value = JSON.parse(line) as AgentRecord | Continuation;
-      if (!('more' in value)) this.records.push(value);
-      else if (this.records.length) this.records.at(-1)!.content += value.more;
-    } catch {
-      log(`skipped a damaged line of ${this.#path}`);
-    }
+    const value = parseJson(line) as AgentRecord | Continuation | undefined;
+    if (typeof value !== 'object' || !value) log(`skipped a damaged line of ${this.#path}`);
+    else if (!('more' in value)) this.records.push(value);
+    else if (this.records.length) this.records.at(-1)!.content += value.more;
   }
 
   #closeLostTurn(): void {

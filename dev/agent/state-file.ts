@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { parseJson } from '#shared/lib/json';
 
 /** A small JSON state file. A missing or corrupt file reads as the defaults. */
 export class StateFile<T extends object> {
@@ -13,11 +14,7 @@ export class StateFile<T extends object> {
 
   read(): T {
     if (!existsSync(this.#path)) return this.#defaults;
-    try {
-      return { ...this.#defaults, ...(JSON.parse(readFileSync(this.#path, 'utf8')) as T) };
-    } catch {
-      return this.#defaults;
-    }
+    return { ...this.#defaults, ...(parseJson(readFileSync(this.#path, 'utf8')) as T | undefined) };
   }
 
   write(changes: Partial<T>): void {

@@ -1,51 +1,10 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
-import type { AgentFile } from '#shared/agent/agent-record';
-import type { AskUserAnswer } from '#shared/chat/questions';
 import { planExperts } from './plan-experts.ts';
 import { runCommand } from './run-command.ts';
 import type { Level, Permissions } from './settings.ts';
-
-export interface AskedQuestion {
-  question: string;
-  header?: string;
-  options?: { label: string; description?: string }[];
-  multi_select?: boolean;
-  tool_name?: string;
-  tool_call_id?: string;
-  tool_args?: unknown;
-  expert_plan?: object;
-}
-
-export interface ToolContext {
-  projectDir: string;
-  /** Additional folders that the task may read. */
-  trustedDirs: string[];
-  signal: AbortSignal;
-  askUser(questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
-  /** Like `askUser`, with a request ID that identifies what is being confirmed. */
-  confirm(id: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
-  readSkill(name: string): string;
-}
-
-export interface ToolResult {
-  output: string;
-  /** A file created by this call, to show to the user. */
-  file?: AgentFile;
-  /** Structured output for the desktop app. Not sent to the model. */
-  rawOutput?: object;
-}
-
-type Arguments = Record<string, unknown>;
-
-export interface Tool {
-  description: string;
-  parameters: Record<string, object>;
-  required: string[];
-  permission?(args: Arguments, context: ToolContext, permissions: Permissions): Level;
-  run(args: Arguments, context: ToolContext): Promise<ToolResult>;
-}
+import type { Arguments, AskedQuestion, Tool, ToolContext } from './tool.ts';
 
 const TEXT = { type: 'string' };
 const FILE_LIMIT = 100_000;

@@ -3,6 +3,7 @@ import { CANCELLED_TOOL_RESULT, type AgentRecord, type AgentRecordType } from '#
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
 import { APPROVAL_OPTIONS, type Approvals } from './approvals.ts';
 import { authorizeTool } from './behavior.ts';
 import { log } from './log.ts';
@@ -12,7 +13,8 @@ import type { Reply } from './reply.ts';
 import type { Session } from './sessions.ts';
 import { readModelSettings, readPermissions } from './settings.ts';
 import type { Team } from './team.ts';
-import { TOOL_SCHEMAS, TOOLS, type AskedQuestion, type ToolContext, type ToolResult } from './tools.ts';
+import type { AskedQuestion, ToolContext, ToolResult } from './tool.ts';
+import { TOOL_SCHEMAS, TOOLS } from './tools.ts';
 
 const MAX_ROUNDS = 100;
 
@@ -159,12 +161,8 @@ export class Turn {
     // Some models restart their call IDs in each response.
     const callId = call.id && !this.#callIds.has(call.id) ? call.id : randomUUID();
     this.#callIds.add(callId);
-    let args: unknown = call.function.arguments;
-    try {
-      args = JSON.parse(call.function.arguments || '{}');
-    } catch {
-      // Keep the raw text. The tool then reports the missing arguments.
-    }
+    // Invalid JSON is kept as text. The tool then reports the missing arguments.
+    const args = parseJson(call.function.arguments || '{}') ?? call.function.arguments;
     const toolCall = { name, tool_call_id: callId, arguments: args };
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto';
 import { findAccount } from './accounts.ts';
 import { type Grant, handleAuthorize } from './authorize.ts';
 import { CLIENT } from './client.ts';
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readForm, requestUrl, sendJson } from './http.ts';
-import type { Ticket, TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
+import type { Ticket } from './tickets.ts';
 
-export const ACCOUNT_PATHS = {
+const ACCOUNT_PATHS = {
   authorize: '/oauth2/v3/authorize',
   token: '/oauth2/v3/token',
   tokenInfo: '/oauth2/v3/token-info',
@@ -16,8 +16,24 @@ const REFRESH_TOKEN_SECONDS = 180 * 24 * 3600;
 
 type Holder = Pick<Ticket, 'sub' | 'scope'>;
 
+export interface AccountControl {
+  accessTokenSeconds: number;
+  /** Each refresh issues a new refresh token and invalidates the old one. */
+  rotateRefreshTokens: boolean;
+}
+
 /** Sign-in service: OAuth 2.0 authorization codes with PKCE, refresh tokens and uid lookup. */
-export function createAccountService(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const accountService = defineService({
+  control: (): AccountControl => ({ accessTokenSeconds: 3600, rotateRefreshTokens: false }),
+  addresses: ({ http, https }) => ({
+    authorize: http + ACCOUNT_PATHS.authorize,
+    token: https + ACCOUNT_PATHS.token,
+    tokenInfo: https + ACCOUNT_PATHS.tokenInfo,
+  }),
+  create: createAccountService,
+});
+
+function createAccountService({ tickets, control }: ServiceDeps<AccountControl>): CloudModule {
   const grants = new Map<string, Grant>();
   const spentRefreshTokens = new Set<string>();
 

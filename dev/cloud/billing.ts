@@ -1,8 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { findAccount } from './accounts.ts';
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
 export const BILLING_PATHS = {
   taskStatus: '/billing/v1/task-status',
@@ -27,8 +26,31 @@ const TURN_POINTS = 6;
 const MEMBERSHIP_POINTS = 10_000;
 const DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
+export interface BillingControl {
+  /** The current balance. */
+  points: number;
+  isMember: boolean;
+  /** Turn reports in the order received. */
+  taskReports: TaskReport[];
+}
+
 /** Charges points for finished turns and reports the balance. All accounts share one balance. */
-export function createBillingService(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const billingService = defineService({
+  control: (): BillingControl => ({ points: 1200, isMember: false, taskReports: [] }),
+  addresses: ({ http, https }) => ({
+    billing: {
+      taskStatus: https + BILLING_PATHS.taskStatus,
+      privilegeQuery: https + BILLING_PATHS.privilegeQuery,
+      orderOperate: https + BILLING_PATHS.orderOperate,
+      membershipControl: https + BILLING_PATHS.membershipControl,
+      checkout: `${http}${BILLING_PATHS.checkout}?startmode=cashierpage`,
+      mediaIds: ['pelvodevu'],
+    },
+  }),
+  create: createBillingService,
+});
+
+function createBillingService({ tickets, control }: ServiceDeps<BillingControl>): CloudModule {
   const records: object[] = [];
   const questions = new Map<string, string>();
 

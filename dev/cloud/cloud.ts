@@ -3,23 +3,11 @@ import { type IncomingMessage, type ServerResponse, createServer as createHttpSe
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { ACCOUNT_PATHS, createAccountService } from './account.ts';
 import { openAuthority } from './authority.ts';
-import { BILLING_PATHS, createBillingService } from './billing.ts';
 import { CLIENT } from './client.ts';
-import { COMPLAINT_PATHS, createComplaintCentre } from './complaints.ts';
-import { type CloudControl, createControl, createControlModule } from './control.ts';
-import { CREDENTIAL_PATHS, createCredentialService } from './credential.ts';
-import { FEEDBACK_PATHS, createFeedbackService } from './feedback.ts';
 import { type CloudModule, sendJson } from './http.ts';
-import { createMarketModels, MODEL_QUERY_PATH } from './market-models.ts';
-import { createModelApi } from './model-api.ts';
-import { createPluginChannel, PLUGIN_CHANNEL_PATH } from './plugin-channel.ts';
-import { SAFETY_PATH, createSafetyService } from './safety.ts';
-import { createSkillApi, SKILL_API_PATH } from './skill-api.ts';
+import { type CloudControl, SERVICES, type ZoneAddresses } from './services.ts';
 import { openTicketIssuer } from './tickets.ts';
-import { createUpdateService, UPDATE_PATHS } from './updates.ts';
-import { UPLOAD_PATHS, createUploadService } from './uploads.ts';
 
 export interface Cloud {
   services: ReturnType<typeof addressesOn>;
@@ -36,22 +24,8 @@ const TLS_HANDSHAKE = 22;
 export async function startCloud(options: { dir: string; port?: number }): Promise<Cloud> {
   const { caFile, key, cert } = await openAuthority(options.dir);
   const tickets = await openTicketIssuer(options.dir);
-  const control = createControl();
-  const modules = [
-    createControlModule(control),
-    createAccountService(tickets, control),
-    createCredentialService(tickets, control),
-    createBillingService(tickets, control),
-    createSafetyService(tickets),
-    createComplaintCentre(control),
-    createModelApi(),
-    createUploadService(tickets),
-    createUpdateService(tickets, control),
-    createFeedbackService(tickets, control),
-    createMarketModels(tickets),
-    createSkillApi(tickets),
-    createPluginChannel(tickets, control),
-  ];
+  const control = merge(SERVICES.map((service) => service.control?.())) as CloudControl;
+  const modules = SERVICES.map((service) => service.create({ tickets, control }));
   const handle = createRequestHandler(modules);
 
   // The port also accepts plain HTTP, so a browser that doesn't trust the CA can show the sign-in pages.
@@ -111,30 +85,19 @@ function createRequestHandler(modules: CloudModule[]) {
 
 /** The contents of an installation's "services.json". All zones point to this server. */
 function addressesOn(port: number) {
-  const api = `https://127.0.0.1:${port}`;
-  const zone = {
-    authorize: `http://127.0.0.1:${port}${ACCOUNT_PATHS.authorize}`,
-    token: api + ACCOUNT_PATHS.token,
-    tokenInfo: api + ACCOUNT_PATHS.tokenInfo,
-    businessCredential: api + CREDENTIAL_PATHS.create,
-    gatewayToken: api + CREDENTIAL_PATHS.gatewayToken,
-    modelApi: `${api}/model/v1`,
-    updatePages: api + UPDATE_PATHS.pages,
-    billing: {
-      taskStatus: api + BILLING_PATHS.taskStatus,
-      privilegeQuery: api + BILLING_PATHS.privilegeQuery,
-      orderOperate: api + BILLING_PATHS.orderOperate,
-      membershipControl: api + BILLING_PATHS.membershipControl,
-      checkout: `http://127.0.0.1:${port}${BILLING_PATHS.checkout}?startmode=cashierpage`,
-      mediaIds: ['pelvodevu'],
-    },
-    fileUpload: api + UPLOAD_PATHS.base,
-    modelQuery: api + MODEL_QUERY_PATH,
-    skillApi: api + SKILL_API_PATH,
-    pluginChannel: `wss://127.0.0.1:${port}${PLUGIN_CHANNEL_PATH}`,
-    contentSafety: api + SAFETY_PATH,
-    feedback: api + FEEDBACK_PATHS.base,
-    complainCenter: `http://127.0.0.1:${port}${COMPLAINT_PATHS.page}`,
-  };
+  const host = `127.0.0.1:${port}`;
+  const origins = { http: `http://${host}`, https: `https://${host}`, wss: `wss://${host}` };
+  const zone = merge(SERVICES.map((service) => service.addresses?.(origins))) as ZoneAddresses;
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
+}
+
+/** Merges the fields of all services. Throws if two of them use the same name. */
+function merge(parts: (object | undefined)[]): object {
+  const merged = {};
+  for (const part of parts) {
+    const duplicate = Object.keys(part ?? {}).find((key) => Object.hasOwn(merged, key));
+    if (duplicate) throw new Error(`Two cloud services define "${duplicate}"`);
+    Object.assign(merged, part);
+  }
+  return merged;
 }

@@ -1,13 +1,24 @@
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const COMPLAINT_PATHS = {
+const COMPLAINT_PATHS = {
   page: '/h5/complaints',
   submit: '/api/v2/h5/complaints/submit',
 };
 
+export interface ComplaintControl {
+  /** The bodies of the submitted complaints. */
+  complaints: Record<string, unknown>[];
+}
+
 /** Serves the page for reporting an answer, which the app embeds in its window. */
-export function createComplaintCentre(control: CloudControl): CloudModule {
+export const complaintService = defineService({
+  control: (): ComplaintControl => ({ complaints: [] }),
+  addresses: ({ http }) => ({ complainCenter: http + COMPLAINT_PATHS.page }),
+  create: createComplaintCentre,
+});
+
+function createComplaintCentre({ control }: ServiceDeps<ComplaintControl>): CloudModule {
   return {
     async handle(request, response) {
       const { pathname, searchParams } = requestUrl(request);

@@ -1,9 +1,8 @@
 import { findAccount } from './accounts.ts';
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const CREDENTIAL_PATHS = {
+const CREDENTIAL_PATHS = {
   create: '/credential/v1/create',
   gatewayToken: '/credential/v1/token',
 };
@@ -11,8 +10,23 @@ export const CREDENTIAL_PATHS = {
 /** The response has no expiry field, so clients assume this lifetime. */
 const GATEWAY_TOKEN_SECONDS = 3600;
 
+export interface CredentialControl {
+  credentialSeconds: number;
+  /** Rejects every access token, as if all had been revoked. */
+  refuseAccessTokens: boolean;
+}
+
 /** Issues the business credential for the other cloud services, and renews access tokens for its holder. */
-export function createCredentialService(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const credentialService = defineService({
+  control: (): CredentialControl => ({ credentialSeconds: 7 * 24 * 3600, refuseAccessTokens: false }),
+  addresses: ({ https }) => ({
+    businessCredential: https + CREDENTIAL_PATHS.create,
+    gatewayToken: https + CREDENTIAL_PATHS.gatewayToken,
+  }),
+  create: createCredentialService,
+});
+
+function createCredentialService({ tickets, control }: ServiceDeps<CredentialControl>): CloudModule {
   return {
     async handle(request, response) {
       const uid = request.headers['x-uid'];

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { authenticate } from './authenticate.ts';
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
 /** Files are uploaded under the feedback ID: "log" for the log archive, then "0", "1", … for images. */
 export const FEEDBACK_PATHS = { base: '/feedback/v1', files: '/feedback/files/' };
@@ -24,8 +23,20 @@ export interface ReceivedFeedback {
   isRead: boolean;
 }
 
+export interface FeedbackControl {
+  feedback: ReceivedFeedback[];
+  /** The bodies of the votes on answers. */
+  votes: Record<string, unknown>[];
+}
+
 /** Accepts feedback with attachments, and votes on answers. */
-export function createFeedbackService(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const feedbackService = defineService({
+  control: (): FeedbackControl => ({ feedback: [], votes: [] }),
+  addresses: ({ https }) => ({ feedback: https + FEEDBACK_PATHS.base }),
+  create: createFeedbackService,
+});
+
+function createFeedbackService({ tickets, control }: ServiceDeps<FeedbackControl>): CloudModule {
   let lastNumber = 0;
 
   const submit = (uid: string, feedback: Record<string, unknown>, origin: string) => {

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { parseJson } from '#shared/lib/json';
 
 /** One service of the cloud. Answers true when the request was its own. */
 export interface CloudModule {
@@ -24,12 +25,8 @@ export async function readForm(request: IncomingMessage): Promise<URLSearchParam
 
 /** Parses the body as a JSON object. Returns an empty object for anything else. */
 export async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
-  try {
-    const value: unknown = JSON.parse(await readBody(request));
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
+  const value = parseJson(await readBody(request).catch(() => ''));
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 }
 
 export function sendJson(response: ServerResponse, status: number, body: object | string): void {

@@ -1,8 +1,8 @@
 import { authenticate } from './authenticate.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const MODEL_QUERY_PATH = '/market/v1/models/query';
+const MODEL_QUERY_PATH = '/market/v1/models/query';
 
 const GROUPS = [
   {
@@ -37,7 +37,12 @@ const GROUPS = [
 ];
 
 /** Lists the models available to an account. */
-export function createMarketModels(tickets: TicketIssuer): CloudModule {
+export const marketModelService = defineService({
+  addresses: ({ https }) => ({ modelQuery: https + MODEL_QUERY_PATH }),
+  create: createMarketModels,
+});
+
+function createMarketModels({ tickets }: ServiceDeps): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== MODEL_QUERY_PATH) return false;

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelMessage, type ModelToolCall, askModel } from '../agent/model.ts';
-import { TOOL_SCHEMAS, TOOLS, type ToolContext } from '../agent/tools.ts';
+import type { ToolContext } from '../agent/tool.ts';
+import { TOOL_SCHEMAS, TOOLS } from '../agent/tools.ts';
 import { createModelApi } from './model-api.ts';
 
 let server: Server;

@@ -4,8 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 import { type SceneAnswer, type SceneTurn, playScene } from './model-scenes.ts';
-
-export { SCENES } from './model-scenes.ts';
+import { defineService } from './service.ts';
 
 const PACE = { characters: 4, piecesPerSecond: 200 };
 
@@ -104,6 +103,11 @@ function refuse(response: ServerResponse, status: number): void {
 }
 
 /** A chat-completions API that plays scripted scenes, selected by a word in the prompt. */
+export const modelService = defineService({
+  addresses: ({ https }) => ({ modelApi: `${https}/model/v1` }),
+  create: createModelApi,
+});
+
 export function createModelApi(): CloudModule {
   return {
     async handle(request, response) {

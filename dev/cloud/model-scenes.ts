@@ -84,7 +84,7 @@ const QUESTIONS = [
   { header: '补充', question: '还有什么要特别注意的？' },
 ];
 
-export const SCENES: Scene[] = [
+const SCENES: Scene[] = [
   {
     trigger: '模型错误',
     shows: '模型服务拒绝请求：400、401、429 或 503，由问题里的数字决定',

@@ -1,13 +1,18 @@
 import { WebSocketServer } from 'ws';
 import { authenticate } from './authenticate.ts';
-import type { CloudControl } from './control.ts';
+import type { RequestControl } from './control.ts';
 import { type CloudModule, requestUrl } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const PLUGIN_CHANNEL_PATH = '/plugins/mcp/run';
+const PLUGIN_CHANNEL_PATH = '/plugins/mcp/run';
 
 /** Stand-in for the cloud's plug-in channel: echoes every message. */
-export function createPluginChannel(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const pluginChannelService = defineService({
+  addresses: ({ wss }) => ({ pluginChannel: wss + PLUGIN_CHANNEL_PATH }),
+  create: createPluginChannel,
+});
+
+function createPluginChannel({ tickets, control }: ServiceDeps<RequestControl>): CloudModule {
   const sockets = new WebSocketServer({ noServer: true });
   return {
     handle: () => false,

@@ -1,5 +1,5 @@
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
 export const SAFETY_PATH = '/safety/v1/moderate';
 
@@ -19,7 +19,12 @@ const REMINDERS: Record<string, string> = {
 };
 
 /** The content-safety service: one endpoint for text, files and tool calls. */
-export function createSafetyService(tickets: TicketIssuer): CloudModule {
+export const safetyService = defineService({
+  addresses: ({ https }) => ({ contentSafety: https + SAFETY_PATH }),
+  create: createSafetyService,
+});
+
+function createSafetyService({ tickets }: ServiceDeps): CloudModule {
   return {
     async handle(request, response) {
       if (requestUrl(request).pathname !== SAFETY_PATH) return false;

@@ -1,11 +1,16 @@
 import { authenticate } from './authenticate.ts';
 import { type CloudModule, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const SKILL_API_PATH = '/skill-api';
+const SKILL_API_PATH = '/skill-api';
 
 /** The cloud API for skills. Only implements the account lookup. */
-export function createSkillApi(tickets: TicketIssuer): CloudModule {
+export const skillApiService = defineService({
+  addresses: ({ https }) => ({ skillApi: https + SKILL_API_PATH }),
+  create: createSkillApi,
+});
+
+function createSkillApi({ tickets }: ServiceDeps): CloudModule {
   return {
     handle(request, response) {
       const { pathname } = requestUrl(request);

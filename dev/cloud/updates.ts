@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CloudControl } from './control.ts';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
-export const UPDATE_PATHS = {
+const UPDATE_PATHS = {
   pages: '/market/v1/pages/query',
   feed: '/updates/feed.json',
   installer: '/updates/installer',
@@ -13,8 +12,21 @@ export const UPDATE_PATHS = {
 
 const INSTALLER_BYTES = 4 * 1024 * 1024;
 
+export interface UpdateControl {
+  /** The latest release. Empty if none is offered. */
+  updateVersion: string;
+  /** Makes the download stall halfway, fail its checksum, or redirect to plain HTTP. */
+  installerFault?: 'stalled' | 'changed' | 'unencrypted';
+}
+
 /** Offers the release set in `control.updateVersion`, with an installer that tests can run. */
-export function createUpdateService(tickets: TicketIssuer, control: CloudControl): CloudModule {
+export const updateService = defineService({
+  control: (): UpdateControl => ({ updateVersion: '' }),
+  addresses: ({ https }) => ({ updatePages: https + UPDATE_PATHS.pages }),
+  create: createUpdateService,
+});
+
+function createUpdateService({ tickets, control }: ServiceDeps<UpdateControl>): CloudModule {
   return {
     async handle(request, response) {
       const { pathname } = requestUrl(request);

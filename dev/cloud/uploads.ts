@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { type IncomingMessage } from 'node:http';
 import { extname } from 'node:path';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import type { TicketIssuer } from './tickets.ts';
+import { defineService, type ServiceDeps } from './service.ts';
 
 export const UPLOAD_PATHS = { base: '/quarn/v1', files: '/quarn/files/' };
 
@@ -22,7 +22,12 @@ const MIME_TYPES: Record<string, string> = {
 };
 
 /** Accepts uploads in three steps (init, PUT, complete) and serves the files by URL. */
-export function createUploadService(tickets: TicketIssuer): CloudModule {
+export const uploadService = defineService({
+  addresses: ({ https }) => ({ fileUpload: https + UPLOAD_PATHS.base }),
+  create: createUploadService,
+});
+
+function createUploadService({ tickets }: ServiceDeps): CloudModule {
   const files = new Map<string, StoredFile>();
 
   const announce = (body: Record<string, unknown>, origin: string) => {

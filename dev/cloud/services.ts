@@ -1,0 +1,41 @@
+import { accountService } from './account.ts';
+import { billingService } from './billing.ts';
+import { complaintService } from './complaints.ts';
+import { controlService } from './control.ts';
+import { credentialService } from './credential.ts';
+import { feedbackService } from './feedback.ts';
+import { marketModelService } from './market-models.ts';
+import { modelService } from './model-api.ts';
+import { pluginChannelService } from './plugin-channel.ts';
+import { safetyService } from './safety.ts';
+import { skillApiService } from './skill-api.ts';
+import { updateService } from './updates.ts';
+import { uploadService } from './uploads.ts';
+
+/** A request is offered to the services in this order. `controlService` must be first to delay or fail the others. */
+export const SERVICES = [
+  controlService,
+  accountService,
+  credentialService,
+  billingService,
+  safetyService,
+  complaintService,
+  modelService,
+  uploadService,
+  updateService,
+  feedbackService,
+  marketModelService,
+  skillApiService,
+  pluginChannelService,
+] as const;
+
+type Intersection<Union> = (Union extends unknown ? (part: Union) => void : never) extends (all: infer All) => void
+  ? All
+  : never;
+type Combined<Key extends 'control' | 'addresses'> = Intersection<
+  ReturnType<NonNullable<(typeof SERVICES)[number][Key]>>
+>;
+
+/** The control fields of all services. To change them over HTTP, POST the new values to "/control". */
+export type CloudControl = Combined<'control'>;
+export type ZoneAddresses = Combined<'addresses'>;
