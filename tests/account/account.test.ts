@@ -1,15 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
+import { expect, test } from 'vitest';
+import { page, restartApp, setUpJourney } from '../support/journey.ts';
 import { askToSignIn, headline, signIn, startTask } from '../support/person.ts';
 
-let computer: TestComputer;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-});
-afterAll(() => computer.dispose());
+setUpJourney({ app: 'signed-out' });
 
 test('a user signs in, stays signed in after a restart, and their data is hidden from the next account', async () => {
-  let page = await computer.start();
   const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
 
   await loginButton().click();
@@ -28,9 +23,7 @@ test('a user signs in, stays signed in after a restart, and their data is hidden
   await signIn(page);
   await startTask(page, '第一个账号的任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await computer.closeWindow(page);
-
-  page = await computer.start();
+  await restartApp();
   await page.getByText('第一个账号的任务').first().waitFor();
   expect(await loginButton().count()).toBe(0);
 

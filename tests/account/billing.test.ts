@@ -1,27 +1,14 @@
-import { chmod, readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { BILLING_PATHS } from '../../dev/cloud/billing.ts';
-import type { CloudControl } from '../../dev/cloud/control.ts';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { computer, control, fakeProgram, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 
-let computer: TestComputer;
-let control: CloudControl;
-let env: NodeJS.ProcessEnv;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  control = computer.development.cloud.control;
+setUpJourney({
   // Fake browser that records the URL it is asked to open.
-  await writeFile(join(computer.dir, 'xdg-open'), `#!/bin/sh\necho "$1" > "${computer.dir}/opened"\n`);
-  await chmod(join(computer.dir, 'xdg-open'), 0o755);
-  env = { PATH: `${computer.dir}:${process.env.PATH}` };
-  page = await computer.start(env);
-  await signIn(page);
+  prepare: () => fakeProgram('xdg-open', `echo "$1" > "${computer.dir}/opened"`),
 });
-afterAll(() => computer.dispose());
 
 const account = () => page.getByRole('button', { name: '账号：林晓' });
 const cost = () => page.getByTestId('chat-round-cost');
@@ -78,16 +65,15 @@ test('a turn interrupted by quitting or killing the app is reported exactly once
   await computer.closeWindow(page);
   expect(endsOf('慢慢说 一')).toEqual(['NEW', 'FAILED']);
 
-  page = await computer.start(env);
+  await startApp();
   await startTask(page, '慢慢说 二');
   await page.getByTestId('chat-answer').waitFor();
   process.kill(computer.pid, 'SIGKILL');
-  page = await computer.start(env);
+  await startApp();
   await expect.poll(() => endsOf('慢慢说 二'), { timeout: 15_000 }).toEqual(['NEW', 'FAILED']);
   await page.getByText('季度总结怎么写').first().click();
   await cost().filter({ hasText: '点数消耗 6' }).waitFor();
-  await computer.closeWindow(page);
-  page = await computer.start(env);
+  await restartApp();
   await account().filter({ hasText: '点数' }).waitFor();
   expect(endsOf('慢慢说 二')).toEqual(['NEW', 'FAILED']);
   expect(endsOf('慢慢说 一')).toEqual(['NEW', 'FAILED']);

@@ -1,23 +1,15 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { REJECTED_WORD, SAFETY_PATH } from '../../dev/cloud/safety.ts';
 import { writeTestVideo } from '../../src/core/account/testing/video.ts';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const REMINDER = '这段回答不适合展示，我们换个话题吧';
 
@@ -51,8 +43,7 @@ test('a rejected answer stays hidden after a restart, even without local storage
   await startTask(page, '越界');
   await expectWithheld();
   await page.evaluate(() => localStorage.removeItem('zarn.turn-outcomes'));
-  await computer.closeWindow(page);
-  page = await computer.start();
+  await restartApp();
   await page.getByText('越界').first().click();
   await expectWithheld();
 });
@@ -80,7 +71,7 @@ test('the safety policy blocks a dangerous command', async () => {
 });
 
 test('an unresponsive safety service times out and allows the turn', async () => {
-  computer.development.cloud.control.delays[SAFETY_PATH] = 60_000;
+  control.delays[SAFETY_PATH] = 60_000;
   const startedAt = Date.now();
   await startTask(page, '季度总结怎么写');
   await headline(page).filter({ hasText: '已完成' }).waitFor();

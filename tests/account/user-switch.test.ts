@@ -1,27 +1,16 @@
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { BILLING_PATHS } from '../../dev/cloud/billing.ts';
-import type { CloudControl } from '../../dev/cloud/control.ts';
 import { uidToKey } from '../../src/core/base/data-dir/user-root.ts';
-import { TestComputer } from '../support/application.ts';
+import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { authorize, signIn, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let control: CloudControl;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  control = computer.development.cloud.control;
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const signOut = () => page.evaluate(() => zarn.auth.logout());
 
@@ -102,7 +91,7 @@ test('a failed user switch leaves the app signed out, and a retry succeeds', asy
 
   await computer.closeWindow(page);
   await block();
-  page = await computer.start();
+  await startApp();
   await loginButton().waitFor();
   await unblock();
   await signIn(page);

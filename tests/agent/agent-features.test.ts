@@ -1,35 +1,20 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { TeamEvent } from '#shared/skills/experts';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { UPLOAD_PATHS } from '../../dev/cloud/uploads.ts';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 declare const window: { teamEvents: TeamEvent[] };
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const conversationId = () => page.url().split('/').at(-1)!;
 
-async function allow(): Promise<void> {
-  const card = page.getByTestId('approval-card');
-  await card.waitFor();
-  await page.waitForTimeout(500);
-  await card.getByText('本次允许').click();
-}
-
 function uploads(): number {
-  return computer.development.cloud.control.requests[`${UPLOAD_PATHS.base}/complete`] ?? 0;
+  return control.requests[`${UPLOAD_PATHS.base}/complete`] ?? 0;
 }
 
 test('a skill can be installed, used, disabled and uninstalled', async () => {
@@ -67,7 +52,7 @@ test('a team runs in a conversation and its events reach the window', async () =
   await page.getByTestId('approval-card').waitFor();
   const unload = page.evaluate((conversation) => zarn.experts.unload(conversation), id);
   await expect(unload).rejects.toThrow('当前回合执行中');
-  await allow();
+  await approve(page);
   await page.getByTestId('file-card').filter({ hasText: '团队报告.md' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 
@@ -100,7 +85,6 @@ test('a team planned by the agent is saved with the conversation', async () => {
   await page.getByText('这项任务适合由 撰稿人、核对员 一起完成').waitFor();
   const [prompt] = await page.evaluate(() => zarn.askUser.list());
   expect(prompt!.questions[0]!.expertPlan!.members.map(({ name }) => name)).toEqual(['撰稿人', '核对员']);
-  await page.waitForTimeout(500);
   await page.getByText('开始', { exact: true }).click();
   await page.getByTestId('chat-answer').filter({ hasText: '专家已就位' }).waitFor();
   const messages = await page.evaluate((id) => zarn.chat.getMessages(id), conversationId());
@@ -138,7 +122,7 @@ test('the memory profile can be read, changed and reset', async () => {
 test('a file delivered by the agent is moderated, and a rejected one cannot be opened', async () => {
   const checked = uploads();
   await startTask(page, `写文件：${REJECTED_FILE}.md`);
-  await allow();
+  await approve(page);
   const expectRejected = async () => {
     const card = page.getByTestId('file-card');
     await card.filter({ hasText: '文件非法，暂不支持加载' }).waitFor();
@@ -149,8 +133,7 @@ test('a file delivered by the agent is moderated, and a rejected one cannot be o
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 
   const id = conversationId();
-  await computer.closeWindow(page);
-  page = await computer.start();
+  await restartApp();
   await page.getByRole('link', { name: REJECTED_FILE }).first().click();
   await expectRejected();
   expect(conversationId()).toBe(id);

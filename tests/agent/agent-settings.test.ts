@@ -2,24 +2,18 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { EMPTY_FS, EMPTY_NETWORK } from '#shared/agent/sandbox';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn, startTask } from '../support/person.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { approve, headline, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-
-beforeAll(async () => {
-  computer = await TestComputer.create();
-});
-
-afterAll(() => computer.dispose());
+setUpJourney({ app: 'not-started' });
 
 /** Adds a fake bundled Node runtime (a shell script) to the installation. */
 async function shipNode(version: string): Promise<void> {
@@ -44,12 +38,10 @@ async function memoryEnvironment(): Promise<Record<string, string>> {
 
 test('the agent uses the bundled runtime and obeys the sandbox settings', async () => {
   await shipNode('1');
-  let page = await computer.start();
+  await startApp();
   await signIn(page);
   await startTask(page, '运行 `node`');
-  await page.getByTestId('approval-card').waitFor();
-  await page.waitForTimeout(500);
-  await page.getByText('本次允许').click();
+  await approve(page);
   await page.getByTestId('chat-answer').filter({ hasText: 'provided 1' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await memoryPrograms()).toHaveLength(1);
@@ -81,7 +73,7 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
   expect(processesOf(computer.dir)).toEqual([]);
   expect(await computer.log()).not.toContain('未确认正常退出');
   await shipNode('2');
-  page = await computer.start();
+  await startApp();
   await startTask(page, `读取文件 ${join(secret, 'a.txt')}`);
   await headline(page)
     .filter({ hasText: /已完成/ })

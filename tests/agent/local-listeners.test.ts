@@ -2,24 +2,20 @@ import { readFile, readdir, readlink } from 'node:fs/promises';
 import { type RequestOptions, request } from 'node:http';
 import { connect } from 'node:net';
 import { buffer } from 'node:stream/consumers';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { encodeFrame } from '#shared/lib/frame-codec';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn, startTask } from '../support/person.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 /** Some servers keep waiting for more data after input they can't parse. */
 const RESPONSE_TIMEOUT_MS = 1000;
 
-let computer: TestComputer;
+setUpJourney();
 beforeAll(async () => {
-  computer = await TestComputer.create();
-  const page = await computer.start();
-  await signIn(page);
   await startTask(page, '你好');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
-afterAll(() => computer.dispose());
 
 type Address = { host: string; port: number } | { socketPath: string };
 

@@ -1,27 +1,22 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { type DevelopmentProxy, startProxy } from '../../dev/proxy.ts';
-import { TestComputer } from '../support/application.ts';
-import { authorize, headline, signIn, startTask } from '../support/person.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { approve, authorize, headline, signIn, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
 let proxy: DevelopmentProxy;
 
 beforeEach(async () => {
-  computer = await TestComputer.create();
   proxy = await startProxy();
   proxy.access = { username: 'lin', password: 'p@ss:word' };
 });
 
-afterEach(async () => {
-  await computer.dispose();
-  await proxy.close();
-});
+afterEach(() => proxy.close());
+setUpJourney({ app: 'not-started', perTest: true });
 
 /** Rewrites the matching service URLs to a host name that only the proxy resolves. */
 async function moveBehindProxy(services: RegExp): Promise<void> {
@@ -33,21 +28,21 @@ async function moveBehindProxy(services: RegExp): Promise<void> {
   );
 }
 
-async function setManualProxy(page: Page, password: string): Promise<void> {
+async function setManualProxy(password: string): Promise<void> {
   await page.getByText('手动', { exact: true }).click();
   await page.getByLabel('代理地址').fill(proxy.address);
   await page.getByLabel('用户名').fill('lin');
   await page.getByLabel('密码', { exact: true }).fill(password);
-  await save(page);
+  await save();
 }
 
-async function save(page: Page): Promise<void> {
+async function save(): Promise<void> {
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByText('已保存', { exact: true }).waitFor();
 }
 
 /** Runs the connection test against `url` and waits for the expected result. */
-async function testConnection(page: Page, url: string, outcome: string | RegExp): Promise<void> {
+async function testConnection(url: string, outcome: string | RegExp): Promise<void> {
   await page.getByRole('textbox', { name: '连接测试' }).fill(url);
   await page.getByRole('button', { name: '测试', exact: true }).click();
   await page.getByText(outcome).waitFor();
@@ -55,7 +50,7 @@ async function testConnection(page: Page, url: string, outcome: string | RegExp)
 
 test('sign-in and tasks work through a proxy, and a wrong proxy password is reported', async () => {
   await moveBehindProxy(/(https|wss):\/\/127\.0\.0\.1/g);
-  let page = await computer.start();
+  await startApp();
   const { port } = new URL(computer.development.cloud.services.zones.prod.modelApi);
   const cloud = `cloud.pelvodevu.test:${port}`;
   const openSettings = () => page.getByRole('button', { name: '网络设置' }).click();
@@ -64,18 +59,18 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await page.getByText('手动', { exact: true }).click();
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('alert').filter({ hasText: '请填写代理地址' }).waitFor();
-  await setManualProxy(page, 'wrong');
+  await setManualProxy('wrong');
   const refusal = '代理要求鉴权（407），请检查用户名/密码';
-  await testConnection(page, cloud, `连接失败（经手动代理）：${refusal}`);
+  await testConnection(cloud, `连接失败（经手动代理）：${refusal}`);
   await page.keyboard.press('Escape');
   await authorize(page);
   await page.getByRole('alert').filter({ hasText: refusal }).waitFor();
   expect(proxy.reached).toEqual([]);
 
   await openSettings();
-  await setManualProxy(page, 'p@ss:word');
+  await setManualProxy('p@ss:word');
   expect(await page.getByLabel('密码', { exact: true }).inputValue()).toBe('');
-  await testConnection(page, cloud, /^连接正常（经手动代理/);
+  await testConnection(cloud, /^连接正常（经手动代理/);
   await page.keyboard.press('Escape');
   await signIn(page);
   await startTask(page, '经过代理的任务');
@@ -85,9 +80,7 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   // A skill can call the cloud through the local proxy, but has no cloud credential in its environment.
   const request = 'curl -s -H "authorization: Bearer $ZARN_SKILL_TOKEN" $ZARN_SKILL_API_BASE/account';
   await startTask(page, `运行 \`${request}; env | grep -ci credential\``);
-  await page.getByTestId('approval-card').waitFor();
-  await page.waitForTimeout(500);
-  await page.getByText('本次允许').click();
+  await approve(page);
   await page.getByTestId('chat-answer').filter({ hasText: '{"nickname":"林晓"}0' }).waitFor();
 
   await page.getByTestId('composer-model').click();
@@ -97,7 +90,7 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   // The proxy setting and its password survive a restart.
   await computer.closeWindow(page);
   proxy.reached = [];
-  page = await computer.start();
+  await startApp();
   await startTask(page, '第二天的任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(proxy.reached).toContain(cloud);
@@ -117,15 +110,15 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('button', { name: '继续' }).click();
   await page.getByText('已保存', { exact: true }).waitFor();
-  await testConnection(page, cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
+  await testConnection(cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
   expect(await computer.log()).not.toMatch(/p(@|%40)ss(:|%3A)word/);
 });
 
 test('sign-in pages use a proxy that was configured after the browser started', async () => {
   await moveBehindProxy(/\w+:\/\/127\.0\.0\.1(?!:\d+\/oauth2\/callback)/g);
-  const page = await computer.start();
+  await startApp();
   await page.getByRole('button', { name: '网络设置' }).click();
-  await setManualProxy(page, 'p@ss:word');
+  await setManualProxy('p@ss:word');
   await page.keyboard.press('Escape');
   await signIn(page);
   const { port } = new URL(computer.development.cloud.services.zones.prod.authorize);

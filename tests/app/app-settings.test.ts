@@ -1,18 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { signIn } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
 
-let computer: TestComputer;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 test('the launch-at-login and telemetry settings are applied and persist', async () => {
-  let page = await computer.start();
-  await signIn(page);
   const openSettings = async () => {
     await page.getByRole('button', { name: '设置' }).click();
     await page.getByRole('button', { name: '本机' }).click();
@@ -30,8 +23,7 @@ test('the launch-at-login and telemetry settings are applied and persist', async
   const prefs = () => readFile(join(computer.dataDir, 'pelvoDevuDebug/ui-prefs.json'), 'utf8');
   await expect.poll(prefs).toContain('"telemetryEnabled": false');
 
-  await computer.closeWindow(page);
-  page = await computer.start();
+  await restartApp();
   await openSettings();
   await expect.poll(() => telemetry().getAttribute('aria-checked')).toBe('false');
   expect(await autoLaunch().getAttribute('aria-checked')).toBe('true');

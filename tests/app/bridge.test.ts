@@ -1,11 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Operations, ZarnApi } from '#shared/bridge/contract';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn, startTask } from '../support/person.ts';
+import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -17,17 +15,7 @@ type Calls = {
   };
 };
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  // Fake launcher for files and URLs.
-  await writeFile(join(computer.dir, 'xdg-open'), '#!/bin/sh\n');
-  await chmod(join(computer.dir, 'xdg-open'), 0o755);
-  page = await computer.start({ PATH: `${computer.dir}:${process.env.PATH}` });
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney({ prepare: () => fakeProgram('xdg-open') });
 
 test('every core operation can be called from the window', async () => {
   // Run a turn first: the agent restarts once the first sign-in has loaded the models.

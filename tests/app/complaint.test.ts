@@ -1,20 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { TestComputer } from '../support/application.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
-let computer: TestComputer;
-let page: Page;
+setUpJourney();
 beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
   await startTask(page, '你好');
 });
-afterAll(() => computer.dispose());
 
 const dialog = () => page.getByRole('dialog', { name: '举报' });
 
@@ -31,7 +25,7 @@ async function submit(): Promise<Record<string, unknown>> {
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await dialog().waitFor({ state: 'detached' });
-  return computer.development.cloud.control.complaints.at(-1)!;
+  return control.complaints.at(-1)!;
 }
 
 /** Simulates IME composition through `words` and commits the last one. */
@@ -68,9 +62,7 @@ test('storage of the embedded page survives a restart and is cleared on sign-out
   await page.context().grantPermissions(['clipboard-read']);
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('草稿');
   await dialog().getByRole('button', { name: '关闭' }).click();
-  await computer.closeWindow(page);
-
-  page = await computer.start();
+  await restartApp();
   await page.getByText('你好').first().click();
   await complain();
   await page.keyboard.press('End');

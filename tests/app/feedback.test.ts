@@ -1,23 +1,12 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { CloudControl } from '../../dev/cloud/control.ts';
+import { expect, test } from 'vitest';
 import { FEEDBACK_PATHS } from '../../dev/cloud/feedback.ts';
-import { TestComputer } from '../support/application.ts';
-import { signIn, startTask } from '../support/person.ts';
+import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { startTask } from '../support/person.ts';
 
-let computer: TestComputer;
-let control: CloudControl;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  control = computer.development.cloud.control;
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const dialog = () => page.getByRole('dialog', { name: '意见反馈' });
@@ -83,8 +72,7 @@ test('a vote persists, and a downvote opens the feedback form', async () => {
   await expect.poll(() => computer.log()).toContain('log upload failed: FeedbackHttpError');
   expect(arrived(1)).toEqual([false]);
 
-  await computer.closeWindow(page);
-  page = await computer.start();
+  await restartApp();
   await page.getByText('季度总结怎么写').first().click();
   await page.getByRole('button', { name: '有帮助', exact: true, pressed: true }).waitFor();
   expect(await page.getByRole('button', { name: '没有帮助', pressed: true }).count()).toBe(0);

@@ -1,34 +1,22 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn, startTask } from '../support/person.ts';
+import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
+import { approve, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
-/** The system's own "tar", which takes its time while the file "slow" exists. */
-let programs: string;
 const slow = () => join(computer.dir, 'slow');
 
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  programs = join(computer.dir, 'programs');
-  await mkdir(programs);
-  const script = `#!/bin/sh\n[ -e ${slow()} ] && sleep 2\nPATH=${process.env.PATH} exec tar "$@"\n`;
-  await writeFile(join(programs, 'tar'), script, { mode: 0o755 });
-  page = await start();
-  await signIn(page);
+setUpJourney({
+  // Delays the real "tar" while the file "slow" exists.
+  prepare: () => fakeProgram('tar', `[ -e ${slow()} ] && sleep 2\nPATH=${process.env.PATH} exec tar "$@"`),
 });
-afterAll(() => computer.dispose());
 
-const start = () => computer.start({ PATH: `${programs}:${process.env.PATH}` });
 const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
 const taskRow = (name: string) => page.getByRole('link', { name }).first();
 
@@ -59,9 +47,7 @@ test('killing a busy app leaves no processes and no open turns', async () => {
   await startTask(page, '写文件：半路.md');
   await page.getByTestId('approval-card').waitFor();
   await startTask(page, '运行 `sleep 4322`');
-  await page.getByTestId('approval-card').waitFor();
-  await page.waitForTimeout(500);
-  await page.getByText('本次允许').click();
+  await approve(page);
   await fire('日报', '迟答 60 日报');
   for (const sleeper of ['sleep 4321', 'sleep 4322']) {
     await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
@@ -73,7 +59,7 @@ test('killing a busy app leaves no processes and no open turns', async () => {
 
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir), { timeout: 5000 }).toEqual([]);
-  page = await start();
+  await startApp();
   for (const name of ['半路', 'sleep 4322', '日报']) {
     await taskRow(name).click();
     await headline(page).filter({ hasText: '失败' }).waitFor();
@@ -97,11 +83,11 @@ test('an interrupted runtime extraction is completed on the next start', async (
   await writeFile(join(resources, 'node/VERSION'), '1');
 
   await writeFile(slow(), '');
-  page = await start();
+  await startApp();
   await expect.poll(() => running('.staging-'), { timeout: 10_000 }).not.toEqual([]);
   process.kill(computer.pid, 'SIGKILL');
   await rm(slow());
-  page = await start();
+  await startApp();
   await startTask(page, '接着来');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const runtimes = join(computer.dataDir, 'pelvoDevuDebug/runtime');

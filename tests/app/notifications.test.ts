@@ -1,16 +1,15 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn, startTask } from '../support/person.ts';
+import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
 /** Fake desktop tool: records its arguments, then prints the user's choice when a ".choice" file appears. */
-const TOOL = `#!/bin/sh
+const TOOL = `
 name="$(dirname "$0")/shown/$(basename "$0")-$$"
 printf '%s\\n' "$@" > "$name.new" && mv "$name.new" "$name"
 while true; do
@@ -20,21 +19,12 @@ while true; do
 done
 `;
 
-let computer: TestComputer;
-let page: Page;
-let desktop: string;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  desktop = join(computer.dir, 'desktop');
-  await mkdir(join(desktop, 'shown'), { recursive: true });
-  for (const tool of ['notify-send', 'yad']) {
-    await writeFile(join(desktop, tool), TOOL);
-    await chmod(join(desktop, tool), 0o755);
-  }
-  page = await computer.start({ PATH: `${desktop}:${process.env.PATH}` });
-  await signIn(page);
+setUpJourney({
+  async prepare() {
+    for (const tool of ['notify-send', 'yad']) await fakeProgram(tool, TOOL);
+    await mkdir(join(programsDir(), 'shown'));
+  },
 });
-afterAll(() => computer.dispose());
 
 const minimize = () => page.evaluate(() => zarn.window.minimize());
 
@@ -51,9 +41,11 @@ interface Shown {
 }
 
 async function shownBy(tool: 'notify-send' | 'yad', text = ''): Promise<Shown[]> {
-  const names = (await readdir(join(desktop, 'shown'))).filter((name) => name.startsWith(tool) && !name.includes('.'));
+  const names = (await readdir(join(programsDir(), 'shown'))).filter(
+    (name) => name.startsWith(tool) && !name.includes('.'),
+  );
   const all = names.map(async (name) => {
-    const file = join(desktop, 'shown', name);
+    const file = join(programsDir(), 'shown', name);
     const choose = async (what: string) => {
       await writeFile(`${file}.new`, `${what}\n`);
       await rename(`${file}.new`, `${file}.choice`);

@@ -1,26 +1,18 @@
 import { mkdir, readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { CloudControl } from '../../dev/cloud/control.ts';
-import { TestComputer } from '../support/application.ts';
-import { signIn } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
 
 const NEWER = '99.1.0';
 
-let computer: TestComputer;
-let control: CloudControl;
-let page: Page;
 let installDir: string;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  control = computer.development.cloud.control;
-  installDir = join(computer.dir, 'Pelvo Devu');
-  await mkdir(installDir);
-  page = await computer.start({ ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir });
-  await signIn(page);
+setUpJourney({
+  async prepare() {
+    installDir = join(computer.dir, 'Pelvo Devu');
+    await mkdir(installDir);
+    return { ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir };
+  },
 });
-afterAll(() => computer.dispose());
 
 const button = (name: string) => page.getByRole('button', { name });
 const installed = () => readFile(join(installDir, 'installed.txt'), 'utf8').catch(() => '');

@@ -1,14 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
+import { expect, test } from 'vitest';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 
-let computer: TestComputer;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-});
-afterAll(() => computer.dispose());
+setUpJourney({ app: 'not-started' });
 
 test('a blocked event loop is reported once, with the blocking function', async () => {
-  const page = await computer.start({ ZARN_LOOP_BLOCK_MS: '1500' });
+  await startApp({ ZARN_LOOP_BLOCK_MS: '1500' });
   const lines = async (tag: string) => (await computer.log()).split('\n').filter((line) => line.includes(tag));
   await expect.poll(() => lines('<- measureSync'), { timeout: 30_000 }).toHaveLength(1);
   const [profile = ''] = await lines('<- measureSync');

@@ -41,7 +41,7 @@ export async function measureArtifacts(computer: TestComputer): Promise<Row[]> {
       aim: { timesFloor: 6 },
     },
     {
-      what: 'Second poll, one conversation new',
+      what: 'Reindex with one new conversation',
       unit: 'ms',
       figures: [second],
       floor: 'the first index',

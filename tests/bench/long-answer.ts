@@ -116,7 +116,7 @@ async function watch(page: PageTools): Promise<Stream> {
   const samples: Sample[] = [];
   for (;;) {
     const [received, hasEnded] = await page.evaluate<[number, boolean]>('[received, !!window.hasEnded]');
-    const { metrics } = await page.send<{ metrics: { name: string; value: number }[] }>('Performance.getMetrics');
+    const { metrics } = await page.send('Performance.getMetrics');
     const busy = metrics.find(({ name }) => name === 'TaskDuration')!.value;
     samples.push({ pieces: received / PIECE_LENGTH, busyMs: busy * 1000 });
     if (hasEnded) break;

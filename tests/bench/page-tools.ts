@@ -1,11 +1,14 @@
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import { WebSocket } from 'ws';
 import { delay } from '#shared/lib/async';
 
+type Commands = ProtocolMapping.Commands;
+
 export interface PageTools {
-  send<T>(method: string, params?: object): Promise<T>;
+  send<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): Promise<Commands[M]['returnType']>;
   /** Evaluates the expression in the page and resolves with its awaited value. */
   evaluate<T>(expression: string): Promise<T>;
   /** Resolves with the epoch milliseconds at which the first frame that meets the condition was rendered. */
@@ -33,21 +36,21 @@ export async function attachToPage(profileDir: string): Promise<PageTools> {
     for (const [id, reply] of calls) reply({ id, error: { message: 'the page was closed' }, result: undefined });
   });
 
-  async function send<T>(method: string, params: object = {}): Promise<T> {
+  async function send<M extends keyof Commands>(method: M, params: object = {}): Promise<Commands[M]['returnType']> {
     const id = ++lastId;
     const { error, result } = await new Promise<Reply>((resolve) => {
       calls.set(id, resolve);
       socket.send(JSON.stringify({ id, method, params }));
     });
     if (error) throw new Error(`${method}: ${error.message}`);
-    return result as T;
+    return result as Commands[M]['returnType'];
   }
 
   async function evaluate<T>(expression: string): Promise<T> {
     const params = { expression, awaitPromise: true, returnByValue: true };
-    const reply = await send<{ result: { value: T }; exceptionDetails?: object }>('Runtime.evaluate', params);
+    const reply = await send('Runtime.evaluate', params);
     if (reply.exceptionDetails) throw new Error(JSON.stringify(reply.exceptionDetails));
-    return reply.result.value;
+    return reply.result.value as T;
   }
 
   async function timeWhen(condition: string): Promise<number> {

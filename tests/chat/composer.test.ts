@@ -1,21 +1,20 @@
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { ask, signIn } from '../support/person.ts';
+import type { Locator } from 'playwright-core';
+import { beforeEach, expect, test } from 'vitest';
+import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { ask } from '../support/person.ts';
 
-let computer: TestComputer;
-let page: Page;
 let folder: string;
 
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  folder = join(computer.dir, '季度报告');
-  page = await computer.start({ PATH: `${await provideFolderDialog()}:${process.env.PATH}` });
-  await signIn(page);
+setUpJourney({
+  async prepare() {
+    folder = join(computer.dir, '季度报告');
+    await mkdir(folder);
+    // Fake folder dialog that always picks this folder.
+    await fakeProgram('zenity', `echo '${folder}'`);
+  },
 });
-afterAll(() => computer.dispose());
 
 beforeEach(async () => {
   await page.getByRole('button', { name: '新建任务' }).click();
@@ -25,16 +24,6 @@ beforeEach(async () => {
 });
 
 const input = (): Locator => page.getByRole('textbox', { name: '任务描述' });
-
-/** In place of the system's: whoever is asked picks the one folder. */
-async function provideFolderDialog(): Promise<string> {
-  const programs = join(computer.dir, 'programs');
-  await mkdir(programs);
-  await mkdir(folder);
-  await writeFile(join(programs, 'zenity'), `#!/bin/sh\necho '${folder}'\n`);
-  await chmod(join(programs, 'zenity'), 0o755);
-  return programs;
-}
 
 test('Enter does not send during IME composition, and Shift+Enter inserts a line break', async () => {
   const keyboard = await page.context().newCDPSession(page);

@@ -1,15 +1,11 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
-let computer: TestComputer;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const API_KEY = 'sk-journey-7f3a91c2d4';
 /** Prefix of every token and credential issued by the development cloud. */
@@ -30,8 +26,6 @@ async function filesWith(folder: string, secrets: string[]): Promise<string[]> {
 }
 
 test('history survives a restart, quitting ends all processes, and no secret is exposed', async () => {
-  let page = await computer.start();
-  await signIn(page);
   await startTask(page, '失败工具 看看');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await ask(page, '模型错误 400');
@@ -64,7 +58,7 @@ test('history survives a restart, quitting ends all processes, and no secret is 
   expect(processesOf(computer.dir)).toEqual([]);
   expect(await filesWith(join(computer.dataDir, 'pelvoDevuDebug'), [API_KEY, TICKET])).toEqual([]);
 
-  page = await computer.start();
+  await startApp();
   await page.getByText('失败工具 看看').first().click();
   await headline(page).filter({ hasText: '失败' }).waitFor();
   await openSteps();

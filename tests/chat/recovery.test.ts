@@ -1,19 +1,11 @@
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 const programOf = (role: 'agent' | 'gateway') =>
   processesOf(computer.dir).find(({ command }) => command.includes(`--desktop-run-${role}`));

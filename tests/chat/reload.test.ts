@@ -1,16 +1,8 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { page, setUpJourney } from '../support/journey.ts';
+import { ask, headline, startTask } from '../support/person.ts';
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 test('a reload during streaming shows the answer without gaps or duplicates', async () => {
   await startTask(page, '长答案');

@@ -1,18 +1,10 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestComputer } from '../support/application.ts';
-import { ask, headline, signIn, startTask } from '../support/person.ts';
+import { expect, test } from 'vitest';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 /** Returns the contents of the files in all task folders, by file name. */
 async function writtenFiles(): Promise<Map<string, string>> {
@@ -65,18 +57,14 @@ test('the conversation stays scrolled to the bottom while an answer resizes, unt
 
 test('the agent writes a file only if the user approves', async () => {
   await startTask(page, '写文件：已允许.md');
-  const card = page.getByTestId('approval-card');
-  await card.waitFor();
+  await page.getByTestId('approval-card').waitFor();
   expect((await writtenFiles()).has('已允许.md')).toBe(false);
-  await page.waitForTimeout(500);
-  await card.getByText('本次允许').click();
+  await approve(page);
   await page.getByTestId('file-card').waitFor();
   expect((await writtenFiles()).get('已允许.md')).toContain('工作总结');
 
   await ask(page, '写文件：被拒绝.md');
-  await card.waitFor();
-  await page.waitForTimeout(500);
-  await card.getByText('拒绝', { exact: true }).click();
+  await approve(page, '拒绝');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect((await writtenFiles()).has('被拒绝.md')).toBe(false);
 });

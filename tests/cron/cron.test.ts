@@ -1,24 +1,16 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import type { TaskSchedule } from '#shared/cron/cron';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
-import type { ZarnApi } from '../../src/shared/bridge/contract.ts';
-import type { TaskSchedule } from '../../src/shared/cron/cron.ts';
-import { TestComputer } from '../support/application.ts';
-import { headline, signIn } from '../support/person.ts';
+import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 /** The task is due immediately by default. */
 const createTask = (name: string, prompt: string, schedule: TaskSchedule = { kind: 'once', runAt: Date.now() }) =>
@@ -105,7 +97,6 @@ test('a file delivered by a task is moderated, and a rejected one cannot be open
   };
   await expectRejected();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await computer.closeWindow(page);
-  page = await computer.start();
+  await restartApp();
   await expectRejected();
 });

@@ -1,21 +1,13 @@
 import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { TestComputer } from '../support/application.ts';
-import { signIn, startTask } from '../support/person.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { approve, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
-beforeAll(async () => {
-  computer = await TestComputer.create();
-  page = await computer.start();
-  await signIn(page);
-});
-afterAll(() => computer.dispose());
+setUpJourney();
 
 async function listed() {
   const listing = await page.evaluate(() => zarn.files.listConversationArtifacts());
@@ -26,10 +18,7 @@ const names = async () => (await listed()).map(({ relativePath }) => relativePat
 
 async function writeWithApproval(name: string): Promise<void> {
   await startTask(page, `写文件：${name}`);
-  const card = page.getByTestId('approval-card');
-  await card.waitFor();
-  await page.waitForTimeout(500);
-  await card.getByText('本次允许').click();
+  await approve(page);
   await page.getByTestId('file-card').waitFor();
 }
 
@@ -59,7 +48,7 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
   expect(index).toEqual(['conversation-artifacts.db']);
   await writeFile(join(root, index[0]!), '已损坏');
 
-  page = await computer.start();
+  await startApp();
   await page.getByRole('button', { name: '新建任务' }).waitFor();
   await expect.poll(names, { timeout: 15_000 }).toEqual(['归档/计划.md']);
   expect(await computer.log()).toContain('产物索引重建');

@@ -1,51 +1,36 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { TestComputer } from '../support/application.ts';
-import { signIn } from '../support/person.ts';
+import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
 let folder: string;
 let outside: string;
 let workspaceId: string;
 
+setUpJourney({
+  async prepare() {
+    folder = join(computer.dir, '季度报告');
+    outside = join(computer.dir, '私人.txt');
+    await mkdir(join(folder, '数据'), { recursive: true });
+    await writeFile(join(folder, '汇总.md'), '# 汇总');
+    await writeFile(join(folder, '数据/一月.csv'), '1,2');
+    await writeFile(outside, '与工作无关');
+    await symlink(outside, join(folder, '链接.txt'));
+    // The fake file dialog and clipboard both return the file outside the workspace.
+    await fakeProgram('zenity', `echo '${outside}'`);
+    await fakeProgram('xclip', `echo '# copied'; echo '${pathToFileURL(outside).href}'`);
+  },
+});
 beforeAll(async () => {
-  computer = await TestComputer.create();
-  folder = join(computer.dir, '季度报告');
-  outside = join(computer.dir, '私人.txt');
-  await mkdir(join(folder, '数据'), { recursive: true });
-  await writeFile(join(folder, '汇总.md'), '# 汇总');
-  await writeFile(join(folder, '数据/一月.csv'), '1,2');
-  await writeFile(outside, '与工作无关');
-  await symlink(outside, join(folder, '链接.txt'));
-  page = await computer.start({ PATH: `${await provideDesktop()}:${process.env.PATH}` });
-  await signIn(page);
   workspaceId = await page.evaluate(async (path) => (await zarn.workspaces.create('季度报告', path)).id, folder);
 });
-afterAll(() => computer.dispose());
-
-/** In place of the system's dialog and clipboard: both have the one file outside. */
-async function provideDesktop(): Promise<string> {
-  const programs = join(computer.dir, 'programs');
-  await mkdir(programs);
-  for (const [name, result] of [
-    ['zenity', outside],
-    ['xclip', `# copied\n${pathToFileURL(outside).href}`],
-  ] as const) {
-    await writeFile(join(programs, name), `#!/bin/sh\ncat <<'END'\n${result}\nEND\n`);
-    await chmod(join(programs, name), 0o755);
-  }
-  return programs;
-}
 
 const download = (url: string): Promise<Buffer> =>
   new Promise((resolve, reject) => {

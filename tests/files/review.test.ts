@@ -1,44 +1,39 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { TestComputer } from '../support/application.ts';
-import { signIn } from '../support/person.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
 import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
-let computer: TestComputer;
-let page: Page;
 let folder: string;
 let owner: { workspaceId: string };
 
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: 'pipe' }).trim();
 
+setUpJourney({
+  async prepare() {
+    folder = join(computer.dir, '官网 改版');
+    await mkdir(join(folder, '文案'), { recursive: true });
+    await writeFile(join(folder, '文案/首页.md'), '欢迎\n联系我们\n');
+    await writeFile(join(folder, 'old name.txt'), 'one\ntwo\nthree\n');
+    await writeFile(join(folder, 'logo.png'), Buffer.from([0x89, 0x50, 0, 1]));
+    git('init', '--quiet', '--initial-branch=main');
+    for (const [name, value] of [
+      ['user.name', '小林'],
+      ['user.email', 'lin@example.com'],
+    ])
+      git('config', name!, value!);
+    git('add', '.');
+    git('commit', '--quiet', '-m', '初稿');
+  },
+});
 beforeAll(async () => {
-  computer = await TestComputer.create();
-  folder = join(computer.dir, '官网 改版');
-  await mkdir(join(folder, '文案'), { recursive: true });
-  await writeFile(join(folder, '文案/首页.md'), '欢迎\n联系我们\n');
-  await writeFile(join(folder, 'old name.txt'), 'one\ntwo\nthree\n');
-  await writeFile(join(folder, 'logo.png'), Buffer.from([0x89, 0x50, 0, 1]));
-  git('init', '--quiet', '--initial-branch=main');
-  for (const [name, value] of [
-    ['user.name', '小林'],
-    ['user.email', 'lin@example.com'],
-  ])
-    git('config', name!, value!);
-  git('add', '.');
-  git('commit', '--quiet', '-m', '初稿');
-
-  page = await computer.start();
-  await signIn(page);
   const workspaceId = await page.evaluate(async (path) => (await zarn.workspaces.create('官网', path)).id, folder);
   owner = { workspaceId };
 });
-afterAll(() => computer.dispose());
 
 const failure = (run: Promise<unknown>) =>
   run.then(

@@ -44,3 +44,25 @@ export async function startTask(page: Page, text: string): Promise<void> {
 export function headline(page: Page): Locator {
   return page.getByTestId('chat-headline').last();
 }
+
+const APPROVAL_TIMEOUT_MS = 10_000;
+
+/** Waits for the approval card and chooses an option. A new card ignores clicks briefly, so this retries the click. */
+export async function approve(page: Page, choice = '本次允许'): Promise<void> {
+  const option = page
+    .getByTestId('approval-card')
+    .getByRole('button')
+    .filter({ has: page.getByText(choice, { exact: true }) });
+  // Observed in the page: polling could miss the busy state and then click the next approval, which reuses the button.
+  const isAccepted = await option.evaluateHandle((button) => {
+    let wasBusy = false;
+    new MutationObserver(() => (wasBusy ||= button.ariaDisabled === 'true')).observe(button, { attributes: true });
+    return () => wasBusy || !button.isConnected;
+  });
+  const deadline = Date.now() + APPROVAL_TIMEOUT_MS;
+  do {
+    if (Date.now() > deadline) throw new Error(`The approval card did not accept "${choice}"`);
+    await option.click();
+  } while (!(await isAccepted.evaluate((check) => check())));
+  await isAccepted.dispose();
+}
