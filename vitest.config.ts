@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
+// Terminals opened by tests must not run the developer's shell profile, which may be slow or take locks.
+if (process.platform !== 'win32') process.env.SHELL = '/bin/sh';
+
 export default defineConfig({
   test: {
     projects: [
