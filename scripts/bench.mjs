@@ -1,13 +1,13 @@
-// Measures what a user feels. With names, only those measures: npm run bench -- start bridge
+// Runs the benchmarks, or only the named ones: npm run bench -- start bridge
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { build } from './build.mjs';
+import { build, buildDir } from './build.mjs';
 import { prepare, root } from './prepare.mjs';
 
 prepare();
 await build();
 const { build: bundle } = await import('esbuild');
-const program = join(root, 'build/dev/bench.js');
+const program = join(buildDir, 'dev/bench.js');
 await bundle({
   absWorkingDir: root,
   entryPoints: ['tests/bench/main.ts'],

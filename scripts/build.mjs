@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
 
-/** Made for one system, or seldom needed: read from their own folders when they are. */
+/** Native or rarely used packages, which are loaded from node_modules on first use. */
 const LATE_PACKAGES = ['@lydell/node-pty', 'better-sqlite3', 'mediabunny'];
-/** With it the bundled CommonJS packages ask for Node's modules. */
+/** Bundled CommonJS packages need `require` for the built-in modules. */
 const REQUIRE_FOR_PACKAGES = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
 
 const buildName = process.env.ZARN_BUILD_DIR ?? 'build';
@@ -36,11 +36,11 @@ export async function build({ flavor = 'debug' } = {}) {
       entryPoints: ['src/core/app/main.ts'],
       outdir: join(buildDir, 'core'),
       format: 'esm',
-      // What `import()` names becomes a file of its own, and the start doesn't wait for it.
+      // Dynamic imports become separate files, so they add nothing to the start.
       splitting: true,
       external: LATE_PACKAGES,
       banner: { js: REQUIRE_FOR_PACKAGES },
-      // Node reads the maps at the start too.
+      // Node loads source maps at startup, so keep them small.
       sourcesContent: false,
     }),
     esbuild.build({

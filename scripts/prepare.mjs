@@ -1,4 +1,4 @@
-// Sees to what the other commands need: packages, a browser, Chinese fonts. Plain Node, since nothing is installed yet.
+// Installs what the other commands need: packages, a browser, Chinese fonts. Uses only Node, as nothing is installed yet.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';

@@ -1,12 +1,12 @@
-// Opens the application with the small cloud and the development agent beside it.
+// Opens the application with the development cloud and agent.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { build } from './build.mjs';
+import { build, buildDir } from './build.mjs';
 import { prepare, root } from './prepare.mjs';
 
 prepare();
 await build();
-const child = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/dev/start.js')], {
+const child = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'dev/start.js')], {
   cwd: root,
   stdio: 'inherit',
 });

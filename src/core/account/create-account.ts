@@ -7,7 +7,7 @@ import {
   setActiveDeviceUid,
 } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
-import { type BridgeHandlers, IPC, type PushChannel, type PushPayload } from '#shared/bridge/contract';
+import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
 import { AuthService } from './auth-service.ts';
 import { BillingService } from './billing/billing-service.ts';
@@ -29,7 +29,7 @@ export interface AccountDeps {
   /** Returns the current access zone. */
   accessZone(): AccessZone;
   showSignIn: ShowSignIn;
-  broadcast<C extends PushChannel>(channel: C, payload: PushPayload<C>): void;
+  broadcast: Broadcast;
 }
 
 export interface Account extends Feature {

@@ -1,11 +1,8 @@
-export { type Account, type AccountDeps, createAccount } from './create-account.ts';
-export { BillingService } from './billing/billing-service.ts';
+export { createAccount } from './create-account.ts';
 export { billingTraceId } from './billing/trace-id.ts';
-export { type AuthHandlersDeps, createAuthHandlers } from './handlers.ts';
+export { createAuthHandlers } from './handlers.ts';
 export type { CredentialLocker } from './credential-locker.ts';
-export type { ShowSignIn } from './login.ts';
-export { createSafety, type Safety } from './safety/create-safety.ts';
-export type { BehaviorReply, BehaviorSecurityService } from './safety/behavior-security.ts';
+export { createSafety } from './safety/create-safety.ts';
 export type { FileDescription, RiskControlService } from './safety/risk-control.ts';
 export { SecureStore } from './secure-store.ts';
 export { sessionUid } from './session.ts';

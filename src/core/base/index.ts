@@ -5,7 +5,7 @@ export { BUILD_FLAVOR, type BuildFlavor } from '#shared/lib/build-flavor';
 
 export { resultOf } from './bridge/result-of.ts';
 
-export type { AuditActor, AuditInput } from './log/audit.ts';
+export type { AuditInput } from './log/audit.ts';
 export { createLogger, type Log, type LogContext, type Logger } from './log/logger.ts';
 export { formatError, hashAuditIdentifier, maskCredentialInJson, maskIdentifier, maskSecret } from './log/masks.ts';
 export { measureAsync, measureSync } from './log/slow-calls.ts';
@@ -17,12 +17,12 @@ export { readJsonFile } from './files/json-file.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
 export { isConnectError } from './network/connect-error.ts';
-export { HttpStatusError, httpRequest, openRequest, type HttpOptions, type HttpResponse } from './network/http.ts';
+export { HttpStatusError, httpRequest, openRequest, type HttpResponse } from './network/http.ts';
 export { directRoutes, type NetworkRoutes } from './network/routes.ts';
 export { mergeSystemCAIntoDefaultTrust, tlsOptions } from './network/trust.ts';
 export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';
 
-export { auditShellCrash, type ShellCrash } from './process/crash-audit.ts';
+export { auditShellCrash } from './process/crash-audit.ts';
 export { reapOwnedChildren } from './process/reap.ts';
 export { spawnRuntime, waitForExit, writeSecretsFrame, type RuntimeCommand } from './process/runtime-child.ts';
 export { buildRuntimeEnv } from './process/runtime-env.ts';

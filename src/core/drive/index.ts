@@ -1,1 +1,1 @@
-export { type QuarnUploadDeps, uploadFileToQuarn } from './quarn-upload.ts';
+export { uploadFileToQuarn } from './quarn-upload.ts';

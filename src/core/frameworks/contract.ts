@@ -1,6 +1,13 @@
 import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
 import type { Operations } from '#shared/bridge/contract';
-import type { ChatMessage, ChatSendOptions, Conversation, DevuMode, HistoryPage, OpenTurn } from '#shared/chat/chat';
+import type {
+  ChatMessage,
+  ChatSendOptions,
+  Conversation,
+  DevuMode,
+  ChatHistoryPage,
+  OpenTurn,
+} from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
@@ -36,7 +43,7 @@ export interface ChatFacet {
   listConversations(signal?: AbortSignal): Promise<Conversation[]>;
   /** A limit of 0 reads the whole history. */
   getMessages(conversationId: string, limit?: number): Promise<ChatMessage[]>;
-  getHistoryPage(conversationId: string, page: { cursor: string | null; limit: number }): Promise<HistoryPage>;
+  getHistoryPage(conversationId: string, page: { cursor: string | null; limit: number }): Promise<ChatHistoryPage>;
   createConversation(conversation: NewConversation): Promise<Conversation>;
   deleteConversation(conversationId: string): Promise<void>;
   renameConversation(conversationId: string, title: string): Promise<void>;

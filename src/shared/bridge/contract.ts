@@ -87,7 +87,6 @@ export const PUSH_CHANNELS = Object.entries(AREAS).flatMap(([area, entries]) =>
 ) as readonly PushChannel[];
 
 type ValueOf<T> = T[keyof T];
-export type OperationChannel = ValueOf<{ [A in Area]: `${A}.${keyof Operations[A] & string}` }>;
 export type PushChannel = ValueOf<{ [A in Area]: `${A}.${keyof Pushes[A] & string}` }>;
 
 export type PushPayload<C extends PushChannel> = C extends `${infer A extends Area}.${infer K}`

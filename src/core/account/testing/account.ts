@@ -100,7 +100,7 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     migration: { runOnce: async () => undefined },
   });
   const dispose = () => {
-    account.dispose();
+    void account.dispose();
     log.dispose();
   };
   return { ...account, dispose, handlers, store, users, channel, log, pushes };

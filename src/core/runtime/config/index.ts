@@ -1,3 +1,2 @@
-export { AgentConfig, type AgentConfigDeps } from './agent-config.ts';
-export type { AgentModelEndpoint } from './model-env.ts';
+export { AgentConfig } from './agent-config.ts';
 export { TurnPermissions } from './turn-permissions.ts';

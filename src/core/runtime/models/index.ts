@@ -1,9 +1,7 @@
-export type { AccountCredential } from './access.ts';
 export { createModelConfigHandlers, createModelsHandlers } from './handlers.ts';
-export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
-export type { ModelCatalogEntry } from './catalog-entry.ts';
+export { ModelCatalogs } from './catalog.ts';
 export { ModelGateways } from './gateways.ts';
 export { MemoryModelProxy } from './memory-model-proxy.ts';
 export { ModelProxy } from './model-proxy.ts';
 export { RemoteModels } from './remote-models.ts';
-export { type ModelProxyConfig, ModelProxySettings } from './settings.ts';
+export { ModelProxySettings } from './settings.ts';
