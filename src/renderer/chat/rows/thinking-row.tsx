@@ -1,6 +1,6 @@
 import { Brain } from 'lucide-react';
 import { type ComponentProps, memo, useLayoutEffect, useRef } from 'react';
-import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
+import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { ProcessRow } from './process-row.tsx';
 import { ThinkingLine } from './thinking-line.tsx';
 import styles from './thinking-row.module.css';

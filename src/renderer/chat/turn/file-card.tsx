@@ -2,7 +2,7 @@ import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type
 import type { FileBlock } from '#shared/chat/chat';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast } from '../../store/index.ts';
-import { isWebAddress } from '../markdown/links.ts';
+import { isWebAddress } from '../../markdown/links.ts';
 import styles from './file-card.module.css';
 
 const ICONS: [LucideIcon, RegExp][] = [

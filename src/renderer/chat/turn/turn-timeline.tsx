@@ -1,6 +1,6 @@
 import { isNonBlank } from '../../chat-model/messages.ts';
 import type { TurnWork } from '../../chat-model/turn-tools.ts';
-import { MemoMarkdown } from '../markdown/memo-markdown.tsx';
+import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
 import { TodoListBlock } from '../rows/todo-list-block.tsx';
 import { ToolRow } from '../rows/tool-row.tsx';

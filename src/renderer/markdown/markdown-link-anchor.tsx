@@ -1,15 +1,16 @@
-import type { MouseEvent, ReactNode } from 'react';
-import { zarn } from '../../bridge/zarn.ts';
-import { showToast } from '../../store/index.ts';
+import { type MouseEvent, type ReactNode, use } from 'react';
+import { ChatLinkOpenContext } from './chat-link-context.ts';
 import { isWebAddress } from './links.ts';
+import { openInBrowser } from './open-in-browser.ts';
 
-/** Opens the link in the user's default browser. */
+/** Opens the link through the surrounding page, or else in the user's default browser. */
 export function MarkdownLinkAnchor({ href, children }: { href: string; children: ReactNode }) {
+  const openLink = use(ChatLinkOpenContext) ?? openInBrowser;
   if (!isWebAddress(href)) return <span title={href}>{children}</span>;
 
   function open(event: MouseEvent): void {
     event.preventDefault();
-    zarn.app.openExternal(href).catch(() => showToast('无法打开链接'));
+    openLink(href);
   }
 
   return (

@@ -1,4 +1,4 @@
-import { CopyButton } from '../../ui/copy-button.tsx';
+import { CopyButton } from '../ui/copy-button.tsx';
 import { CodeViewer } from './code-viewer.tsx';
 import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
