@@ -1,5 +1,15 @@
-import type { ChatBlock, ChatMessage, FileBlock, ReferenceItem, TurnTimelineEntry } from '#shared/chat/chat';
+import type {
+  ChatBlock,
+  ChatMessage,
+  ExpertIdentity,
+  FileBlock,
+  ReferenceItem,
+  TodoItem,
+  TurnTimelineEntry,
+} from '#shared/chat/chat';
+import type { ResourceCall } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
+import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '#shared/skills/expert-plans';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
 
@@ -14,8 +24,12 @@ export interface ChatRunTool {
   startedAt: number;
   updatedAt: number;
   displayName?: string;
+  skillName?: string;
+  resourceCalls?: ResourceCall[];
   input?: unknown;
   output?: string;
+  dynamicExpertTeam?: DynamicExpertTeamSnapshot;
+  expertHandoff?: ExpertHandoff;
   isError?: boolean;
 }
 
@@ -39,6 +53,14 @@ export interface ChatRun {
   files: FileBlock[];
   /** Reasoning, tool calls and answer text in arrival order. */
   timeline?: TurnTimelineEntry[];
+  /** The latest to-do list of the turn. */
+  todos?: TodoItem[];
+  /** The content as it was when the current model call began, so that a retried call can replace its own text. */
+  genBaseline?: Pick<ChatRun, 'output' | 'thinking' | 'timeline' | 'bubbleThinking'>;
+  /** Reasoning by answer bubble. The open bubble is `lastBubbleSeq` + 1, or 0. */
+  bubbleThinking?: Record<number, string>;
+  /** The number of the last closed bubble. */
+  lastBubbleSeq?: number;
   references?: ReferenceItem[];
   /** The agent's latest status message. Cleared when it continues. */
   statusText?: string;
@@ -49,6 +71,11 @@ export interface ChatRun {
   askUser?: RunAskUser;
   /** An answered approval or question is resuming the run. */
   hitlResuming?: boolean;
+  /** Set while the run resumes after a question about an expert plan. */
+  resumingExpertPlanId?: string;
+  resumingExpertNoPlanId?: string;
+  /** Raw texts of errors that the turn recovered from, oldest first. */
+  warnings?: string[];
   error?: string;
   errorCode?: string;
   errorMessage?: string;
@@ -56,6 +83,17 @@ export interface ChatRun {
   /** The run started before this window opened, so its beginning is only in history. */
   joinedMidway?: true;
   riskRejected?: true;
+  /** The expert that was bound when the turn was sent. */
+  expertIdentity?: ExpertIdentity;
+  /** The turn was sent without an expert. */
+  expertNone?: true;
+  expertHandoff?: ExpertHandoff;
+  /** The answer up to the handoff. The run's own content is what followed. */
+  handoffPrevious?: ChatMessage;
+  /** The turn's id in cloud sync. Its synced messages use it as their run key. */
+  syncInteractionId?: string;
+  /** Set once the message list holds the run's final answer, which is then shown instead of the run. */
+  settledRunId?: string;
 }
 
 type RunInit = Pick<ChatRun, 'conversationId' | 'userMessageId' | 'userText' | 'status' | 'startedAt'>;

@@ -1,3 +1,4 @@
+import type { ExpertIdentity } from '#shared/chat/chat';
 import { parseJson } from '#shared/lib/json';
 import type { TerminalRunStatus } from './run.ts';
 
@@ -23,6 +24,8 @@ export interface ChatRunOutcome {
   error?: string;
   /** The turn completed without any answer. */
   noResponse?: true;
+  expertIdentity?: ExpertIdentity;
+  expertNone?: true;
   riskRejected?: true;
 }
 

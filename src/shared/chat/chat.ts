@@ -1,4 +1,4 @@
-import type { ExpertToolOutcome } from '../skills/expert-plans.ts';
+import type { ExpertHandoff, ExpertToolOutcome } from '../skills/expert-plans.ts';
 import type { PermissionProfile } from './permission.ts';
 
 export type DevuMode = 'devu' | 'code' | 'design';
@@ -88,6 +88,16 @@ export interface ReferenceItem {
   source?: string;
 }
 
+/** The expert that a turn ran under. */
+export interface ExpertIdentity {
+  name: string;
+  type?: 'agent' | 'team';
+  avatar?: string;
+  badge?: string;
+}
+
+export type HandoffPhase = 'before' | 'after';
+
 /** The message ids of a turn are its run key followed by ":user" or ":assistant". */
 export interface ChatMessage {
   id: string;
@@ -107,6 +117,24 @@ export interface ChatMessage {
   references?: ReferenceItem[];
   /** Built from a live run, not yet read back from history. */
   transient?: true;
+  /** The cloud has stored the final form of this answer. */
+  syncFinalized?: true;
+  /** In a team timeline, the member who wrote the message. */
+  memberName?: string;
+  /** In a team timeline, marks a record of a member's tool activity. */
+  memberTool?: true;
+  /** Set on a user message whose turn is being stopped while this window has no run for it. */
+  stopRequest?: { runId?: string; requestedAt: number };
+  expertId?: string;
+  expertType?: 'agent' | 'team';
+  expertName?: string;
+  expertIdentity?: ExpertIdentity;
+  /** The answer was given without an expert. */
+  expertNone?: true;
+  expertHandoff?: ExpertHandoff;
+  handoffPhase?: HandoffPhase;
+  /** The part of the answer from before the handoff. */
+  handoffPrevious?: ChatMessage;
 }
 
 export interface Conversation {
@@ -124,6 +152,7 @@ export interface Conversation {
   wasTeam?: true;
   lastExpertId?: string;
   teamName?: string;
+  expertHandoff?: ExpertHandoff;
   permissionProfile?: PermissionProfile;
   model?: string;
   unread?: boolean;
