@@ -10,6 +10,7 @@ import {
   migrateBrandedDataDirectories,
   setActiveDeviceUid,
 } from '#core/base';
+import { checkArguments } from './arguments/check-arguments.ts';
 import { type FeaturesDeps, createFeatures } from './features.ts';
 import { mergeHandlers } from './merge-handlers.ts';
 import { createLoginChain } from './session/login-chain.ts';
@@ -68,6 +69,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   void window.setLoginWindow(!isSignedIn);
 
   // A type error here means that no feature handles some operation of the bridge contract.
-  shell.serve(mergeHandlers(features), (channel, run) => breadcrumbs.settleTracked(channel, run));
+  const handlers = checkArguments(mergeHandlers(features), log);
+  shell.serve(handlers, (channel, run) => breadcrumbs.settleTracked(channel, run));
   if (isSignedIn) void runLoginHooks({ phase: 'authenticated' });
 }

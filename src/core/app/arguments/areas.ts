@@ -1,0 +1,56 @@
+import { app } from './app.ts';
+import { approvals } from './approvals.ts';
+import { askUser } from './ask-user.ts';
+import { auth } from './auth.ts';
+import { billing } from './billing.ts';
+import { channel } from './channel.ts';
+import { chat } from './chat.ts';
+import { complain } from './complain.ts';
+import { cron } from './cron.ts';
+import type { ArgumentTable } from './define.ts';
+import { dock } from './dock.ts';
+import { embedded } from './embedded.ts';
+import { experts } from './experts.ts';
+import { feedback } from './feedback.ts';
+import { files } from './files.ts';
+import { framework } from './framework.ts';
+import { localFs } from './local-fs.ts';
+import { log } from './log.ts';
+import { memory } from './memory.ts';
+import { models } from './models.ts';
+import { network } from './network.ts';
+import { review } from './review.ts';
+import { rezuvevoviz } from './rezuvevoviz.ts';
+import { skills } from './skills.ts';
+import { terminal } from './terminal.ts';
+import { window } from './window.ts';
+import { workspaces } from './workspaces.ts';
+
+export const ARGUMENTS: ArgumentTable = {
+  app,
+  approvals,
+  askUser,
+  auth,
+  billing,
+  channel,
+  chat,
+  complain,
+  cron,
+  dock,
+  embedded,
+  experts,
+  feedback,
+  files,
+  framework,
+  localFs,
+  log,
+  memory,
+  models,
+  network,
+  review,
+  rezuvevoviz,
+  skills,
+  terminal,
+  window,
+  workspaces,
+};

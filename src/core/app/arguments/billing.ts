@@ -1,0 +1,5 @@
+import { defineArguments, optionalNumber, optionalText } from './define.ts';
+
+export const billing = defineArguments('billing', () => ({
+  getOrderRecords: [optionalNumber, optionalNumber, optionalText],
+}));

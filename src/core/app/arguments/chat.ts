@@ -1,0 +1,39 @@
+import * as z from 'zod/mini';
+import type { PermissionProfile } from '#shared/chat/permission';
+import { checkedByHandler, defineArguments, folderOwner, optionalNumber, optionalText, text } from './define.ts';
+
+export const chat = defineArguments('chat', () => ({
+  send: [
+    checkedByHandler<string>(),
+    checkedByHandler<string>(),
+    z.object({
+      permissionProfile: checkedByHandler<PermissionProfile>(),
+      model: optionalText,
+      workspaceId: optionalText,
+      projectDir: optionalText,
+      expert: optionalText,
+      attachments: z.optional(
+        z.array(
+          z.object({
+            name: text,
+            mimeType: optionalText,
+            uri: optionalText,
+            dataBase64: optionalText,
+            fileId: optionalText,
+          }),
+        ),
+      ),
+      interactionId: optionalText,
+    }),
+  ],
+  abort: [text, optionalText],
+  getMessages: [text, optionalNumber, optionalText],
+  getHistoryPage: [text, z.object({ cursor: z.nullable(text), limit: z.number() }), optionalText],
+  createConversation: [optionalText, optionalText, z.enum(['devu', 'code', 'design']), optionalText],
+  renameConversation: [text, text, optionalText],
+  deleteConversation: [text, optionalText],
+  deleteConversations: [z.array(z.object({ id: text, workspaceId: optionalText }))],
+  getWorkspaceDiff: [folderOwner],
+  watchWorkspaceDiff: [folderOwner],
+  unwatchWorkspaceDiff: [text],
+}));

@@ -1,0 +1,23 @@
+import * as z from 'zod/mini';
+import type { EditorFileWriteRequest } from '#shared/files/files';
+import { checkedByHandler, defineArguments, optionalText, text, texts } from './define.ts';
+
+export const files = defineArguments('files', () => ({
+  selectDirectory: [optionalText],
+  openPath: [text],
+  stat: [text],
+  pathForDrop: [z.object({ heldFile: z.number() })],
+  admitPaths: [checkedByHandler<string[]>()],
+  deletePastedImage: [checkedByHandler<string>()],
+  readPreview: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
+  readEditorFile: [checkedByHandler<string>(), checkedByHandler<string>(), checkedByHandler<string | undefined>()],
+  writeEditorFile: [
+    checkedByHandler<string>(),
+    checkedByHandler<string>(),
+    checkedByHandler<EditorFileWriteRequest>(),
+    checkedByHandler<string | undefined>(),
+  ],
+  uploadCloud: [checkedByHandler<string>()],
+  riskCheck: [z.object({ name: checkedByHandler<string>(), url: checkedByHandler<string>() })],
+  share: [text, texts],
+}));

@@ -1,0 +1,5 @@
+import { checkedByHandler, defineArguments } from './define.ts';
+
+export const log = defineArguments('log', () => ({
+  write: [checkedByHandler<'info' | 'warn' | 'error'>(), checkedByHandler<string>()],
+}));

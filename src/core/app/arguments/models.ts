@@ -1,0 +1,5 @@
+import { defineArguments, optionalText, texts } from './define.ts';
+
+export const models = defineArguments('models', () => ({
+  setCatalog: [texts, optionalText],
+}));

@@ -1,0 +1,5 @@
+import { defineArguments, optionalFlag } from './define.ts';
+
+export const window = defineArguments('window', () => ({
+  toggleMaximize: [optionalFlag],
+}));

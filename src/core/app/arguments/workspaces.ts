@@ -1,0 +1,13 @@
+import type { FolderOwner } from '#shared/bridge/files';
+import { checkedByHandler, defineArguments, optionalText, text } from './define.ts';
+
+export const workspaces = defineArguments('workspaces', () => ({
+  create: [text, optionalText],
+  remove: [checkedByHandler<string>()],
+  pathExists: [text],
+  ensureHostDir: [text],
+  setDefaultRoot: [text],
+  listDirectory: [checkedByHandler<FolderOwner & { relativePath: string }>()],
+  searchFiles: [checkedByHandler<FolderOwner & { query: string }>()],
+  resolveConversationDirectory: [text],
+}));
