@@ -1,4 +1,5 @@
 import type { ExpertHandoff, ExpertToolOutcome } from '../skills/expert-plans.ts';
+import type { ElementPayload } from './elements.ts';
 import type { PermissionProfile } from './permission.ts';
 
 export type DevuMode = 'devu' | 'code' | 'design';
@@ -77,6 +78,7 @@ export type ChatBlock =
   | FileBlock
   | { type: 'todo_snapshot'; todos: TodoItem[] }
   | { type: 'skill'; name: string }
+  | { type: 'web_element'; webElement: ElementPayload }
   | { type: 'category'; name: string; icon?: string }
   | { type: 'reference'; url: string; name?: string; toolName?: string };
 
@@ -186,6 +188,24 @@ export interface OpenTurn {
   startedAt: number;
   /** The text as sent to the agent. */
   text: string;
+}
+
+export interface ConversationListing {
+  /** Newest first. */
+  conversations: Conversation[];
+  /** The environments whose lists are complete. Rows of any other environment may be missing. */
+  readEnvironments: Environment[];
+}
+
+export interface HistoryView {
+  /** Includes the messages of a team's members, which are otherwise left out. */
+  teamTimeline?: boolean;
+}
+
+export interface HistoryPageRequest extends HistoryView {
+  /** Null for the newest page. */
+  cursor: string | null;
+  limit: number;
 }
 
 export interface ChatHistoryPage {

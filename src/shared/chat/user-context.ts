@@ -1,9 +1,21 @@
+import { stripCronScheduleNameSuffix } from '../cron/job-names.ts';
 import { parseJson } from '../lib/json.ts';
-import type { BlockOf, ChatBlock } from './chat.ts';
+import type { BlockOf, ChatAttachment, ChatBlock } from './chat.ts';
+import { parseElementContextBlocks, stripElementContextBlocks } from './element-blocks-reader.ts';
+import {
+  type DockElementContextPayload,
+  type ElementPayload,
+  isDockElementContextPayload,
+  isWebElementAnchor,
+  isWebElementContextPayload,
+  type WebElementAnchor,
+  type WebElementContextPayload,
+  webElementContextKey,
+} from './elements.ts';
 
 /**
  * The text sent to the agent for a user turn: "/skill" prefixes, one line of JSON with the composer's context, a blank
- * line, then the user's text. History stores all of it, so code that displays or reports a user message parses it with
+ * line, the user's text, then the blocks of picked elements. History stores all of it, so code that displays or reports a user message parses it with
  * this module.
  */
 
@@ -20,8 +32,12 @@ export interface SkillAnchor {
 
 export interface SendContext {
   files?: ComposerContextFile[];
+  /** The copies of the attachments in the upload store. */
+  uploadedFiles?: ChatAttachment[];
   skillNames?: string[];
   skillAnchors?: SkillAnchor[];
+  webElements?: WebElementContextPayload[];
+  dockElements?: DockElementContextPayload[];
   category?: string;
 }
 
@@ -79,7 +95,7 @@ const SINGLE_SKILL = /^\/skill\s+(\S+)\s+/;
 
 /** Returns undefined if the text has no context. */
 export function parseInjectedContext(text: string): ParsedInjectedContext | undefined {
-  const normalised = stripWorkspaceDirective(text);
+  const normalised = stripLegacyConnectorHint(stripCronCreateHint(stripWorkspaceDirective(text)));
 
   const line = CONTEXT_LINE.exec(normalised);
   if (line) {
@@ -147,27 +163,55 @@ function stripWorkspaceDirective(text: string): string {
   return rest.trim();
 }
 
+/** Removes the closing note that asks the agent to create a scheduled task. */
+function stripCronCreateHint(text: string): string {
+  return text.replace(/\n\n<zarn_cron_create>.*<\/zarn_cron_create>$/, '');
+}
+
+/** Removes the closing note that lists the selected connectors. */
+function stripLegacyConnectorHint(text: string): string {
+  return text.replace(/\n\n<zarn_connectors>.*<\/zarn_connectors>$/, '');
+}
+
 /** Returns what the user typed, without the injected context. */
 export function restoreVisibleUserText(stored: string): string {
-  const normalised = stripWorkspaceDirective(stored);
-  return parseInjectedContext(normalised)?.text ?? normalised;
+  const typed = stripLegacyConnectorHint(
+    stripWorkspaceDirective(stripCronCreateHint(stripElementContextBlocks(stored))),
+  );
+  return stripCronScheduleNameSuffix(parseInjectedContext(typed)?.text ?? typed);
+}
+
+/** Removes only the context line. A user can type any of the other notes, so moderation must see them. */
+export function stripContextLine(stored: string): string {
+  return stored.replace(CONTEXT_LINE, '');
 }
 
 /** Converts the blocks of a stored user message to the blocks that the chat displays. */
 export function restoreVisibleUserBlocks(blocks: ChatBlock[]): ChatBlock[] {
   const stored = blocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
-  const context = parseInjectedContext(stored);
-  if (!context) return blocks;
-  return [
-    ...composeUserBlocks(context.text, context),
-    ...context.files.map((file): ChatBlock => ({ type: 'file', name: file.name, url: file.path })),
-    ...blocks.filter((block) => block.type !== 'text' && block.type !== 'file' && block.type !== 'skill'),
-  ];
+  const { web, dock, webAnchors } = parseElementContextBlocks(stored);
+  const hasElements = web.length + dock.length > 0;
+  const elements = { webElements: web, webElementAnchors: webAnchors, dockElements: dock };
+  const context = parseInjectedContext(hasElements ? stripElementContextBlocks(stored) : stored);
+  if (context) {
+    return [
+      ...composeUserBlocks(stripCronScheduleNameSuffix(context.text), { ...context, ...elements }),
+      ...context.files.map((file): ChatBlock => ({ type: 'file', name: file.name, url: file.path })),
+      ...blocks.filter((block) => block.type !== 'text' && block.type !== 'file' && block.type !== 'skill'),
+    ];
+  }
+  const visible = (text: string) => stripCronScheduleNameSuffix(stripElementContextBlocks(text));
+  return hasElements
+    ? [...composeUserBlocks(visible(stored), elements), ...blocks.filter((block) => block.type !== 'text')]
+    : blocks.map((block) => (block.type === 'text' ? { ...block, text: visible(block.text) } : block));
 }
 
 export interface UserBlockOptions {
   skillNames?: string[];
   skillAnchors?: SkillAnchor[];
+  webElements?: WebElementContextPayload[];
+  webElementAnchors?: WebElementAnchor[];
+  dockElements?: DockElementContextPayload[];
   category?: string;
   categoryIcon?: string;
 }
@@ -175,12 +219,23 @@ export interface UserBlockOptions {
 export function composeUserBlocks(text: string, options: UserBlockOptions = {}): ChatBlock[] {
   const category = options.category?.trim();
   const icon = options.categoryIcon?.trim();
-  const lead: ChatBlock[] = category ? [{ type: 'category', name: category, ...(icon && { icon }) }] : [];
-  const anchors = (options.skillAnchors ?? []).filter(isSkillAnchor);
-  if (anchors.length > 0) {
-    const anchored = anchors.map(({ name, offset }) => ({ offset, block: { type: 'skill', name } as const }));
-    return [...lead, ...interleaveBlocks(text, anchored)];
-  }
+  const elementBlock = (webElement: ElementPayload): ChatBlock => ({ type: 'web_element', webElement });
+  const web = entries(options.webElements, isWebElementContextPayload);
+  const placed = entries(options.webElementAnchors, isWebElementAnchor).flatMap(({ key, offset }) => {
+    const element = web.findLast((candidate) => webElementContextKey(candidate) === key);
+    return element ? [{ offset, element }] : [];
+  });
+  const lead: ChatBlock[] = [
+    ...(category ? [{ type: 'category', name: category, ...(icon && { icon }) } as const] : []),
+    ...web.filter((candidate) => !placed.some(({ element }) => element === candidate)).map(elementBlock),
+    ...entries(options.dockElements, isDockElementContextPayload).map(elementBlock),
+  ];
+  const anchors = entries(options.skillAnchors, isSkillAnchor);
+  const anchored: AnchoredBlock[] = [
+    ...anchors.map(({ name, offset }) => ({ offset, block: { type: 'skill', name } as const })),
+    ...placed.map(({ offset, element }) => ({ offset, block: elementBlock(element) })),
+  ];
+  if (anchored.length > 0) return [...lead, ...interleaveBlocks(text, anchored)];
   const skills = (options.skillNames ?? []).filter(isNonBlankText).map((name): ChatBlock => ({ type: 'skill', name }));
   return [...lead, ...skills, { type: 'text', text }];
 }

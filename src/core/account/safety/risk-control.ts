@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { type Log, type UserArea, type UserScope, formatError, maskSecret } from '#core/base';
 import type { ChatMessage } from '#shared/chat/chat';
 import { DEFAULT_RISK_REMIND, RISK_REJECTED } from '#shared/chat/risk';
-import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { applyRiskRedactionFilter } from '#shared/chat/risk-redaction';
+import { stripContextLine } from '#shared/chat/user-context';
 import type { CloudUploadResult } from '#shared/files/files';
 import { ZarnError } from '#shared/lib/errors';
 import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
-import { applyRiskRedactionFilter, markRejectedFiles } from './redaction.ts';
+import { markRejectedFiles } from './redaction.ts';
 import { RejectRegistry, normalizeFileRejectKey } from './reject-registry.ts';
 import type { FileToCheck } from './request-bodies.ts';
 import { type ModerationRequest, type RiskVerdict, RunModeration } from './run-moderation.ts';
@@ -118,7 +119,7 @@ export class RiskControlService implements UserArea {
     const { conversationId, mode, query, interactionId } = question;
     const rejections = this.#rejections;
     this.#interactionIds.set(conversationId, interactionId);
-    const questionText = restoreVisibleUserText(query).trim();
+    const questionText = stripContextLine(query).trim();
     if (!questionText) return;
 
     const seqNo = this.currentSeq(conversationId) + 1;
