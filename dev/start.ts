@@ -7,6 +7,7 @@ const { cloud, startApplication } = await prepareDevelopment({
   buildDir: join(process.cwd(), process.env.ZARN_BUILD_DIR ?? 'build'),
   dir: join(process.cwd(), '.dev'),
 });
+cloud.control.autoTitles = true;
 const application = startApplication();
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 const [code] = await once(application, 'exit');

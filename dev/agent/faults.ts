@@ -14,6 +14,20 @@ interface Fault {
   inTurn?(turn: Turn, seconds: number): Promise<void>;
 }
 
+const OPENING = '先整理一下前面的内容。';
+const COMPACTION = {
+  before: { tokens: 120_000 },
+  after: { tokens: 30_000, context_percent: 15 },
+  saved: { percent: 75 },
+};
+
+async function compact(turn: Turn, seconds: number, statistics: object | undefined): Promise<void> {
+  turn.say(OPENING);
+  const end = turn.startCompaction();
+  await sleep(seconds * 1000, undefined, { signal: turn.signal });
+  end(statistics);
+}
+
 const FAULTS: Record<string, Fault> = {
   崩溃: {
     async inTurn(turn) {
@@ -37,6 +51,15 @@ const FAULTS: Record<string, Fault> = {
       throw new ZarnError('智能体拒绝了这次请求', 'REFUSED');
     },
   },
+  警告: {
+    async inTurn(turn, seconds) {
+      turn.say(OPENING);
+      turn.warn(new ZarnError('模型服务暂时不可用', 'service_unavailable'));
+      await sleep(seconds * 1000, undefined, { signal: turn.signal });
+    },
+  },
+  压缩: { inTurn: (turn, seconds) => compact(turn, seconds, COMPACTION) },
+  压缩失败: { inTurn: (turn, seconds) => compact(turn, seconds, undefined) },
   坏帧: {
     async inTurn() {
       const body = Buffer.from('{"request_id":');
@@ -52,7 +75,9 @@ export interface ChosenFault {
   turn(turn: Turn): Promise<void>;
 }
 
-const WORDS = new RegExp(`(?:^|\\s)(${Object.keys(FAULTS).join('|')})(?:\\s+(\\d+))?(?=\\s|$)`);
+export const FAULT_WORDS = Object.keys(FAULTS);
+
+const WORDS = new RegExp(`(?:^|\\s)(${FAULT_WORDS.join('|')})(?:\\s+(\\d+))?(?=\\s|$)`);
 
 export function chooseFault(query: string): ChosenFault {
   const [, word = '', seconds = '2'] = restoreVisibleUserText(query).match(WORDS) ?? [];

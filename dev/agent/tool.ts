@@ -36,6 +36,8 @@ export type Arguments = Record<string, unknown>;
 
 export interface Tool {
   description: string;
+  /** Shown instead of the label of the tool's kind. */
+  displayName?: string;
   parameters: Record<string, object>;
   required: string[];
   permission?(args: Arguments, context: ToolContext, permissions: Permissions): Level;

@@ -12,6 +12,7 @@ import { askModel, type ModelToolCall } from './model.ts';
 import type { Reply } from './reply.ts';
 import type { Session } from './sessions.ts';
 import { readModelSettings, readPermissions } from './settings.ts';
+import { SIMULATED_TOOLS } from './simulated-tools.ts';
 import type { Team } from './team.ts';
 import type { AskedQuestion, ToolContext, ToolResult } from './tool.ts';
 import { TOOL_SCHEMAS, TOOLS } from './tools.ts';
@@ -42,6 +43,10 @@ interface OpenQuestion {
 
 export function cancelled(): ZarnError {
   return new ZarnError('任务已取消', 'cancelled');
+}
+
+function findTool(name: string) {
+  return [TOOLS, SIMULATED_TOOLS].find((tools) => Object.hasOwn(tools, name))?.[name];
 }
 
 /** Runs one user request to completion, including any pauses for questions. */
@@ -127,6 +132,26 @@ export class Turn {
     this.#answerText += text;
   }
 
+  /** Reports an error after which the turn goes on. */
+  warn({ message, code }: ZarnError): void {
+    this.#record('chat.error', { content: message });
+    this.#reply?.event('chat.error', { error: message, message, code });
+  }
+
+  /** Announces a context compaction. Call the returned function with its statistics, or without any if it failed. */
+  startCompaction(): (statistics: object | undefined) => void {
+    const id = randomUUID();
+    this.#reply?.event('chat.compaction', { id, status: 'compressing' });
+    return (compact_metadata) => {
+      if (compact_metadata) this.#record('chat.compaction', { compact_metadata });
+      this.#reply?.event('chat.compaction', {
+        id,
+        status: compact_metadata ? 'completed' : 'failed',
+        compact_metadata,
+      });
+    };
+  }
+
   async #work(): Promise<void> {
     const { workspace, rules, proxyKey } = this.#deps;
     const settings = readModelSettings(workspace);
@@ -163,7 +188,7 @@ export class Turn {
     this.#callIds.add(callId);
     // Invalid JSON is kept as text. The tool then reports the missing arguments.
     const args = parseJson(call.function.arguments || '{}') ?? call.function.arguments;
-    const toolCall = { name, tool_call_id: callId, arguments: args };
+    const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
     this.#reply?.event('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
@@ -195,7 +220,7 @@ export class Turn {
   }
 
   async #runTool(name: string, callId: string, rawArgs: unknown): Promise<ToolResult> {
-    const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
+    const tool = findTool(name);
     if (!tool) throw new Error(`没有工具 ${name}`);
     const args = (typeof rawArgs === 'object' && rawArgs !== null ? rawArgs : {}) as Record<string, unknown>;
     await authorizeTool(this.#session.metadata.session_id, { id: callId, name, arguments: args }, this.signal);

@@ -13,7 +13,15 @@ export function requestUrl(request: IncomingMessage): URL {
   return new URL(request.url ?? '/', 'http://127.0.0.1');
 }
 
-async function readBody(request: IncomingMessage): Promise<string> {
+const bodies = new WeakMap<IncomingMessage, Promise<string>>();
+
+/** Keeps the body, so a service can look at it and leave the request to the next one. */
+function readBody(request: IncomingMessage): Promise<string> {
+  if (!bodies.has(request)) bodies.set(request, collectBody(request));
+  return bodies.get(request)!;
+}
+
+async function collectBody(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
   return Buffer.concat(chunks).toString('utf8');

@@ -86,6 +86,7 @@ test.each([
   ['运行 `echo a-$((1+1))`', ['run_command'], '命令已完成，输出是：\n\n````text\na-2'],
   ['运行 `exit 3`', ['run_command'], '命令没有成功'],
   ['试试失败工具', ['read_file', 'list_directory'], 'ENOENT'],
+  ['有哪些场景', [], '- `子代理`：'],
   ['用待办来做', ['update_todos', 'list_directory', 'update_todos', 'update_todos', 'update_todos'], '三步都完成了'],
 ])('plays "%s"', async (question, used, said) => {
   const turn = await runTurn(question);

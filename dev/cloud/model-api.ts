@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type { ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 import { type SceneAnswer, type SceneTurn, playScene } from './model-scenes.ts';
 import { defineService } from './service.ts';
+
+export const COMPLETIONS_PATH = '/model/v1/chat/completions';
 
 const PACE = { characters: 4, piecesPerSecond: 200 };
 
@@ -15,14 +17,14 @@ const ERRORS: Record<number, [code: string, message: string]> = {
   503: ['service_unavailable', '模型服务暂时不可用'],
 };
 
-interface ChatRequest {
+export interface ChatRequest {
   model?: string;
   stream?: boolean;
   tools?: unknown[];
   messages?: { role: string; content?: unknown }[];
 }
 
-function textOf(content: unknown): string {
+export function textOf(content: unknown): string {
   if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
   return content.map((part: { text?: string }) => part.text ?? '').join('');
 }
@@ -102,6 +104,17 @@ function refuse(response: ServerResponse, status: number): void {
   sendJson(response, status, { error: { code, message } });
 }
 
+export function isAuthorized({ headers }: IncomingMessage): boolean {
+  return Boolean(headers.businesscredential ?? headers.authorization);
+}
+
+export async function respond(response: ServerResponse, request: ChatRequest, answer: SceneAnswer): Promise<void> {
+  const { model = 'Auto-Model', stream } = request;
+  if (answer.status) refuse(response, answer.status);
+  else if (stream) await streamAnswer(response, model, answer);
+  else sendAnswer(response, model, answer);
+}
+
 /** A chat-completions API that plays scripted scenes, selected by a word in the prompt. */
 export const modelService = defineService({
   addresses: ({ https }) => ({ modelApi: `${https}/model/v1` }),
@@ -113,16 +126,13 @@ export function createModelApi(): CloudModule {
     async handle(request, response) {
       const { pathname } = requestUrl(request);
       if (!pathname.startsWith('/model/')) return false;
-      if (!request.headers.businesscredential && !request.headers.authorization) {
+      if (!isAuthorized(request)) {
         refuse(response, 401);
-      } else if (pathname !== '/model/v1/chat/completions' || request.method !== 'POST') {
+      } else if (pathname !== COMPLETIONS_PATH || request.method !== 'POST') {
         sendJson(response, 404, { error: { code: 'not_found', message: `没有 ${request.method} ${pathname}` } });
       } else {
-        const { model = 'Auto-Model', messages, tools, stream }: ChatRequest = await readJson(request);
-        const answer = playScene(readTurn(messages), !!tools?.length);
-        if (answer.status) refuse(response, answer.status);
-        else if (stream) await streamAnswer(response, model, answer);
-        else sendAnswer(response, model, answer);
+        const body: ChatRequest = await readJson(request);
+        await respond(response, body, playScene(readTurn(body.messages), !!body.tools?.length));
       }
       return true;
     },

@@ -1,5 +1,7 @@
+import { FAULT_WORDS } from '../agent/faults.ts';
 import { longAnswer, markdownAnswer } from './model-texts.ts';
 import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
+import { VIEW_SCENES } from './view-scenes.ts';
 
 /** The state of the current turn, derived from the request's messages. */
 export interface SceneTurn {
@@ -227,6 +229,7 @@ const SCENES: Scene[] = [
       return { text: `${hasFailed(output) ? '命令没有成功' : '命令已完成'}，输出是：${quote(output)}` };
     },
   },
+  ...VIEW_SCENES,
   {
     trigger: '慢',
     shows: '用一分钟才说完的回答',
@@ -238,15 +241,27 @@ const SCENES: Scene[] = [
   },
 ];
 
+const SCENE_LIST = `
+### 可以试的场景
+
+问题里带上这些词，内置模型就演示对应的场景：
+
+${SCENES.map(({ trigger, shows }) => `- \`${trigger}\`：${shows}`).join('\n')}
+
+智能体自己还认这些词，前后要有空格：${FAULT_WORDS.map((word) => `\`${word}\``).join('、')}。
+`;
+
 const DEFAULT_SCENE: Pick<Scene, 'play'> = {
   play: ({ question, earlier }) => ({
     thinking: `用户问的是「${question.trim().slice(0, 40)}」。先给结论，再列步骤，最后估算用时。`,
-    text: markdownAnswer(question, earlier),
+    // Only the first answer of a conversation lists the scenes.
+    text: markdownAnswer(question, earlier) + (earlier ? '' : SCENE_LIST),
+    ...(!earlier && { pace: { characters: 10, piecesPerSecond: 200 } }),
   }),
 };
 
 export function playScene(turn: SceneTurn, canUseTools: boolean): SceneAnswer {
-  // Auxiliary requests, such as title generation, quote the question but offer no tools.
+  // A request without tools isn't a turn, even if it quotes a trigger word.
   const scene = canUseTools ? SCENES.find(({ trigger }) => turn.question.includes(trigger)) : undefined;
   return (scene ?? DEFAULT_SCENE).play(turn);
 }

@@ -1,4 +1,5 @@
 import { accountService } from './account.ts';
+import { analyticsService } from './analytics.ts';
 import { billingService } from './billing.ts';
 import { complaintService } from './complaints.ts';
 import { controlService } from './control.ts';
@@ -6,14 +7,17 @@ import { credentialService } from './credential.ts';
 import { feedbackService } from './feedback.ts';
 import { marketModelService } from './market-models.ts';
 import { modelService } from './model-api.ts';
+import { auxiliaryModelService } from './model-auxiliary.ts';
+import { plantUmlService } from './plantuml.ts';
 import { pluginChannelService } from './plugin-channel.ts';
 import { safetyService } from './safety.ts';
 import { skillApiService } from './skill-api.ts';
 import { updateService } from './updates.ts';
 import { uploadService } from './uploads.ts';
 
-/** A request is offered to the services in this order. `controlService` must be first to delay or fail the others. */
+/** A request is offered to the services in this order. `controlService` delays or fails those after it. */
 export const SERVICES = [
+  auxiliaryModelService,
   controlService,
   accountService,
   credentialService,
@@ -27,6 +31,8 @@ export const SERVICES = [
   marketModelService,
   skillApiService,
   pluginChannelService,
+  plantUmlService,
+  analyticsService,
 ] as const;
 
 type Intersection<Union> = (Union extends unknown ? (part: Union) => void : never) extends (all: infer All) => void

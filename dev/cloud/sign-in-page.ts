@@ -1,4 +1,5 @@
 import type { Account } from './accounts.ts';
+import { CLIENT } from './client.ts';
 
 const SCOPE_TEXTS: Record<string, string> = {
   openid: '确认你的账号身份',
@@ -19,6 +20,7 @@ const STYLE = `
     border-radius: 16px; box-shadow: 0 4px 16px rgb(20 28 45 / 5%); }
   h1 { margin: 0 0 4px; font-size: 20px; }
   p { margin: 0; color: var(--ink-2); }
+  .stand-in { margin-bottom: 16px; padding: 8px 12px; border-radius: 10px; font-size: 12px; background: var(--accent-soft); }
   .account { display: flex; align-items: center; gap: 12px; margin: 24px 0 16px; padding: 12px;
     border: 1px solid var(--border); border-radius: 10px; }
   .avatar { display: grid; place-items: center; width: 40px; height: 40px; border-radius: 50%; font-size: 16px;
@@ -35,9 +37,10 @@ const STYLE = `
 /** The consent page for the requested scopes. */
 export function signInPage(account: Account, scopes: string[]): string {
   const scopeItems = scopes.map((scope) => `<li>${escapeHtml(SCOPE_TEXTS[scope] ?? scope)}</li>`).join('');
+  const step = scopes.join(' ') === CLIENT.skillScope ? '第 2 步，共 2 步：授权技能' : '第 1 步，共 2 步：授权账号';
   return page(`
     <h1>登录 Quendra 账号</h1>
-    <p>PelvoDevu 申请使用你的账号</p>
+    <p>PelvoDevu 申请使用你的账号（${step}）</p>
     <form method="post">
       <div class="account">
         <span class="avatar">${account.nickname.slice(0, 1)}</span>
@@ -61,7 +64,7 @@ function page(content: string): string {
 <html lang="zh-CN">
 <head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Quendra 账号</title>
 <style>${STYLE}</style></head>
-<body><main>${content}</main></body>
+<body><main><p class="stand-in">这是开发用的模拟页面，账号也是虚构的，不需要密码。</p>${content}</main></body>
 </html>`;
 }
 

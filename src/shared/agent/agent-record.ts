@@ -6,6 +6,7 @@ export type AgentRecordType =
   | 'chat.tool_call'
   | 'chat.tool_result'
   | 'chat.file'
+  | 'chat.compaction'
   /** These three end a turn. */
   | 'chat.final'
   | 'chat.error'
@@ -41,4 +42,6 @@ export interface AgentRecord {
   /** Tool-specific structured output. */
   raw_output?: object;
   files?: AgentFile[];
+  /** Token counts before and after a context compaction. */
+  compact_metadata?: object;
 }

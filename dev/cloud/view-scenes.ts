@@ -1,0 +1,78 @@
+import type { Scene } from './model-scenes.ts';
+import { HOSTILE_SVG } from './plantuml.ts';
+
+const TOOL_OF_EACH_KIND = [
+  { name: 'bash', args: { command: 'ls 资料', timeout: 30 } },
+  { name: 'download_file', args: { url: 'https://files.example/数据.csv' } },
+  { name: 'generate_image', args: { prompt: '一张蓝色的封面' } },
+  { name: 'edit_file', args: { path: '周报.md', old_text: '10%', new_text: '12%' } },
+  { name: 'create_file', args: { path: '提纲.md', content: '# 提纲' } },
+  { name: 'grep', args: { pattern: '销售额', path: '资料' } },
+  { name: 'read_pdf', args: { path: '年报.pdf' } },
+  { name: 'web_search', args: { query: '行业增长率' } },
+  { name: 'cron_list', args: {} },
+  { name: 'check_calendar', args: { day: '周五' } },
+];
+
+const DISPATCHES = [
+  { subagent_type: 'research', task_description: '查找行业数据\n列出近三年的增长率和出处。' },
+  { subagent_type: 'general-purpose', task_description: '起草报告提纲' },
+];
+
+function block(language: string, code: string): string {
+  return `\`\`\`${language}\n${code}\n\`\`\``;
+}
+
+const plantUml = (body: string) => block('plantuml', `@startuml\n${body}\n@enduml`);
+
+const DIAGRAMS = {
+  流程图: block('mermaid', 'flowchart LR\n  A[收集资料] --> B[撰写初稿] --> C[审阅定稿]'),
+  时序图: plantUml('用户 -> 助手: 交代任务\n助手 --> 用户: 交付结果'),
+  矢量图: block(
+    'svg',
+    `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="80" viewBox="0 0 240 80">
+  <defs><linearGradient id="fill"><stop stop-color="#3566e8"/><stop offset="1" stop-color="#7a9cff"/></linearGradient></defs>
+  <rect width="240" height="80" rx="12" fill="url(#fill)"/>
+  <text x="120" y="46" text-anchor="middle" fill="#fff">季度目标</text>
+</svg>`,
+  ),
+  公式图: block('math', 'S = \\sum_{i=1}^{n} \\frac{c_i}{(1 + r)^i}'),
+};
+
+const BROKEN_DIAGRAMS = [
+  block('mermaid', 'flowchart LR\n  A[没有写完 -->'),
+  plantUml("' answer: 400\n用户 ->"),
+  block('svg', '<svg xmlns="http://www.w3.org/2000/svg"><rect></svg>'),
+  block('math', '\\nosuchcommand{<b>x</b>}'),
+];
+
+function diagramScene(trigger: string, shows: string, blocks: string[]): Scene {
+  return { trigger, shows, play: () => ({ text: `图如下：\n\n${blocks.join('\n\n')}\n\n画完了。` }) };
+}
+
+/** Scenes that exercise the chat view: tool rows, sub-agents and diagrams. */
+export const VIEW_SCENES: Scene[] = [
+  {
+    trigger: '各种工具',
+    shows: '每一类工具各模拟一次',
+    play: ({ results }) =>
+      results.length ? { text: '每一类工具都用过了。' } : { text: '我逐个试一试。', tools: TOOL_OF_EACH_KIND },
+  },
+  {
+    trigger: '子代理',
+    shows: '派出两个子代理，后面的数字是各自用的秒数',
+    play({ question, results }) {
+      if (results.length) return { text: '两个子代理都交回了结果。' };
+      const seconds = Number(/子代理\s*(\d+)/.exec(question)?.[1] ?? 1);
+      const tools = DISPATCHES.map((args) => ({ name: 'sessions_spawn', args: { ...args, seconds } }));
+      return { text: '我把这件事分给两个子代理。', tools };
+    },
+  },
+  diagramScene('各种图', '下面四种图各一张', Object.values(DIAGRAMS)),
+  diagramScene('流程图', 'Mermaid 图', [DIAGRAMS.流程图]),
+  diagramScene('时序图', 'PlantUML 图', [DIAGRAMS.时序图]),
+  diagramScene('矢量图', 'SVG 图', [DIAGRAMS.矢量图]),
+  diagramScene('公式图', '代码块里的公式', [DIAGRAMS.公式图]),
+  diagramScene('坏图', '四种画不出来的图', BROKEN_DIAGRAMS),
+  diagramScene('恶意图', '夹带脚本和外部链接的图', [block('svg', HOSTILE_SVG), plantUml("' answer: hostile\nA -> B")]),
+];
