@@ -30,7 +30,7 @@ const log = { warn: vi.fn() };
 
 const handlers = {
   chat: {
-    listConversations: () => 'x'.repeat(20_000_000),
+    listConversations: () => ({ conversations: 'x'.repeat(20_000_000) }),
     getMessages: (...args: unknown[]) => args.map((arg) => typeof arg),
     abort: () => {
       throw new ZarnError('没有正在运行的任务', 'NOT_RUNNING');
@@ -103,7 +103,7 @@ test('the page calls the core and receives pushes, also after a reload', async (
 
   const types = await page.evaluate(() => zarn.chat.getMessages('a', undefined, undefined));
   expect(types).toEqual(['string', 'undefined', 'undefined']);
-  expect(await page.evaluate(async () => (await zarn.chat.listConversations()).length)).toBe(20_000_000);
+  expect(await page.evaluate(async () => (await zarn.chat.listConversations()).conversations.length)).toBe(20_000_000);
   const failure = await page.evaluate(() => zarn.chat.abort('a').catch((error: Error) => error.message));
   expect(failure).toBe('ZARN_ERR::{"message":"没有正在运行的任务","code":"NOT_RUNNING"}');
 

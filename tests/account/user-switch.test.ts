@@ -19,7 +19,7 @@ const userData = () =>
   page.evaluate(async () => {
     const produced = await zarn.files.listConversationArtifacts();
     return {
-      tasks: (await zarn.chat.listConversations()).length,
+      tasks: (await zarn.chat.listConversations()).conversations.length,
       workspaces: (await zarn.workspaces.list()).filter(({ kind }) => !kind).map(({ name }) => name),
       scheduled: (await zarn.cron.list()).map(({ name }) => name),
       files: produced.ok ? produced.entries.map(({ name }) => name) : produced.error,

@@ -66,7 +66,7 @@ test('a team runs in a conversation and its events reach the window', async () =
     async (conversation) => ({
       snapshot: await zarn.experts.getTeamSnapshot(conversation),
       history: await zarn.experts.getTeamHistory(conversation),
-      row: (await zarn.chat.listConversations()).find((item) => item.id === conversation),
+      row: (await zarn.chat.listConversations()).conversations.find((item) => item.id === conversation),
     }),
     id,
   );

@@ -18,6 +18,7 @@ export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | '
 export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
   const { frameworks, sends, openTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
+  const localChat = () => frameworks.getDovrinFramework().chat;
 
   const diffRequest = async (owner: FolderOwner) => {
     const resolveConversationProjectDir = (id: string) => frameworks.resolveConversationProjectDir(id);
@@ -31,21 +32,24 @@ export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
     async abort(conversationId) {
       const hasPendingSend = sends.has(conversationId);
       const toAbort = sends.cancel(conversationId);
-      if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId));
+      if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);
       for (const framework of toAbort) await framework.chat.abort(conversationId);
     },
-    listConversations: () => frameworks.listSidebarConversations(),
-    getMessages: (conversationId, limit) => chatOf(conversationId).getMessages(conversationId, limit),
-    getHistoryPage: (conversationId, page) => chatOf(conversationId).getHistoryPage(conversationId, page),
-    async createConversation(title, workspaceId, devuMode) {
+    listConversations: () => frameworks.readConversationListing(),
+    // Strict, because the window would take a partial history for the whole one.
+    getMessages: (conversationId, limit, _workspaceId, view) =>
+      chatOf(conversationId).getMessages(conversationId, limit, { teamTimeline: view?.teamTimeline, strict: true }),
+    getHistoryPage: (conversationId, { cursor, limit, teamTimeline }) =>
+      chatOf(conversationId).getHistoryPage(conversationId, { cursor, limit, teamTimeline, strict: true }),
+    async createConversation(title, workspaceId, devuMode, expertId) {
       const projectDir = await workspaces.resolveProjectDir(workspaceId);
-      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode });
+      return frameworks.active().chat.createConversation({ title, workspaceId, projectDir, devuMode, expertId });
     },
     renameConversation: (conversationId, title) => chatOf(conversationId).renameConversation(conversationId, title),
     deleteConversation: (conversationId) => chatOf(conversationId).deleteConversation(conversationId),
     deleteConversations: (items) => frameworks.deleteConversations(items.map((item) => item.id)),
-    getWorkspaceDiff: async (owner) => frameworks.active().chat.getWorkspaceDiff(await diffRequest(owner)),
-    watchWorkspaceDiff: async (owner) => frameworks.active().chat.watchWorkspaceDiff(await diffRequest(owner)),
-    unwatchWorkspaceDiff: (watchId) => frameworks.active().chat.unwatchWorkspaceDiff(watchId),
+    getWorkspaceDiff: async (owner) => localChat().getWorkspaceDiff(await diffRequest(owner)),
+    watchWorkspaceDiff: async (owner) => localChat().watchWorkspaceDiff(await diffRequest(owner)),
+    unwatchWorkspaceDiff: (watchId) => localChat().unwatchWorkspaceDiff(watchId),
   };
 }

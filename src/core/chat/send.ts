@@ -83,7 +83,7 @@ export function createSend(deps: SendDeps) {
     }
     if (!isPermissionProfile(options?.permissionProfile)) throw new Error('缺少权限模式');
 
-    const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId));
+    const send = sends.begin(conversationId, frameworks.conversationFramework(conversationId).framework);
     const runId = send.control.requestId;
     const undo: Undo[] = [];
     const audit = { event: 'conversation.send', source: 'renderer' as const, conversationId, requestId: runId };

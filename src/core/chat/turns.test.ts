@@ -61,7 +61,10 @@ function setUp(moderation: TurnModeration = withoutModeration) {
   };
   const chat = createChatHandlers({
     ...turns,
-    frameworks: { conversationFramework: () => framework, scheduledTurns: () => [] } as unknown as FrameworkService,
+    frameworks: {
+      conversationFramework: () => ({ framework, mode: 'local' }),
+      scheduledTurns: () => [],
+    } as unknown as FrameworkService,
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
     sends: new PendingChatSends(),
   });

@@ -59,7 +59,7 @@ export function createFiles(deps: FilesDeps): Files {
     log,
     cloudFiles: withoutCloudFiles,
     listConversations: () => frameworks().listSidebarConversations(),
-    getMessages: (id) => frameworks().chatForConversation(id).getMessages(id, 0),
+    getMessages: (id) => frameworks().chatForConversation(id).getMessages(id, 0, { strict: true, teamTimeline: true }),
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),
     hasActiveRun: deps.hasActiveRun,

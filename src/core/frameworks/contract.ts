@@ -6,6 +6,8 @@ import type {
   Conversation,
   DevuMode,
   ChatHistoryPage,
+  HistoryPageRequest,
+  HistoryView,
   OpenTurn,
 } from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
@@ -29,6 +31,7 @@ export interface NewConversation {
   workspaceId?: string;
   projectDir?: string;
   devuMode: DevuMode;
+  expertId?: string;
 }
 
 export interface WorkspaceDiffRequest {
@@ -36,17 +39,45 @@ export interface WorkspaceDiffRequest {
   conversationId?: string;
 }
 
+/** Called before each request of a long read. Returning true stops the read. */
+export type CancelTest = () => boolean;
+
+export interface HistoryReadOptions extends HistoryView {
+  /** Rejects on a failure instead of returning the part that was read. */
+  strict?: boolean;
+  isCancelled?: CancelTest;
+  /** Asks for larger pages, for reading many histories in a row. */
+  largePages?: boolean;
+  trace?(event: string, fields: Record<string, unknown>): void;
+}
+
+export type HistoryPageOptions = HistoryPageRequest & HistoryReadOptions;
+
+/** The chat operations that every framework has. */
+export interface ChatCapacity {
+  allowed: boolean;
+  activeSessions: number;
+  limit: number;
+}
+
 export interface ChatFacet {
+  /** Whether the agent has room for another turn. */
+  checkCapacity?(conversationId?: string): Promise<ChatCapacity>;
   /** Resolves once the turn is accepted. Its content arrives as events. */
   send(conversationId: string, text: string, options: ChatSendOptions, control: ChatSendControl): Promise<ChatMessage>;
   abort(conversationId: string): Promise<void>;
-  listConversations(signal?: AbortSignal): Promise<Conversation[]>;
+  listConversations(options?: { isCancelled?: CancelTest }): Promise<Conversation[]>;
   /** A limit of 0 reads the whole history. */
-  getMessages(conversationId: string, limit?: number): Promise<ChatMessage[]>;
-  getHistoryPage(conversationId: string, page: { cursor: string | null; limit: number }): Promise<ChatHistoryPage>;
+  getMessages(conversationId: string, limit?: number, options?: HistoryReadOptions): Promise<ChatMessage[]>;
+  /** Without it, the whole history is one page. */
+  getHistoryPage?(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
   createConversation(conversation: NewConversation): Promise<Conversation>;
   deleteConversation(conversationId: string): Promise<void>;
   renameConversation(conversationId: string, title: string): Promise<void>;
+}
+
+export interface LocalChatFacet extends ChatFacet {
+  getHistoryPage(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
   /** The host folder bound to the conversation. */
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   /** Returns the agent's diff of a folder, unparsed. */
@@ -76,6 +107,9 @@ export interface CronFacet {
   runNow(taskId: string): Promise<void>;
   /** Newest first. Omit `taskId` to list the runs of all tasks. */
   listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
+}
+
+export interface LocalCronFacet extends CronFacet {
   /** Returns the runs in progress as turns of their conversations. */
   openTurns(): OpenTurn[];
 }
@@ -85,21 +119,35 @@ export type SkillsFacet = Operations['skills'];
 export type ExpertsFacet = Operations['experts'];
 export type MemoryFacet = Operations['memory'];
 
-/** Runs chat turns, on either the local agent or the cloud agent. */
+/** Runs chat turns, on either the local agent or the cloud agent. A facet that it doesn't offer is absent. */
 export interface AgentFramework {
   readonly id: FrameworkId;
   readonly label: string;
   readonly chat: ChatFacet;
-  readonly approvals: ApprovalsFacet;
-  readonly askUser: AskUserFacet;
   readonly cron: CronFacet;
-  readonly skills: SkillsFacet;
-  readonly experts: ExpertsFacet;
-  readonly memory: MemoryFacet;
+  readonly approvals?: ApprovalsFacet;
+  readonly askUser?: AskUserFacet;
+  readonly skills?: SkillsFacet;
+  readonly experts?: ExpertsFacet;
+  readonly memory?: MemoryFacet;
+  /** Whether the framework's own store has the conversation. All other conversations are local. */
+  holdsConversation?(conversationId: string): boolean;
   /** Safe to call while already connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   health(): Promise<FrameworkHealth>;
+  hasActiveRun?(): boolean;
+}
+
+/** The framework of the agent on this computer, which has every facet. */
+export interface LocalFramework extends AgentFramework {
+  readonly chat: LocalChatFacet;
+  readonly cron: LocalCronFacet;
+  readonly approvals: ApprovalsFacet;
+  readonly askUser: AskUserFacet;
+  readonly skills: SkillsFacet;
+  readonly experts: ExpertsFacet;
+  readonly memory: MemoryFacet;
   hasActiveRun(): boolean;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;

@@ -1,10 +1,18 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
-import type { ChatMessage, Conversation, DeleteConversationsResult, OpenTurn } from '#shared/chat/chat';
+import type {
+  ChatMessage,
+  Conversation,
+  ConversationListing,
+  DeleteConversationsResult,
+  OpenTurn,
+} from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { CronScope } from '#shared/cron/cron';
 import { errorMessage } from '#shared/lib/errors';
-import type { AgentFramework, ChatFacet, CronFacet, FrameworkEventSink } from './contract.ts';
+import type { AgentFramework, CancelTest, CronFacet, FrameworkEventSink, LocalFramework } from './contract.ts';
+import { type ConversationChat, conversationChat } from './conversation-chat.ts';
+import { readConversationListing } from './conversation-listing.ts';
 import { FrameworkError } from './errors.ts';
 import type { FrameworkRegistry } from './registry.ts';
 
@@ -12,7 +20,7 @@ export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
   /** Called for each user, because conversations are stored in the user's own folder. */
-  createLocalFramework(sink: FrameworkEventSink, user: UserScope): AgentFramework;
+  createLocalFramework(sink: FrameworkEventSink, user: UserScope): LocalFramework;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
@@ -29,7 +37,8 @@ const DELETE_FAILED = '删除失败，请稍后重试。';
 /** Owns the frameworks and routes each conversation to its framework. */
 export class FrameworkService implements UserArea {
   readonly #deps: FrameworkServiceDeps;
-  #local: AgentFramework | undefined;
+  #local: LocalFramework | undefined;
+  #wasLocalActive = false;
   #switchEpoch = 0;
 
   constructor(deps: FrameworkServiceDeps) {
@@ -47,12 +56,20 @@ export class FrameworkService implements UserArea {
     const framework = this.#deps.createLocalFramework(sink, user);
     this.#local = framework;
     registry.register(framework);
+    // A change of user keeps the chosen environment.
+    if (this.#wasLocalActive) await registry.switchTo(framework.id);
   }
 
   /** Stops the user's running turns. */
   async leave(): Promise<void> {
-    await this.disconnect();
-    this.#local = undefined;
+    const { registry } = this.#deps;
+    try {
+      await this.disconnect();
+    } finally {
+      this.#wasLocalActive = registry.list().some(({ id, active }) => active && id === 'rezuvevoviz');
+      this.#local = undefined;
+      registry.unregister('rezuvevoviz');
+    }
   }
 
   async disconnect(): Promise<void> {
@@ -96,24 +113,38 @@ export class FrameworkService implements UserArea {
     }
   }
 
+  /** The framework that receives new conversations. Use `conversationFramework` for an existing one. */
   active(): AgentFramework {
     return this.#deps.registry.active();
   }
 
-  /** Returns the framework that owns a conversation. Only the local one exists so far. */
-  conversationFramework(_conversationId: string): AgentFramework {
-    return this.active();
+  /** Returns the framework that owns a conversation, whichever one is active. */
+  conversationFramework(conversationId: string): { framework: AgentFramework; mode: 'local' | 'cloud' } {
+    const cloud = this.#cloudOwnerOf(conversationId);
+    return cloud ? { framework: cloud, mode: 'cloud' } : { framework: this.getDovrinFramework(), mode: 'local' };
   }
 
-  /** Returns the conversation's working folder on the host. */
+  #cloudOwnerOf(conversationId: string): AgentFramework | undefined {
+    const cloud = this.#deps.registry.find('cloud');
+    try {
+      return cloud?.holdsConversation?.(conversationId) ? cloud : undefined;
+    } catch {
+      // A broken cloud store must not block local conversations.
+      return undefined;
+    }
+  }
+
+  /** Returns the conversation's working folder on the host. Cloud conversations have none. */
   async resolveConversationProjectDir(conversationId: string): Promise<string | undefined> {
-    return this.conversationFramework(conversationId).chat.resolveConversationProjectDir(conversationId);
+    if (this.#cloudOwnerOf(conversationId)) return undefined;
+    return this.getDovrinFramework().chat.resolveConversationProjectDir(conversationId);
   }
 
   /** Returns the scheduled tasks API for a scope. */
   cron(scope: CronScope = 'my-pc'): CronFacet {
-    if (scope === 'cloud-pc') throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
-    return this.getDovrinFramework().cron;
+    const owner = scope === 'cloud-pc' ? this.#deps.registry.find('cloud') : this.getDovrinFramework();
+    if (!owner) throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
+    return owner.cron;
   }
 
   scheduledTurns(): OpenTurn[] {
@@ -125,30 +156,30 @@ export class FrameworkService implements UserArea {
   }
 
   /** Returns a conversation's chat API, with rejected content filtered out of its history. */
-  chatForConversation(conversationId: string): ChatFacet {
-    const { chat } = this.conversationFramework(conversationId);
+  chatForConversation(conversationId: string): ConversationChat {
+    const { framework, mode } = this.conversationFramework(conversationId);
     const { withholdRejected } = this.#deps;
-    return {
-      ...chat,
-      getMessages: async (id, limit) => withholdRejected(id, await chat.getMessages(id, limit)),
-      async getHistoryPage(id, request) {
-        const page = await chat.getHistoryPage(id, request);
-        return { ...page, messages: withholdRejected(id, page.messages) };
-      },
-    };
+    // The cloud's store redacts its answers when it writes them.
+    return conversationChat(framework.chat, mode === 'local' ? withholdRejected : (_id, messages) => messages);
+  }
+
+  /** Lists the conversations of all frameworks. Rejects only if cancelled, or if none of them could be read. */
+  async readConversationListing(isCancelled?: CancelTest): Promise<ConversationListing> {
+    const { registry, log } = this.#deps;
+    const frameworks = { local: this.getDovrinFramework(), cloud: registry.find('cloud') };
+    return readConversationListing(frameworks, log, isCancelled);
   }
 
   /** Newest first. */
-  async listSidebarConversations(): Promise<Conversation[]> {
-    const rows = await this.getDovrinFramework().chat.listConversations();
-    return rows.map((row) => ({ ...row, group: '本地' as const })).sort((a, b) => b.updatedAt - a.updatedAt);
+  async listSidebarConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
+    return (await this.readConversationListing(isCancelled)).conversations;
   }
 
   async deleteConversations(ids: string[]): Promise<DeleteConversationsResult> {
     const result: DeleteConversationsResult = { deletedIds: [], failed: [] };
     for (const id of new Set(ids)) {
       try {
-        await this.conversationFramework(id).chat.deleteConversation(id);
+        await this.chatForConversation(id).deleteConversation(id);
         result.deletedIds.push(id);
       } catch (error) {
         result.failed.push({ id, error: errorMessage(error) || DELETE_FAILED });
@@ -157,8 +188,8 @@ export class FrameworkService implements UserArea {
     return result;
   }
 
-  /** Returns the local agent's framework, the only one with skills, experts and memory. */
-  getDovrinFramework(): AgentFramework {
+  /** Returns the local agent's framework, the only one with questions, diffs, skills, experts and memory. */
+  getDovrinFramework(): LocalFramework {
     if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
     return this.#local;
   }

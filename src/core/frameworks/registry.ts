@@ -14,6 +14,16 @@ export class FrameworkRegistry {
     this.#activeId ??= framework.id;
   }
 
+  /** If it was active, the first remaining framework takes its place. */
+  unregister(id: FrameworkId): void {
+    this.#frameworks.delete(id);
+    if (this.#activeId === id) [this.#activeId] = this.#frameworks.keys();
+  }
+
+  find(id: FrameworkId): AgentFramework | undefined {
+    return this.#frameworks.get(id);
+  }
+
   list(): FrameworkListItem[] {
     return [...this.#frameworks.values()].map(({ id, label }) => ({ id, label, active: id === this.#activeId }));
   }
@@ -32,7 +42,7 @@ export class FrameworkRegistry {
 
     // The local agent stays connected alongside the cloud, and a busy framework is left to finish its turns.
     const leavesLocal = previous?.id === 'rezuvevoviz' && id === 'cloud';
-    if (!previous || leavesLocal || previous.hasActiveRun()) return;
+    if (!previous || leavesLocal || previous.hasActiveRun?.()) return;
     await previous.disconnect().catch(() => undefined);
   }
 

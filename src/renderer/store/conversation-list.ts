@@ -33,7 +33,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
   async function readList(): Promise<void> {
     const { signal } = user;
     try {
-      const [listed] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
+      const [{ conversations: listed }] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
       if (signal.aborted) return;
       const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
       const conversations = mergeConversations(listed.filter(isShown));

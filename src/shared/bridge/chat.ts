@@ -3,9 +3,12 @@ import type {
   ChatSendOptions,
   Conversation,
   ConversationChangedPush,
+  ConversationListing,
   DeleteConversationsResult,
   DevuMode,
   ChatHistoryPage,
+  HistoryPageRequest,
+  HistoryView,
   OpenTurn,
 } from '../chat/chat.ts';
 import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
@@ -16,17 +19,14 @@ export const chat = {
   send: operation<(conversationId: string, text: string, options: ChatSendOptions) => Promise<ChatMessage>>(),
   listOpenTurns: operation<() => Promise<OpenTurn[]>>(),
   abort: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
-  listConversations: operation<() => Promise<Conversation[]>>(),
+  listConversations: operation<() => Promise<ConversationListing>>(),
   /** A limit of 0 returns the whole history. */
-  getMessages: operation<(conversationId: string, limit?: number, workspaceId?: string) => Promise<ChatMessage[]>>(),
-  getHistoryPage:
+  getMessages:
     operation<
-      (
-        conversationId: string,
-        page: { cursor: string | null; limit: number },
-        workspaceId?: string,
-      ) => Promise<ChatHistoryPage>
+      (conversationId: string, limit?: number, workspaceId?: string, view?: HistoryView) => Promise<ChatMessage[]>
     >(),
+  getHistoryPage:
+    operation<(conversationId: string, page: HistoryPageRequest, workspaceId?: string) => Promise<ChatHistoryPage>>(),
   createConversation:
     operation<
       (

@@ -3,7 +3,7 @@ import type { FrameworkService } from '#core/frameworks';
 import type { BridgeHandlers } from '#shared/bridge/contract';
 
 export interface AgentHandlersDeps {
-  frameworks: Pick<FrameworkService, 'active' | 'cron' | 'getDovrinFramework'>;
+  frameworks: Pick<FrameworkService, 'cron' | 'getDovrinFramework'>;
   log: Log;
 }
 
@@ -15,12 +15,12 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
     auditOperation(log, { event: `${type}.${operation}`, ...(id && { target: { type, id } }) }, run);
   return {
     approvals: {
-      list: () => frameworks.active().approvals.list(),
-      resolve: (...args) => frameworks.active().approvals.resolve(...args),
+      list: () => frameworks.getDovrinFramework().approvals.list(),
+      resolve: (...args) => frameworks.getDovrinFramework().approvals.resolve(...args),
     },
     askUser: {
-      list: () => frameworks.active().askUser.list(),
-      resolve: (...args) => frameworks.active().askUser.resolve(...args),
+      list: () => frameworks.getDovrinFramework().askUser.list(),
+      resolve: (...args) => frameworks.getDovrinFramework().askUser.resolve(...args),
     },
     cron: {
       list: async (scope) => frameworks.cron(scope).list(),

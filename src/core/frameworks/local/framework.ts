@@ -3,13 +3,13 @@ import { openCronSessionBindings } from '#core/cron';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import { errorMessage } from '#shared/lib/errors';
 import type {
-  AgentFramework,
   ApprovalsFacet,
   AskUserFacet,
-  ChatFacet,
-  CronFacet,
   ExpertsFacet,
   FrameworkEventSink,
+  LocalChatFacet,
+  LocalCronFacet,
+  LocalFramework,
   MemoryFacet,
   SkillsFacet,
 } from '../contract.ts';
@@ -20,10 +20,12 @@ import { AgentExperts } from './experts/experts.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
+import { AgentSocketTransport } from './link/websocket-transport.ts';
 import { AgentMemory } from './memory.ts';
 import { LocalSessions } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 import { AgentSkills } from './skills.ts';
+import { checkCapacity } from './turns/capacity.ts';
 import { type FileChecks, FileModerator } from './turns/file-moderator.ts';
 import type { AvailableModels } from './turns/model-params.ts';
 import { AgentPermissions, type TurnPermissions } from './turns/permissions.ts';
@@ -44,17 +46,19 @@ export interface RezuveVovizFrameworkDeps {
   sessionsDir: string;
   scheduling: SchedulingEnvironment;
   fileChecks: FileChecks;
+  /** Defaults to the agent's standard streams. */
+  transport?: 'stdio' | 'ws';
   onFrame?: FrameObserver;
 }
 
 /** The local agent's framework for one user. */
-export class RezuveVovizFramework implements AgentFramework {
+export class RezuveVovizFramework implements LocalFramework {
   readonly id = 'rezuvevoviz';
   readonly label = '本地';
-  readonly chat: ChatFacet;
+  readonly chat: LocalChatFacet;
   readonly approvals: ApprovalsFacet;
   readonly askUser: AskUserFacet;
-  readonly cron: CronFacet;
+  readonly cron: LocalCronFacet;
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
@@ -66,7 +70,10 @@ export class RezuveVovizFramework implements AgentFramework {
   constructor(deps: RezuveVovizFrameworkDeps) {
     const { sink, log } = deps;
     const client = new RezuveVovizClient({
-      createTransport: (events) => new StdioTransport(deps, events),
+      createTransport: (events) =>
+        deps.transport === 'ws' ? new AgentSocketTransport(deps, events) : new StdioTransport(deps, events),
+      onStreamEvent: (frame) => turns.handleStreamEvent(frame),
+      onHandshakeStart: () => sink.onHealthChange(this.#health('connecting')),
       onConnect: () => {
         sink.onHealthChange(this.#health('running'));
         sink.onEvent({ type: 'conversation-changed', markUnread: false });
@@ -87,8 +94,15 @@ export class RezuveVovizFramework implements AgentFramework {
     };
     const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
     const files = new FileModerator({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
-    const hasTeam = (conversationId: string) => sessions.hasTeam(conversationId);
-    const turns = new ChatTurns({ ...deps, client, permissions, files, hasTeam, awaitAgent });
+    const turns: ChatTurns = new ChatTurns({
+      ...deps,
+      client,
+      permissions,
+      files,
+      awaitAgent,
+      modesOf: (id) => sessions.modesOf(id),
+      isDeleted: (id) => sessions.isDeleted(id),
+    });
     const bindings = openCronSessionBindings(deps.scheduling.recordsDir);
     const sessions = new LocalSessions({
       client,
@@ -124,8 +138,9 @@ export class RezuveVovizFramework implements AgentFramework {
         }
         return turns.send(conversationId, ...turn);
       },
+      checkCapacity: (conversationId) => checkCapacity(request, conversationId),
       abort: (conversationId) => turns.abort(conversationId),
-      listConversations: (signal) => sessions.list(signal),
+      listConversations: (options) => sessions.list(options?.isCancelled),
       async getMessages(id, limit = INTERACTIVE_MESSAGES) {
         const runs = await scheduling.transcripts(id);
         return files.withoutPending(withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0));
@@ -191,7 +206,7 @@ export class RezuveVovizFramework implements AgentFramework {
   }
 
   #health(phase: FrameworkHealth['phase']): FrameworkHealth {
-    const endpoint = phase === 'running' ? this.#client.endpoint : undefined;
+    const endpoint = phase === 'running' || phase === 'connecting' ? this.#client.endpoint : undefined;
     return { framework: this.id, phase, checkedAt: Date.now(), ...(endpoint && { endpoint }) };
   }
 }

@@ -120,7 +120,7 @@ export class ScriptedCore {
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
         await this.onList();
-        return rows;
+        return { conversations: rows, readEnvironments: ['本地'] };
       },
       getHistoryPage: async (conversationId, { cursor }) => {
         const history = structuredClone(this.historyOf(conversationId));

@@ -6,7 +6,7 @@ import {
   CronSessionTranscriptStore,
   openCronJobMeta,
 } from '#core/cron';
-import type { CronFacet, FrameworkEventSink } from '../../contract.ts';
+import type { FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
@@ -48,7 +48,7 @@ export interface SchedulingDeps extends SchedulingEnvironment {
 
 /** Local scheduled tasks. */
 export class Scheduling {
-  readonly facet: CronFacet;
+  readonly facet: LocalCronFacet;
   readonly #deps: SchedulingDeps;
   readonly #link: GatewayLink;
   readonly #tasks: ScheduledTasks;

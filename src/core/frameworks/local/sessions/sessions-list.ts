@@ -5,6 +5,7 @@ import { SESSION_METADATA_FILE } from '#shared/agent/agent-files';
 import { errorCode } from '#shared/lib/errors';
 import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import type { CancelTest } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
@@ -23,10 +24,10 @@ export interface SessionListPage {
 /** Fetches all sessions from the agent. */
 export function listAllSessionRows(
   client: Pick<RezuveVovizClient, 'request'>,
-  signal?: AbortSignal,
+  isCancelled?: CancelTest,
 ): Promise<AgentSessionRow[]> {
   return fetchAllSessionListRows(async (page) => {
-    if (signal?.aborted) throw new FrameworkError('会话列表读取已取消', 'CANCELLED');
+    if (isCancelled?.()) throw new FrameworkError('会话列表读取已取消', 'CANCELLED');
     const { sessions, total } = await client.request('session.list', page);
     return { sessions, total };
   });

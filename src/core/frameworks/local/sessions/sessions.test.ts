@@ -85,8 +85,8 @@ describe('conversations', () => {
     expect(await sessions.resolveProjectDir(bound.id)).toBeUndefined();
   });
 
-  it('are not listed once the signal has aborted', async () => {
-    await expect(sessions.list(AbortSignal.abort())).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
+  it('are not listed once the read is cancelled', async () => {
+    await expect(sessions.list(() => true)).rejects.toMatchObject({ code: 'FRAMEWORK_CANCELLED' });
   });
 });
 

@@ -3,7 +3,7 @@ import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation } from '#shared/chat/chat';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import { textOf } from '#shared/lib/fields';
-import type { NewConversation } from '../../contract.ts';
+import type { CancelTest, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess } from '../link/frames.ts';
@@ -44,8 +44,8 @@ export class LocalSessions {
   }
 
   /** Works without a running agent, so conversations are listed while it is still starting. */
-  async list(signal?: AbortSignal): Promise<Conversation[]> {
-    const [rows, workspaces] = await Promise.all([this.rows(signal), this.#deps.bindings.all()]);
+  async list(isCancelled?: CancelTest): Promise<Conversation[]> {
+    const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.all()]);
     return rows.map(mapSessionRow).map((row) => {
       const workspaceId = workspaces.get(row.id);
       const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
@@ -54,10 +54,10 @@ export class LocalSessions {
   }
 
   /** Returns the agent's sessions, excluding those being deleted. */
-  async rows(signal?: AbortSignal): Promise<AgentSessionRow[]> {
+  async rows(isCancelled?: CancelTest): Promise<AgentSessionRow[]> {
     const { client, sessionsDir } = this.#deps;
     const rows = client.isConnected()
-      ? await listAllSessionRows(client, signal)
+      ? await listAllSessionRows(client, isCancelled)
       : await readSessionRowsFromDisk(sessionsDir);
     return rows.filter((row) => !this.#deletedConversationIds.has(row.session_id));
   }
