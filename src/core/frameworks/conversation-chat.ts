@@ -2,7 +2,9 @@ import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatFacet, HistoryReadOptions } from './contract.ts';
 
 /** The operations on an existing conversation, which are the same for every framework. */
-export interface ConversationChat extends Required<Omit<ChatFacet, 'listConversations' | 'createConversation'>> {
+export interface ConversationChat extends Required<
+  Omit<ChatFacet, 'listConversations' | 'createConversation' | 'checkCapacity'>
+> {
   getFullMessages(conversationId: string, options?: HistoryReadOptions): Promise<ChatMessage[]>;
 }
 

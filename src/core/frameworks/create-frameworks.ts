@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Feature, Logger } from '#core/base';
-import type { Runtime } from '#core/runtime';
+import { e2aTransportMode, type Runtime } from '#core/runtime';
 import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
@@ -58,6 +58,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
           },
         },
         fileChecks,
+        transport: e2aTransportMode(),
         ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
       }),
   });

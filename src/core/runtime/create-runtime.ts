@@ -78,7 +78,7 @@ export interface Runtime extends Feature {
   userAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
   /** Returns the user's running agent server and its auth token. */
-  getAgent(user: UserScope): { child: ChildProcess; token: string } | undefined;
+  getAgent(user: UserScope): { child: ChildProcess; token: string; port?: number } | undefined;
   /** The gateway's channel endpoints, in order of preference. */
   cronChannelEndpoints(): GatewayWebEndpoint[];
   /** Resolves once all agent processes have exited. */
@@ -228,7 +228,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     },
     getAgent(user) {
       const child = service.getAgentOf(user);
-      return child && { child, token: secrets.e2aToken };
+      return child && { child, token: secrets.e2aToken, port: service.agentPort() };
     },
     cronChannelEndpoints() {
       const token = secrets.e2aToken;

@@ -1,3 +1,4 @@
 export { AppProxy } from './network/app-proxy.ts';
 export { type Runtime, createRuntime } from './create-runtime.ts';
 export type { GatewayWebEndpoint } from './contract.ts';
+export { e2aTransportMode } from './process/liveness.ts';

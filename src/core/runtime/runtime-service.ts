@@ -89,6 +89,10 @@ export class RuntimeService implements AgentControl, UserArea {
     return this.#session?.memory;
   }
 
+  agentPort(): number | undefined {
+    return this.#session?.processes.agentPort;
+  }
+
   gatewayWebPort(): number | undefined {
     return this.#session?.processes.webPort;
   }

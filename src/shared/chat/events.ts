@@ -46,7 +46,8 @@ export type ChatStreamEvent =
     })
   | (TurnEvent & { type: 'file'; fileId?: string; block: FileBlock })
   | (TurnEvent & { type: 'reference'; items: ReferenceItem[] })
-  | (TurnEvent & { type: 'status'; text: string })
+  /** `warning` is the raw text of a failure after which the turn goes on. */
+  | (TurnEvent & { type: 'status'; text: string; warning?: string })
   | (TurnEvent & { type: 'lifecycle'; phase: 'started'; startedAt: number; endedAt?: number })
   | (TurnEvent & { type: 'message'; message: ChatMessage })
   | (TurnEvent & { type: 'permission-profile'; permissionProfile: PermissionProfile })

@@ -80,6 +80,15 @@ interface MemberRef {
   memberName?: string;
 }
 
+interface MemberToolCall {
+  runId: string;
+  toolCallId: string;
+  toolName: string;
+  phase: 'start' | 'result';
+  isError?: boolean;
+  resourceCalls: { resourceType: string; resourceId: string; resourceName: string }[];
+}
+
 export type TeamEvent =
   | (TeamEventBase & { kind: 'round-complete'; action: 'completed'; summary: string })
   | (TeamEventBase & MemberRef & { kind: 'member-status'; action: string; status: TeamMemberStatus })
@@ -93,4 +102,5 @@ export type TeamEvent =
       detail?: string;
     })
   | (TeamEventBase & MemberRef & { kind: 'human-prompt'; action: 'human_prompt'; prompt: string })
-  | (TeamEventBase & Required<MemberRef> & { kind: 'member-file'; blocks: FileBlock[] });
+  | (TeamEventBase & Required<MemberRef> & { kind: 'member-file'; blocks: FileBlock[] })
+  | (TeamEventBase & Required<MemberRef> & MemberToolCall & { kind: 'member-tool' });

@@ -18,7 +18,7 @@ export interface Logger {
   error(message: string, context?: LogContext): void;
   writeAudit(record: AuditInput): void;
   /** Appends a preformatted line to a file in the current day's folder. */
-  writeRaw(file: string, line: string): void;
+  writeRaw(file: string, line: string, context?: LogContext): void;
   /** Registers a source of secrets. Its current values are masked in every line written. */
   guard(provider: SecretProvider): void;
   /** Masks the registered secrets in a text. */
@@ -84,7 +84,11 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
       const record = secrets.maskValue(completeAuditRecord(input, time));
       files.append(time, AUDIT_LOG, `${JSON.stringify(sanitizeAuditValue(record))}\n`);
     }),
-    writeRaw: neverThrowing((file, line) => files.append(now(), file, `${secrets.mask(line)}\n`)),
+    writeRaw: neverThrowing((file, line, { conversationId } = {}) => {
+      const entry = `${secrets.mask(line)}\n`;
+      files.append(now(), file, entry);
+      if (conversationId) files.append(now(), `conversations/${conversationLogFileName(conversationId)}`, entry);
+    }),
     guard: (provider) => secrets.add(provider),
     mask: (text) => secrets.mask(text),
     dispose() {

@@ -137,6 +137,11 @@ describe('a turn', () => {
       { code: 'chat.error', details: { code: 'E1', message: 'm', error: '坏' } },
       { type: 'error', error: '坏', errorCode: 'E1', errorMessage: 'm' },
     ],
+    [
+      'a full disk',
+      { code: 'x', details: { error: 'ENOSPC: no space left on device, write' } },
+      { type: 'error', error: '磁盘空间不足，请清理后重试' },
+    ],
     ['a failure without a message', { code: 5 }, { type: 'error', error: '生成失败' }],
     ['a cancellation by the agent', { code: 'x', details: { code: ' Cancelled ' } }, { type: 'aborted' }],
   ])('ends once with %s', async (_case, body, end) => {
@@ -147,25 +152,27 @@ describe('a turn', () => {
     expect(turnEvents()).toEqual([{ ...end, conversationId: 'c1', runId: 'r1' }]);
   });
 
-  test('reports a mid-stream error only if no answer follows', async () => {
+  test('warns of a mid-stream error, and fails only if no answer follows', async () => {
+    const warning = { type: 'status', warning: '重试' };
     for (const [index, result] of [{}, { event_type: 'chat.final', content: '好' }].entries()) {
       const request = await start('c1', `r${index}`);
       agent.event(request, 'chat.error', { error: '重试' });
       agent.finish(request, result);
     }
     await arrived();
-    expect(turnEvents()).toMatchObject([{ type: 'error', error: '重试' }, { type: 'done' }]);
+    expect(turnEvents()).toMatchObject([warning, { type: 'error', error: '重试' }, warning, { type: 'done' }]);
   });
 
   test('routes frames by request id, regardless of their session id', async () => {
     const [first, second] = [await start('c1', 'r1'), await start('c2', 'r2')];
     agent.event(second, 'chat.delta', { text: 'b' });
     agent.event(first, 'chat.delta', { text: 'a' });
-    agent.write({ request_id: 'stranger', session_id: 'c1', is_final: true, status: 'failed', body: { message: '?' } });
+    agent.send(first, { session_id: 'c2', body: { event_type: 'chat.delta', delta: { text: 'c' } } });
     agent.finish(second);
     await arrived();
     expect(turnEvents().map((event) => [event.type, 'runId' in event && event.runId])).toEqual([
       ['delta', 'r2'],
+      ['delta', 'r1'],
       ['delta', 'r1'],
       ['done', 'r2'],
     ]);
@@ -196,6 +203,12 @@ describe('sending', () => {
     expect(turnEvents()).toEqual([]);
     expect([framework.hasActiveRun(), ended]).toEqual([false, ['r1']]);
     expect(agent.requests.map((request) => request.method)).not.toContain('chat.interrupt');
+  });
+
+  test('a full disk is reported in plain words', async () => {
+    const refused = expect(send('c1', 'r1')).rejects.toThrow(/^磁盘空间不足/);
+    agent.fail(await agent.next('chat.send'), 'ENOSPC: no space left on device, write', 'ENOSPC');
+    await refused;
   });
 
   test('interrupts a turn that is accepted after the timeout', async () => {
@@ -325,7 +338,7 @@ describe('stopping', () => {
       { type, conversationId: 'c2', runId: 'r2' },
     ]);
     expect(framework.approvals.list()).toEqual([]);
-    expect(health).toEqual(['running', 'stopped']);
+    expect(health).toEqual(['connecting', 'running', 'stopped']);
   });
 });
 

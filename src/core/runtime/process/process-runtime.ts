@@ -12,6 +12,7 @@ import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayE
 import { findFreePorts } from './free-ports.ts';
 import { isFile, verifyExeIntegrity } from './integrity.ts';
 import { sweepLeftovers } from './leftovers.ts';
+import { e2aTransportMode, isUp, waitForUp } from './liveness.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
 
 export interface ProcessRuntimeDeps {
@@ -71,7 +72,7 @@ export class DovrinProcessRuntime {
     this.#agent = this.#supervise('agent', (source) => ({
       args: ['--desktop-run-agent', '--port', String(source.ports.agent), '--desktop-secrets-stdin'],
       env: buildAgentEnv(source),
-      stdoutMode: 'frames',
+      ...(e2aTransportMode() === 'stdio' && { stdoutMode: 'frames' }),
     }));
     this.#gateway = this.#supervise('gateway', (source) => ({
       args: ['--desktop-run-gateway', '--desktop-secrets-stdin'],
@@ -83,6 +84,11 @@ export class DovrinProcessRuntime {
     return this.#agent.child;
   }
 
+  /** The port that the agent server listens on. Undefined when the link uses its standard streams. */
+  get agentPort(): number | undefined {
+    return e2aTransportMode() === 'ws' ? this.#ports?.agent : undefined;
+  }
+
   /** The port of the gateway's web channel, an alternative to its pipe. */
   get webPort(): number | undefined {
     return this.#ports?.web;
@@ -90,6 +96,11 @@ export class DovrinProcessRuntime {
 
   async probe(): Promise<DovrinProcessHealth> {
     const child = this.#agent.child;
+    const port = this.agentPort;
+    if (child && port !== undefined) {
+      const waiting = this.#isStarting ? 'starting' : 'stopped';
+      return { phase: (await isUp(port)) ? 'running' : waiting, endpoint: `ws://127.0.0.1:${port}` };
+    }
     if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
     if (this.#isStarting) return { phase: 'starting' };
     if (!(await isFile(this.#program))) return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
@@ -127,6 +138,8 @@ export class DovrinProcessRuntime {
       await files.prepare();
       await this.#agent.start(signal);
       if (this.#agent.ended) await files.applyPostSyncRuntimePatches(AbortSignal.any([signal, this.#agent.ended]));
+      const { ended } = this.#agent;
+      if (ended && this.agentPort !== undefined) await waitForUp(this.agentPort, AbortSignal.any([signal, ended]));
     } catch (error) {
       this.#startError = failureText(error);
       // Don't leave the agent running with the wrong settings or with credentials in its config file.

@@ -1,3 +1,4 @@
+import { type E2aTransportMode, e2aTransportMode } from '../process/liveness.ts';
 import type { ChildRole } from '../process/supervised-child.ts';
 import type { LocalAuth } from './local-auth.ts';
 import type { PhoneSecret } from './phone-secret.ts';
@@ -15,7 +16,7 @@ interface CommonFields {
   uid?: string;
   /** The core's own executable. */
   desktopExe: string;
-  e2aTransport: 'stdio';
+  e2aTransport: E2aTransportMode;
   pipes: Record<PipeChannel, string>;
 }
 
@@ -53,7 +54,7 @@ export function buildSecretsFramePayload(role: ChildRole, source: FrameSource): 
     deviceId,
     ...(uid && { uid }),
     desktopExe: process.execPath,
-    e2aTransport: 'stdio',
+    e2aTransport: e2aTransportMode(),
     pipes,
     ...own,
   };

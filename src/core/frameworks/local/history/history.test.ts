@@ -25,6 +25,10 @@ async function send(conversationId: string, query: string): Promise<StreamedTurn
   const frames: E2aResponseFrame[] = [];
   let end: () => void;
   const ended = new Promise<void>((resolve) => (end = resolve));
+  agent.listen(requestId, (frame) => {
+    frames.push(frame);
+    if (frame.isFinal) end();
+  });
   await agent.client.requestAcceptedStream(
     'chat.send',
     { session_id: conversationId, query, project_dir: agent.projectDir },
@@ -32,10 +36,6 @@ async function send(conversationId: string, query: string): Promise<StreamedTurn
       requestId,
       signal: new AbortController().signal,
       onSubmitted: () => undefined,
-      onFrame: (frame) => {
-        frames.push(frame);
-        if (frame.isFinal) end();
-      },
     },
   );
   return { requestId, frames, ended };

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { encodeFrame } from '#shared/lib/frame-codec';
 import { ScriptedAgent } from '../testing/scripted-agent.ts';
 import { RezuveVovizClient } from './client.ts';
 import type { E2aResponseFrame } from './frames.ts';
@@ -7,15 +8,18 @@ import { StdioTransport } from './transport.ts';
 let agent: ScriptedAgent | undefined;
 let warnings: string[];
 let states: string[];
+let frames: E2aResponseFrame[];
 let client: RezuveVovizClient;
 
 beforeEach(() => {
   agent = new ScriptedAgent();
   warnings = [];
   states = [];
+  frames = [];
   client = new RezuveVovizClient({
     createTransport: (events) =>
       new StdioTransport({ log: { warn: (text) => warnings.push(text) }, getAgent: () => agent?.getAgent() }, events),
+    onStreamEvent: (frame) => frames.push(frame),
     onConnect: () => states.push('connected'),
     onDisconnect: () => states.push('disconnected'),
   });
@@ -117,6 +121,7 @@ describe('requests', () => {
     agent!.fail(request, 'late');
     agent!.finish(await agent!.next('session.list'), { total: 1 });
     expect(await next).toEqual({ total: 1 });
+    expect(frames).toEqual([]);
   });
 
   test('rejects pending requests when the connection ends', async () => {
@@ -133,25 +138,35 @@ describe('requests', () => {
 });
 
 describe('frames', () => {
-  const badFrame = Buffer.from([3, 0, 0, 0, 0x7b, 0x7b, 0x7b]);
+  const badFrame = Buffer.from([3, 0, 0, 0, 0x7b, 0x22, 0x7b]);
 
   test('skips a corrupt frame and keeps the frames around it', async () => {
-    const frames: E2aResponseFrame[] = [];
-    await client.requestStream('chat.send', {}, { requestId: 'r', onFrame: (frame) => frames.push(frame) });
+    await client.requestStream('chat.send', {}, { requestId: 'r' });
     const text = (sequence: number) => ({ request_id: 'r', sequence, body: { event_type: 'chat.delta' } });
     agent!.write(text(1), badFrame, text(2), badFrame, text(3));
     await vi.waitFor(() => expect(frames.map((frame) => frame.sequence)).toEqual([1, 2, 3]));
     expect(warnings).toHaveLength(2);
   });
 
-  test('stray text drops the connection, and the next connection works', async () => {
-    const lost = expect(client.request('session.list')).rejects.toThrow('连接断开');
-    await agent!.next('session.list');
-    agent!.write(Buffer.from('Traceback (most recent call last)'));
-    await lost;
-    const response = client.request('session.list');
-    agent!.finish(await agent!.next('session.list'), { total: 3 });
-    expect(await response).toEqual({ total: 3 });
+  test.each([
+    ['a stray line', Buffer.from('Warning: stray\n')],
+    ['a line shorter than a header', Buffer.from('ok\n')],
+    ['an empty frame', Buffer.alloc(4)],
+    ['an oversized frame', Buffer.concat([Buffer.from([0, 0, 0, 5]), Buffer.from('{"text":"很长"}')])],
+  ])('%s loses no frame, wherever the chunks are cut', async (_case, noise) => {
+    await client.connect();
+    agent!.acknowledges = false;
+    const text = (sequence: number) => encodeFrame({ request_id: 'r', sequence, body: {} });
+    const bytes = Buffer.concat([text(1), noise, text(2)]);
+    for (let cut = 1; cut < bytes.length; cut += 1) {
+      agent!.write(bytes.subarray(0, cut));
+      agent!.write(bytes.subarray(cut));
+      await new Promise((resolve) => setImmediate(resolve));
+      await vi.waitFor(() => expect(frames).toHaveLength(2), { interval: 1 });
+      expect(frames.splice(0).map((frame) => frame.sequence)).toEqual([1, 2]);
+    }
+    expect([states, agent!.authFrames]).toEqual([['connected'], 1]);
+    expect(warnings).not.toEqual([]);
   });
 
   test('reads frames that are still buffered after the agent exits', async () => {

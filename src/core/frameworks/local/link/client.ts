@@ -2,7 +2,16 @@ import { randomUUID } from 'node:crypto';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import { unlessCancelled } from './cancellation.ts';
-import { buildEnvelope, isConnectionAck, readResponseFrame, unwrapResult, type E2aResponseFrame } from './frames.ts';
+import { diskFullText } from './disk-full.ts';
+import {
+  buildEnvelope,
+  isConnectionAck,
+  isLast,
+  readResponseFrame,
+  unwrapResult,
+  type E2aResponseFrame,
+} from './frames.ts';
+import { Recent } from './recent.ts';
 import { Replies } from './replies.ts';
 import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 
@@ -16,20 +25,22 @@ const ACKNOWLEDGEMENT = 'connection.ack';
 
 export interface ClientDeps {
   createTransport(events: E2aTransportEvents): E2aTransport;
+  /** Called when the transport is open and the handshake begins. */
+  onHandshakeStart?(): void;
   onConnect(): void;
   onDisconnect(): void;
+  /** Receives every frame but the responses to plain requests, including frames that the agent sends on its own. */
+  onStreamEvent(frame: E2aResponseFrame): void;
 }
 
 export interface StreamOptions {
   requestId: string;
   metadata?: object;
-  /** Receives every frame of the request, including those that arrive after the call has rejected. */
-  onFrame(frame: E2aResponseFrame): void;
 }
 
 export interface AcceptedStreamOptions extends StreamOptions {
   signal: AbortSignal;
-  /** Called once the request is sent. The agent may start working from this point. */
+  /** Called just before the request is sent. The agent may start working from this point. */
   onSubmitted(): void;
 }
 
@@ -42,10 +53,13 @@ export class RezuveVovizClient {
   readonly #transport: E2aTransport;
   readonly #acknowledgement = new Replies<void>();
   readonly #replies = new Replies<E2aResponseFrame>();
-  readonly #streams = new Map<string, StreamOptions['onFrame']>();
+  readonly #admissions = new Replies<E2aResponseFrame>();
+  /** Plain requests that timed out. A late failure of one must not fail its conversation's turn. */
+  readonly #timedOut = new Recent<true>();
   /** Stream frames buffered while `holdStreams` is in effect. */
   readonly #held: E2aResponseFrame[] = [];
   #holds = 0;
+  #isOpen = false;
   #connected = false;
   #connecting: Promise<void> | undefined;
 
@@ -54,6 +68,7 @@ export class RezuveVovizClient {
     this.#transport = deps.createTransport({
       onMessage: (message) => this.#receive(message),
       onDisconnect: () => this.#drop('连接断开', '连接断开（未收到 connection.ack）'),
+      onReconnect: () => void this.connect().catch(() => undefined),
     });
   }
 
@@ -87,23 +102,24 @@ export class RezuveVovizClient {
   /** Resolves once the request is sent. */
   async requestStream(method: string, params: Fields, options: StreamOptions): Promise<void> {
     await this.connect();
-    this.#submitStream(method, params, options, options.metadata);
+    this.#transport.send(buildEnvelope(options.requestId, method, params, true, options.metadata));
   }
 
   /** Resolves once the agent confirms the request with a "chat.accepted" frame. */
   async requestAcceptedStream(method: string, params: Fields, options: AcceptedStreamOptions): Promise<void> {
     const { requestId, signal } = options;
     await unlessCancelled(this.connect(), signal);
-    const admission = this.#replies.wait(
+    const admission = this.#admissions.wait(
       requestId,
       ADMISSION_TIMEOUT_MS,
       () => new FrameworkError('等待后端接收确认超时，请检查任务状态后重试', 'ADMISSION_TIMEOUT'),
     );
     try {
-      this.#submitStream(method, params, options, { ...options.metadata, require_admission_ack: true });
+      const metadata = { ...options.metadata, require_admission_ack: true };
       options.onSubmitted();
+      this.#transport.send(buildEnvelope(requestId, method, params, true, metadata));
     } catch (error) {
-      this.#replies.reject(requestId, error);
+      this.#admissions.reject(requestId, error);
     }
     const frame = await unlessCancelled(admission, signal);
     if (frame.failure || frame.isFinal) throw refusal(frame);
@@ -119,8 +135,10 @@ export class RezuveVovizClient {
   }
 
   async #handshake(): Promise<void> {
-    const resumed = this.#transport.isAcknowledged();
+    const resumed = this.#transport.keepsSession && this.#transport.isAcknowledged();
     await this.#transport.connect();
+    this.#isOpen = true;
+    this.#deps.onHandshakeStart?.();
     if (!this.#transport.isAcknowledged()) await this.#awaitAcknowledgement();
     this.#connected = true;
     if (!resumed) await this.#initialize();
@@ -153,7 +171,10 @@ export class RezuveVovizClient {
 
   async #exchange(method: string, params: Fields, timeoutMs: number): Promise<Fields> {
     const requestId = randomUUID();
-    const timeoutError = () => new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
+    const timeoutError = () => {
+      this.#timedOut.set(requestId, true);
+      return new FrameworkError(`RPC 超时: ${method}`, 'RPC_TIMEOUT');
+    };
     const reply = this.#replies.wait(requestId, timeoutMs, timeoutError);
     try {
       this.#transport.send(buildEnvelope(requestId, method, params, false));
@@ -163,37 +184,23 @@ export class RezuveVovizClient {
     return unwrapResult(await reply);
   }
 
-  #submitStream(method: string, params: Fields, { requestId, onFrame }: StreamOptions, metadata?: object): void {
-    this.#streams.set(requestId, onFrame);
-    try {
-      this.#transport.send(buildEnvelope(requestId, method, params, true, metadata));
-    } catch (error) {
-      this.#streams.delete(requestId);
-      throw error;
-    }
-  }
-
-  /** Drops frames that have no pending request, such as a response that arrives after its timeout. */
   #receive(message: unknown): void {
     if (isConnectionAck(message)) return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
     const frame = readResponseFrame(message);
-    if (!frame) return;
-    if (this.#streams.has(frame.requestId)) {
+    if (!frame || this.#timedOut.has(frame.requestId)) return;
+    if (!isLast(frame) || !this.#replies.has(frame.requestId)) {
       if (this.#holds > 0) this.#held.push(frame);
       else this.#dispatchStreamFrame(frame);
       return;
     }
-    if (isLast(frame)) this.#replies.resolve(frame.requestId, frame);
+    this.#replies.resolve(frame.requestId, frame);
     // Let the caller handle this response before later stream frames, which a history page, for example, won't contain.
     setImmediate(this.holdStreams());
   }
 
   #dispatchStreamFrame(frame: E2aResponseFrame): void {
-    const { requestId } = frame;
-    const onFrame = this.#streams.get(requestId);
-    if (isLast(frame)) this.#streams.delete(requestId);
-    if (isLast(frame) || frame.eventType === 'chat.accepted') this.#replies.resolve(requestId, frame);
-    onFrame?.(frame);
+    if (isLast(frame) || frame.eventType === 'chat.accepted') this.#admissions.resolve(frame.requestId, frame);
+    this.#deps.onStreamEvent(frame);
   }
 
   #release(): void {
@@ -204,18 +211,16 @@ export class RezuveVovizClient {
     this.#release();
     this.#acknowledgement.rejectAll(() => new FrameworkError(handshakeMessage, 'DISCONNECTED'));
     this.#replies.rejectAll(() => new FrameworkError(message, 'DISCONNECTED'));
-    this.#streams.clear();
-    if (!this.#connected) return;
+    this.#admissions.rejectAll(() => new FrameworkError('连接断开', 'DISCONNECTED'));
+    if (!this.#isOpen) return;
+    this.#isOpen = false;
     this.#connected = false;
     this.#deps.onDisconnect();
   }
 }
 
-function isLast({ isFinal, failure }: E2aResponseFrame): boolean {
-  return isFinal || failure !== undefined;
-}
-
 function refusal({ failure }: E2aResponseFrame): FrameworkError {
-  const code = failure?.code ?? failure?.frameCode ?? 'ADMISSION_FAILED';
-  return new FrameworkError(`[${code}] ${failure?.message ?? '后端未确认接收，请重试'}`, code, failure?.status);
+  const code = failure?.code ?? failure?.numericCode ?? failure?.frameCode ?? 'ADMISSION_FAILED';
+  const message = `[${code}] ${failure?.message ?? '后端未确认接收，请重试'}`;
+  return new FrameworkError(diskFullText(message) ?? message, code, failure?.status);
 }

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 
 /** A request from the core to the agent. */
@@ -18,6 +18,8 @@ export interface E2aRequestEnvelope {
 /** A response frame from the agent, validated and normalized. */
 export interface E2aResponseFrame {
   requestId: string;
+  /** The conversation that the frame names. */
+  sessionId?: string;
   sequence?: number;
   isFinal: boolean;
   status?: string;
@@ -34,6 +36,8 @@ export interface E2aResponseFrame {
 export interface AgentFailure {
   message?: string;
   code?: string;
+  /** A code that was given as a number. */
+  numericCode?: string;
   /** The code outside `details`. It may just repeat the frame's event type. */
   frameCode?: string;
   detail?: string;
@@ -78,6 +82,7 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
   const failed = frame.status === 'failed' || frame.response_kind === 'e2a.error' || 'code' in body;
   return {
     requestId,
+    sessionId: textOf(payload.session_id) ?? textOf(data.session_id) ?? textOf(frame.session_id),
     sequence: numberOf(frame.sequence),
     isFinal: frame.is_final === true,
     status: textOf(frame.status),
@@ -87,6 +92,10 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     result: fieldsOf(body.result),
     ...(failed && { failure: readFailure(body, payload) }),
   };
+}
+
+export function isLast({ isFinal, failure }: E2aResponseFrame): boolean {
+  return isFinal || failure !== undefined;
 }
 
 function teamMember(body: Fields, data: Fields): string | undefined {
@@ -99,6 +108,7 @@ function readFailure(body: Fields, payload: Fields): AgentFailure {
   return {
     message: textOf(body.message) ?? textOf(details.error) ?? textOf(payload.error) ?? textOf(payload.error_message),
     code: textOf(details.code) ?? textOf(payload.code),
+    numericCode: idOf(numberOf(details.code) ?? numberOf(payload.code)),
     frameCode: textOf(body.code),
     detail: textOf(details.message) ?? textOf(payload.message) ?? textOf(body.message),
     status: numberOf(details.status),

@@ -7,6 +7,11 @@ interface Waiting<T> {
 export class Replies<T> {
   readonly #waiting = new Map<string, Waiting<T>>();
 
+  has(id: string): boolean {
+    return this.#waiting.has(id);
+  }
+
+  /** A timeout of 0 waits without limit. */
   wait(id: string, timeoutMs: number, timeoutError: () => Error): Promise<T> {
     return new Promise<T>((resolve, reject) => {
       const end = () => {
@@ -17,7 +22,7 @@ export class Replies<T> {
         resolve: (value) => (end(), resolve(value)),
         reject: (error) => (end(), reject(error)),
       };
-      const timer = setTimeout(() => waiting.reject(timeoutError()), timeoutMs);
+      const timer = timeoutMs > 0 ? setTimeout(() => waiting.reject(timeoutError()), timeoutMs) : undefined;
       this.#waiting.set(id, waiting);
     });
   }

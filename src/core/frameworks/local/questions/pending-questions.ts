@@ -10,23 +10,25 @@ import {
   approvalToolCallId,
   NO_PLAN_PREFIX,
   parseAskUserQuestions,
-  REFUSAL,
+  isRefusal,
   type ToolCallPurpose,
 } from './question-data.ts';
 
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
+const APPROVAL_SOURCES = ['permission_interrupt', 'evolution_interrupt'];
+const PROMPT_SOURCES = ['ask_user_interrupt', 'confirm_interrupt'];
 
 export interface PendingQuestionsDeps {
   emit(turn: Turn, content: TurnContent, seq?: number): void;
   /** Sends an answer to the agent and resumes the turn. */
-  resume(turn: Turn, answer: Fields): Promise<void>;
+  resume(turn: Turn, interruptId: string, answer: Fields): Promise<void>;
 }
 
 interface Pending {
   turn: Turn;
   source: string;
-  /** The stream that ended or will end with this question. */
-  requestId: string;
+  /** The stream that carried the question and the one that was live then. Their ends only pause the turn. */
+  streams: (string | undefined)[];
   /** True while the answer is being sent. */
   isAnswered: boolean;
 }
@@ -61,18 +63,20 @@ export class PendingQuestions {
     this.#deps = deps;
   }
 
+  raisesQuestion({ data }: E2aResponseFrame): boolean {
+    const source = sourceOf(data);
+    if (PROMPT_SOURCES.includes(source)) return parseAskUserQuestions(data.questions, { id: '', source }).length > 0;
+    return APPROVAL_SOURCES.includes(source) && Object.keys(data).length > 0;
+  }
+
   ingestAskUserQuestion(turn: Turn, frame: E2aResponseFrame): void {
-    const source = textOf(frame.data.source) ?? 'permission_interrupt';
-    const pending = { turn, source, requestId: frame.requestId, isAnswered: false };
+    if (!this.raisesQuestion(frame)) return;
+    const source = sourceOf(frame.data);
+    const streams = [turn.streams.find(frame.requestId)?.requestId, turn.streams.live?.requestId];
+    const pending = { turn, source, streams, isAnswered: false };
     const id = textOf(frame.data.request_id) ?? randomUUID();
-    switch (source) {
-      case 'permission_interrupt':
-      case 'evolution_interrupt':
-        return this.#addApproval(id, pending, frame);
-      case 'ask_user_interrupt':
-      case 'confirm_interrupt':
-        return this.#addPrompt(id, pending, frame);
-    }
+    if (APPROVAL_SOURCES.includes(source)) this.#addApproval(id, pending, frame);
+    else this.#addPrompt(id, pending, frame);
   }
 
   /** Also updates pending approvals, because a tool call may arrive after its approval request. */
@@ -99,7 +103,7 @@ export class PendingQuestions {
       (pending) => pending.turn === turn && !pending.isAnswered,
     );
     // A final answer on a later stream means the agent is no longer waiting for earlier questions.
-    return open.some((pending) => pending.requestId === requestId || !hasAnswer);
+    return open.some((pending) => pending.streams.includes(requestId) || !hasAnswer);
   }
 
   clear(turn: Turn): void {
@@ -128,7 +132,6 @@ export class PendingQuestions {
   #addPrompt(id: string, pending: Pending, { data, sequence }: E2aResponseFrame): void {
     const { turn } = pending;
     const questions = parseAskUserQuestions(data.questions, { id, source: pending.source });
-    if (questions.length === 0) return;
     const prompt: AskUserPrompt = {
       id,
       conversationId: turn.conversationId,
@@ -144,7 +147,7 @@ export class PendingQuestions {
     const pending = this.#approvals.get(id);
     if (!pending || !label) return;
     const isSent = await this.#answer(this.#approvals, id, pending, [{ selected_options: [label] }]);
-    if (isSent && label.startsWith(REFUSAL)) {
+    if (isSent && isRefusal(label)) {
       this.#deps.emit(pending.turn, { type: 'delta', text: '已拒绝该操作。\n\n' });
     }
   }
@@ -163,7 +166,7 @@ export class PendingQuestions {
     if (pending.isAnswered) return false;
     pending.isAnswered = true;
     try {
-      await this.#deps.resume(pending.turn, { request_id: id, source: pending.source, answers });
+      await this.#deps.resume(pending.turn, id, { source: pending.source, answers });
     } catch (error) {
       pending.isAnswered = false;
       throw error;
@@ -171,4 +174,8 @@ export class PendingQuestions {
     if (questions.get(id) === pending) questions.delete(id);
     return true;
   }
+}
+
+function sourceOf(data: Fields): string {
+  return textOf(data.source) ?? 'permission_interrupt';
 }

@@ -12,13 +12,22 @@ export interface ToolCallPurpose {
   callGoal?: string;
 }
 
-export const REFUSAL = '拒绝';
+const REFUSAL = '拒绝';
 
 /** Id prefix of the interrupt that asks how to continue when no expert team was found. */
 export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
+
+export function isRefusal(label: string): boolean {
+  return label.startsWith(REFUSAL) || /^(?:deny|reject)\b/i.test(label);
+}
+
+/** A header is the tool's name, ends with it after a colon, or has it in backticks. */
+function toolNameFromHeader(header = ''): string | undefined {
+  return (/`([^`\s]+)`/.exec(header) ?? /(?:^|[:：])\s*([A-Za-z_][\w.-]*)$/.exec(header))?.[1];
+}
 
 function defaultApprovalOptions(): ApprovalOption[] {
   return [
@@ -91,7 +100,7 @@ export function approvalPresentation(
   const item = fieldsOf(raw);
   const args = redactSensitiveToolArgs(parseHistoryToolInput(item.tool_args ?? item.toolArgs));
   const purpose = toolCallPurpose(args);
-  const toolName = textOf(item.tool_name) ?? textOf(item.toolName);
+  const toolName = textOf(item.tool_name) ?? textOf(item.toolName) ?? toolNameFromHeader(textOf(item.header));
   const skillName = textOf(item.skill_name) ?? textOf(item.skillName);
   const question = redactSensitiveToolText(textOf(item.question) ?? '');
   const commandText =
@@ -99,7 +108,9 @@ export function approvalPresentation(
     seen.commandText ??
     (typeof args === 'object' && args !== null ? JSON.stringify(args) : undefined) ??
     question;
-  const callGoal = purpose.callGoal ?? extractCallGoal(question) ?? seen.callGoal;
+  const preview = redactSensitiveToolText(textOf(item.preview) ?? '');
+  const wholeQuestion = JSON.stringify(redactSensitiveToolArgs({ ...item, tool_args: args }));
+  const callGoal = [commandText, question, preview, wholeQuestion].map(extractCallGoal).find(Boolean) ?? seen.callGoal;
   const options = parseApprovalOptions(item.options);
   return {
     kind: toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin',

@@ -73,7 +73,7 @@ describe('conversations', () => {
     await agent.client.requestStream(
       'chat.send',
       { session_id: id, query: '看看', project_dir: agent.projectDir },
-      { requestId: 'r1', onFrame: () => undefined },
+      { requestId: 'r1' },
     );
     // The agent handles requests in order, so this waits for the send.
     await agent.client.request('chat.capacity');

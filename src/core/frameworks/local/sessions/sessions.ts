@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
-import type { Conversation } from '#shared/chat/chat';
+import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import { textOf } from '#shared/lib/fields';
 import type { CancelTest, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess } from '../link/frames.ts';
+import type { ConversationModes } from '../turns/send-params.ts';
 import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
 import {
   isInternalDovrinSessionId,
@@ -27,7 +28,7 @@ export interface LocalSessionsDeps {
   sessionsDir: string;
   bindings: CronSessionBindingStore;
   workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
-  /** Stops a conversation's turns. A running turn would recreate a deleted session. */
+  /** Stops a conversation's turns. Never rejects. If a turn saves its session later, the session is deleted again. */
   endTurns(conversationId: string): Promise<void>;
 }
 
@@ -36,6 +37,8 @@ export class LocalSessions {
   readonly #deps: LocalSessionsDeps;
   /** Titles set by this process. The agent may list a session before it has saved the title. */
   readonly #titles = new Map<string, string>();
+  /** Work modes of the conversations created by this process, which the agent may not have saved yet. */
+  readonly #devuModes = new Map<string, DevuMode>();
   /** Conversations that are deleted or being deleted. */
   readonly #deletedConversationIds = new Set<string>();
 
@@ -68,6 +71,7 @@ export class LocalSessions {
 
   async create({ title = DEFAULT_TITLE, workspaceId, devuMode }: NewConversation): Promise<Conversation> {
     const id = await this.#createDesktopSession(title, devuMode);
+    this.#devuModes.set(id, devuMode);
     if (workspaceId) await this.#deps.bindings.change((workspaces) => void workspaces.set(id, workspaceId));
     const now = Date.now();
     return {
@@ -96,7 +100,7 @@ export class LocalSessions {
   /** Marks the conversation as deleted first, so a concurrent list doesn't include it. */
   async delete(conversationId: string): Promise<void> {
     this.#deletedConversationIds.add(conversationId);
-    await this.#deps.endTurns(conversationId);
+    void this.#deps.endTurns(conversationId);
     try {
       requireSuccess(await this.#deps.client.request('session.delete', { session_id: conversationId }));
     } catch (error) {
@@ -115,7 +119,7 @@ export class LocalSessions {
     const { client, endTurns } = this.#deps;
     for (let start = 0; start < conversationIds.length; start += DISCARD_CONCURRENCY) {
       const batch = conversationIds.slice(start, start + DISCARD_CONCURRENCY).map(async (id) => {
-        await endTurns(id);
+        void endTurns(id);
         await client.request('session.delete', { session_id: id }, DISCARD_TIMEOUT_MS);
       });
       await Promise.allSettled(batch);
@@ -132,9 +136,11 @@ export class LocalSessions {
     return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
   }
 
-  /** Whether the conversation uses an expert team. */
-  async hasTeam(conversationId: string): Promise<boolean> {
-    return (await this.#readRow(conversationId))?.expert_type === 'team';
+  /** Returns the conversation's work mode and whether it uses an expert team. */
+  async modesOf(conversationId: string): Promise<ConversationModes> {
+    const row = await this.#readRow(conversationId);
+    const devuMode = row?.devu_mode ? mapSessionRow(row).devuMode : this.#devuModes.get(conversationId);
+    return { hasTeam: row?.expert_type === 'team', devuMode };
   }
 
   /** Returns the id of the scheduled task that created the conversation. */

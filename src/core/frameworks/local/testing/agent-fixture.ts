@@ -4,9 +4,11 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, AGENT_SESSIONS_DIR } from '#shared/agent/agent-files';
+import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { installTestAgent, startScriptedModel, type ScriptedModel } from '../../../../../dev/agent/testing/programs.ts';
 import { RezuveVovizClient } from '../link/client.ts';
+import type { E2aResponseFrame } from '../link/frames.ts';
 import { StdioTransport, type AgentAttachment } from '../link/transport.ts';
 
 const TOKEN = 'e2a_test';
@@ -15,6 +17,8 @@ const TOKEN = 'e2a_test';
 export interface AgentFixture {
   getAgent(): AgentAttachment | undefined;
   client: RezuveVovizClient;
+  /** Listens to the stream frames of one request. */
+  listen(requestId: string, listener: (frame: E2aResponseFrame) => void): void;
   model: ScriptedModel;
   workspace: string;
   sessionsDir: string;
@@ -36,13 +40,15 @@ export async function startAgentFixture(): Promise<AgentFixture> {
 
   let child: ChildProcess | undefined;
   const getAgent = () => child && { child, token: TOKEN };
+  const listeners = new Map<string, (frame: E2aResponseFrame) => void>();
   const client = new RezuveVovizClient({
     createTransport: (events) => new StdioTransport({ log: { warn: () => undefined }, getAgent }, events),
     onConnect: () => undefined,
     onDisconnect: () => undefined,
+    onStreamEvent: (frame) => listeners.get(frame.requestId)?.(frame),
   });
   const start = () => {
-    child = spawn(program, ['--desktop-run-agent', '--desktop-secrets-stdin'], { cwd: workspace });
+    child = spawn(...programCommand(program, ['--desktop-run-agent', '--desktop-secrets-stdin']), { cwd: workspace });
     child.stdin!.write(encodeFrame({ e2aToken: TOKEN }));
   };
   const kill = async () => {
@@ -54,6 +60,7 @@ export async function startAgentFixture(): Promise<AgentFixture> {
   return {
     getAgent,
     client,
+    listen: (requestId, listener) => void listeners.set(requestId, listener),
     model,
     workspace,
     sessionsDir: join(workspace, AGENT_SESSIONS_DIR),

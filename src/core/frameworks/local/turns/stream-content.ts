@@ -1,7 +1,8 @@
 import type { ChatBlock } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
-import { type Fields, idOf, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { extractHistoryToolBlocks } from '../history/history-blocks.ts';
+import { diskFullText } from '../link/disk-full.ts';
 import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
 import { extractBlocks, extractText } from '../records/records.ts';
 import type { TurnContent, TurnError } from './turn.ts';
@@ -21,13 +22,19 @@ export function streamContent({ eventType, data }: E2aResponseFrame): TurnConten
     // These have the same format as history records, so they share the parser.
     case 'chat.tool_call':
     case 'chat.tool_result':
-      return extractHistoryToolBlocks({ ...data, event_type: eventType }).map((block) => {
+      return extractHistoryToolBlocks(toolRecord(eventType, data)).map((block) => {
         const resourceCalls = normalizeResourceCalls(data.resource_calls ?? data.resourceCalls);
         return { ...toolContent(block), ...(resourceCalls.length > 0 && { resourceCalls }) };
       });
     default:
       return [];
   }
+}
+
+/** A call's fields are either nested in `tool_call` or are the event data itself. */
+function toolRecord(eventType: string, data: Fields): Fields {
+  const isFlatCall = eventType === 'chat.tool_call' && !isFields(data.tool_call);
+  return { ...data, ...(isFlatCall && { tool_call: data }), event_type: eventType };
 }
 
 function toolContent(block: ReturnType<typeof extractHistoryToolBlocks>[number]): TurnContent {
@@ -76,16 +83,23 @@ export function parseStreamOutcome(result: Fields): StreamOutcome | undefined {
 }
 
 export function reportedError(data: Fields): TurnError {
-  return turnError(textOf(data.error) ?? textOf(data.error_message), textOf(data.code), textOf(data.message));
+  return turnError(textOf(data.error) ?? textOf(data.error_message), idOf(data.code), textOf(data.message));
 }
 
-export function failureEnd({ message, code, frameCode, detail }: AgentFailure): TurnError | { type: 'aborted' } {
+export function failureEnd({
+  message,
+  code,
+  numericCode,
+  frameCode,
+  detail,
+}: AgentFailure): TurnError | { type: 'aborted' } {
   const isKind = frameCode === 'chat.error' || frameCode === 'error';
   const cause = code ?? (isKind ? undefined : frameCode);
   if (cause?.toLowerCase() === 'cancelled') return { type: 'aborted' };
-  return turnError(message ?? frameCode, code, detail);
+  return turnError(message ?? frameCode, code ?? numericCode, detail);
 }
 
-function turnError(error = DEFAULT_ERROR, errorCode?: string, errorMessage?: string): TurnError {
+function turnError(text = DEFAULT_ERROR, errorCode?: string, errorMessage?: string): TurnError {
+  const error = diskFullText(`${errorCode} ${text}`) ?? text;
   return { type: 'error', error, ...(errorCode && { errorCode }), ...(errorMessage && { errorMessage }) };
 }

@@ -1,5 +1,6 @@
 import type { ChatStreamEvent } from '#shared/chat/events';
 import type { Fields } from '#shared/lib/fields';
+import type { TurnStreams } from './turn-streams.ts';
 
 /** One user request from send to end. The agent's response may span several streams. */
 export interface Turn {
@@ -12,10 +13,11 @@ export interface Turn {
   /** Cancels the send. */
   readonly cancellation: AbortController;
   state: 'sending' | 'running' | 'ended';
-  /** Ids of the requests whose streams are still open. */
-  readonly openStreams: Set<string>;
-  /** The last request that streamed answer text. Its final frame only repeats that text. */
-  lastTextStream?: string;
+  /** Set when a turn that the agent had accepted ends. */
+  endedAs?: TurnEnd['type'];
+  /** Every id that the agent may use for this turn's frames. */
+  readonly requestIds: Set<string>;
+  readonly streams: TurnStreams;
   /** A mid-stream error. It is reported only if the turn ends without an answer. */
   reportedError?: TurnError;
 }

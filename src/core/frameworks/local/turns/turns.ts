@@ -1,50 +1,56 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
-import type { ChatSendControl, FrameworkEventSink } from '../../contract.ts';
-import { mapTeamPayloadToEvent, RUNTIME_LEADER_MEMBER_IDS } from '../experts/team.ts';
-import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
+import { type Fields, textOf } from '#shared/lib/fields';
+import type { ChatSendControl } from '../../contract.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
-import { requireSuccess, type E2aResponseFrame } from '../link/frames.ts';
+import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from '../link/frames.ts';
+import { Recent } from '../link/recent.ts';
 import { PendingQuestions } from '../questions/pending-questions.ts';
 import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
-import type { FileModerator } from './file-moderator.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
-import { failureEnd, reportedError, parseStreamOutcome, streamContent } from './stream-content.ts';
+import { type ConversationModes, directoryParams, modeParams, TEAM_MODE } from './send-params.ts';
+import { failureEnd, reportedError, parseStreamOutcome } from './stream-content.ts';
+import { type Audience, type ContentDeps, ContentEmitter } from './turn-content.ts';
+import { TurnStreams } from './turn-streams.ts';
 import type { Turn, TurnContent, TurnEnd } from './turn.ts';
 
 /** The agent responds only after the turn has stopped, and a tool may be slow to exit. */
 const INTERRUPT_TIMEOUT_MS = 15_000;
 /** Interrupt timeout on quit or sign-out. Anything still running ends with the agent's process. */
 const SHUTDOWN_TIMEOUT_MS = 1_000;
-const TEAM_MODE = 'team';
+const QUESTION_EVENT = 'chat.ask_user_question';
 
-export interface ChatTurnsDeps {
+export interface ChatTurnsDeps extends ContentDeps {
   client: RezuveVovizClient;
-  sink: FrameworkEventSink;
   log: Log;
   permissions: AgentPermissions;
-  files: Pick<FileModerator, 'moderate'>;
-  /** Whether the conversation uses an expert team. */
-  hasTeam(conversationId: string): Promise<boolean>;
+  modesOf(conversationId: string): Promise<ConversationModes>;
+  isDeleted(conversationId: string): boolean;
   /** Resolves once the agent is running or has failed to start. */
   awaitAgent(): Promise<void>;
   getModelCatalog(): AvailableModels;
 }
 
-/** Tracks active turns. Every turn that the agent accepts ends with exactly one terminal event. */
+/** Tracks active turns and routes the agent's frames to them. Every turn that the agent accepts gets an end. */
 export class ChatTurns {
   readonly #deps: ChatTurnsDeps;
+  readonly #content: ContentEmitter;
   readonly #turns = new Set<Turn>();
+  /** Ended turns by request id, so that their late frames aren't mistaken for those of a later turn. */
+  readonly #ended = new Recent<Turn>();
+  /** The last accepted turn of each conversation. */
+  readonly #latest = new Recent<Turn>();
   readonly questions = new PendingQuestions({
     emit: (turn, content, seq) => this.#emit(turn, content, seq),
-    resume: (turn, answer) => this.#resume(turn, answer),
+    resume: (turn, interruptId, answer) => this.#resume(turn, interruptId, answer),
   });
 
   constructor(deps: ChatTurnsDeps) {
     this.#deps = deps;
+    this.#content = new ContentEmitter(deps);
   }
 
   hasActiveRun(): boolean {
@@ -58,27 +64,26 @@ export class ChatTurns {
     control: ChatSendControl,
   ): Promise<ChatMessage> {
     const { client, permissions } = this.#deps;
-    const turn = this.#prepare(conversationId, options, control.requestId);
+    const turn = createTurn(
+      conversationId,
+      control.requestId,
+      { ...resolveModelParams(options.model, this.#deps.getModelCatalog()), ...directoryParams(options) },
+      options.interactionId,
+    );
+    this.#turns.add(turn);
     const signal = AbortSignal.any([control.signal, turn.cancellation.signal]);
     try {
       await unlessCancelled(this.#deps.awaitAgent(), signal);
       await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
-      if (await this.#deps.hasTeam(conversationId)) turn.params.mode = TEAM_MODE;
+      Object.assign(turn.params, modeParams(await this.#deps.modesOf(conversationId)));
       await client.requestAcceptedStream(
         'chat.send',
         { ...turn.params, query: text, content: text },
-        {
-          requestId: turn.runId,
-          metadata: turn.metadata,
-          signal,
-          onSubmitted: () => turn.openStreams.add(turn.runId),
-          onFrame: (frame) => this.#handleStreamEvent(turn, frame),
-        },
+        { requestId: turn.runId, metadata: turn.metadata, signal, onSubmitted: () => turn.streams.open(turn.runId) },
       );
     } catch (error) {
       // The agent may have started anyway, and would then change the user's files unnoticed.
-      void this.#tryInterrupt(turn, [...turn.openStreams]);
-      this.#end(turn, { type: 'aborted' });
+      this.#fail(turn, { type: 'aborted' });
       throw error;
     }
     return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
@@ -92,11 +97,12 @@ export class ChatTurns {
     const requestIds = turns.length > 0 ? turns.flatMap(requestsToStop) : [undefined];
     for (const turn of turns) {
       if (turn === running) continue;
-      turn.openStreams.clear();
+      turn.streams.closeAll();
       turn.cancellation.abort();
     }
+    const params = (running ?? turns[0])?.params ?? modeParams(await this.#deps.modesOf(conversationId));
     try {
-      for (const requestId of requestIds) await this.#interrupt(conversationId, requestId, INTERRUPT_TIMEOUT_MS);
+      for (const id of requestIds) await this.#interrupt({ conversationId, params }, id, INTERRUPT_TIMEOUT_MS);
     } catch (error) {
       if (running?.state !== 'ended') throw error;
     }
@@ -110,7 +116,7 @@ export class ChatTurns {
     const timeoutMs = conversationId === undefined ? SHUTDOWN_TIMEOUT_MS : INTERRUPT_TIMEOUT_MS;
     const interrupts = turns.map((turn) => this.#tryInterrupt(turn, requestsToStop(turn), timeoutMs));
     for (const turn of turns) {
-      turn.openStreams.clear();
+      turn.streams.closeAll();
       turn.cancellation.abort();
       this.#end(turn, { type: 'aborted' });
     }
@@ -120,130 +126,152 @@ export class ChatTurns {
   /** Fails the running turns after the agent disconnects. */
   handleDisconnect(): void {
     for (const turn of this.#turns) {
-      turn.openStreams.clear();
+      turn.streams.closeAll();
       if (turn.state === 'running') this.#end(turn, { type: 'error', error: '连接断开' });
     }
+  }
+
+  /** Routes a frame by its request id, or else by the conversation that it names. */
+  handleStreamEvent(frame: E2aResponseFrame): void {
+    const { requestId, eventType } = frame;
+    const owner = [...this.#turns].find((turn) => turn.requestIds.has(requestId)) ?? this.#ended.get(requestId);
+    const conversationId = owner?.conversationId ?? frame.sessionId;
+    if (eventType === QUESTION_EVENT) this.#deps.log.info(describeQuestion(frame), { conversationId, requestId });
+    if (!conversationId) return;
+    if (this.#deps.isDeleted(conversationId)) {
+      // The agent saves the session when it stops, which would bring the conversation back.
+      if (isLast(frame)) this.#deps.client.request('session.delete', { session_id: conversationId }).catch(() => {});
+      return;
+    }
+    if (eventType === 'chat.accepted' && !isLast(frame)) return owner && this.#admit(owner, requestId);
+    const turn = owner ?? this.#running(conversationId);
+    if (turn?.state === 'running') this.#handleRunning(turn, frame);
+    else if (!turn || turn.endedAs) this.#handleOutsideTurn(conversationId, frame, turn);
+    else if (isLast(frame)) turn.streams.closeAll();
   }
 
   #of(conversationId: string): Turn[] {
     return [...this.#turns].filter((turn) => turn.conversationId === conversationId);
   }
 
-  #prepare(conversationId: string, options: ChatSendOptions, runId: string): Turn {
-    const { model, projectDir, interactionId } = options;
-    const turn: Turn = {
-      conversationId,
-      runId,
-      params: {
-        session_id: conversationId,
-        mode: 'agent',
-        ...resolveModelParams(model, this.#deps.getModelCatalog()),
-        ...(projectDir && { project_dir: projectDir, cwd: projectDir }),
-      },
-      metadata: interactionId ? { interaction_id: interactionId } : {},
-      cancellation: new AbortController(),
-      state: 'sending',
-      openStreams: new Set(),
-    };
-    this.#turns.add(turn);
-    return turn;
+  #running(conversationId: string): Turn | undefined {
+    return this.#of(conversationId).find((turn) => turn.state === 'running');
   }
 
-  async #resume(turn: Turn, answer: object): Promise<void> {
+  async #resume(turn: Turn, interruptId: string, answer: Fields): Promise<void> {
     const requestId = randomUUID();
     // Register the stream first, because the one that asked the question may end before the answer is sent.
-    turn.openStreams.add(requestId);
-    const params = { ...turn.params, ...answer, query: '', content: '', supports_user_interaction: true };
-    const onFrame = (frame: E2aResponseFrame) => this.#handleStreamEvent(turn, frame);
+    const stream = turn.streams.open(requestId, interruptId);
+    turn.requestIds.add(requestId).add(interruptId);
+    const resumption = { query: '', content: '', supports_user_interaction: true, request_id: interruptId };
+    const params = { ...turn.params, ...resumption, ...answer };
     try {
-      await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata, onFrame });
+      await this.#deps.client.requestStream('chat.send', params, { requestId, metadata: turn.metadata });
     } catch (error) {
-      turn.openStreams.delete(requestId);
+      turn.streams.withdraw(stream);
       throw error;
     }
   }
 
-  #handleStreamEvent(turn: Turn, frame: E2aResponseFrame): void {
-    const { requestId, failure, isFinal } = frame;
-    if (failure || isFinal) turn.openStreams.delete(requestId);
-    else if (frame.eventType === 'chat.accepted') return this.#admit(turn);
-    if (turn.state !== 'running') return;
-    if (failure) this.#fail(turn, failureEnd(failure));
-    else if (isFinal) this.#finishStream(turn, frame);
-    else this.#handleEvent(turn, frame);
-  }
-
-  #admit(turn: Turn): void {
+  #admit(turn: Turn, requestId: string): void {
     if (turn.state === 'running') return;
     // Accepted after the turn had already ended, so stop it.
-    if (turn.state === 'ended') return void this.#tryInterrupt(turn, [turn.runId]);
+    if (turn.state === 'ended') return void this.#tryInterrupt(turn, [requestId]);
     // The agent drops an open question when the user sends another message.
-    for (const earlier of this.#of(turn.conversationId)) {
-      if (earlier.state === 'running') this.#end(earlier, { type: 'aborted' });
-    }
+    const earlier = this.#running(turn.conversationId);
+    if (earlier) this.#end(earlier, { type: 'aborted' });
     turn.state = 'running';
+    this.#latest.set(turn.conversationId, turn);
   }
 
-  #handleEvent(turn: Turn, frame: E2aResponseFrame): void {
-    if (frame.eventType === 'chat.ask_user_question') {
-      const { conversationId, runId: requestId } = turn;
-      this.#deps.log.info(describeQuestion(frame), { conversationId, requestId });
-      return this.questions.ingestAskUserQuestion(turn, frame);
-    }
-    if (frame.eventType === 'chat.file') return void this.#deliverFiles(turn, frame);
-    if (frame.eventType?.startsWith('team.')) {
-      const event = mapTeamPayloadToEvent(frame.eventType, frame.data, turn.conversationId);
-      if (event) this.#deps.sink.onEvent({ type: 'team', event });
-      return;
-    }
+  #handleRunning(turn: Turn, frame: E2aResponseFrame): void {
+    if (frame.failure) return this.#handleFailure(turn, frame.requestId, frame.failure);
+    if (frame.isFinal) return this.#finishStream(turn, frame);
+    if (!frame.eventType) return;
+    const stream = turn.streams.noteEvent(frame.requestId);
+    if (frame.eventType === QUESTION_EVENT) return this.questions.ingestAskUserQuestion(turn, frame);
     if (frame.eventType === 'chat.error') {
       // In a team, another member may recover from the error.
-      if (!isTeamTurn(turn)) turn.reportedError = reportedError(frame.data);
-      return;
+      if (isTeam(turn)) return;
+      turn.reportedError = reportedError(frame.data);
+      const warning = turn.reportedError.error;
+      return this.#emit(turn, { type: 'status', text: '模型调用失败，正在自动重试', warning }, frame.sequence);
     }
-    for (const content of streamContent(frame)) {
-      if (content.type === 'delta') turn.lastTextStream = frame.requestId;
+    const to = audienceOf(turn);
+    if (this.#content.emitLasting(to, frame)) return;
+    this.#content.emitStreamed(to, frame, (content) => {
+      if (content.type === 'delta' && stream) stream.hasText = true;
       if (content.type === 'tool' && content.phase === 'start') {
         this.questions.noteToolCall(turn, content.toolCallId, toolCallPurpose(content.input));
       }
-      this.#emit(turn, content, frame.sequence);
+    });
+  }
+
+  /** Handles a frame that follows the end of its turn, or that the agent sends on its own. */
+  #handleOutsideTurn(conversationId: string, frame: E2aResponseFrame, ended: Turn | undefined): void {
+    const latest = ended ?? this.#latest.get(conversationId);
+    const to = { conversationId, runId: ended?.runId ?? frame.requestId, isTeam: !latest || isTeam(latest) };
+    if (!isLast(frame) && this.#content.emitLasting(to, frame)) return;
+    // Nothing else of a stopped, failed or superseded turn is of interest.
+    if (ended && (ended.endedAs !== 'done' || this.#latest.get(conversationId) !== ended)) return;
+    if (frame.failure) {
+      const end = failureEnd(frame.failure);
+      if (end.type !== 'error') return;
+      if (ended) ended.endedAs = 'error';
+      return this.#content.emit(to, end);
     }
+    if (frame.isFinal) return;
+    if (frame.eventType === QUESTION_EVENT) this.#adoptQuestion(conversationId, frame, ended);
+    else if (!ended) this.#content.emitStreamed(to, frame);
   }
 
-  /** Emits the files after moderation, which may finish after the turn has ended. */
-  async #deliverFiles(turn: Turn, { eventType, data, sequence, member }: E2aResponseFrame): Promise<void> {
-    const blocks = await this.#deps.files.moderate(extractHistoryFileBlocks({ ...data, event_type: eventType }), turn);
-    for (const block of blocks) this.#report(turn, { type: 'file', block }, sequence);
-    if (blocks.length === 0 || !member || !isTeamTurn(turn) || RUNTIME_LEADER_MEMBER_IDS.has(member)) return;
-    const { conversationId } = turn;
-    const from = { memberId: member, memberName: member };
-    const event = { kind: 'member-file' as const, conversationId, ...from, blocks, timestamp: Date.now() };
-    this.#deps.sink.onEvent({ type: 'team', event });
+  /** Opens a turn for a question that has none, because its answer makes the agent continue. */
+  #adoptQuestion(conversationId: string, frame: E2aResponseFrame, ended: Turn | undefined): void {
+    if (!this.questions.raisesQuestion(frame)) return;
+    const previous = this.#latest.get(conversationId);
+    const runId = ended ? (textOf(frame.data.request_id) ?? randomUUID()) : frame.requestId;
+    const turn = createTurn(conversationId, runId, previous?.params ?? modeParams({ hasTeam: false }));
+    this.#turns.add(turn);
+    this.#admit(turn, runId);
+    if (!previous) {
+      const adopt = (modes: ConversationModes) => Object.assign(turn.params, modeParams(modes));
+      this.#deps.modesOf(conversationId).then(adopt, () => {});
+    }
+    this.#emit(turn, { type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+    this.questions.ingestAskUserQuestion(turn, frame);
   }
 
-  #finishStream(turn: Turn, { requestId, result }: E2aResponseFrame): void {
-    const outcome = parseStreamOutcome(result);
-    if (outcome?.type === 'error') return this.#fail(turn, outcome);
-    const continues =
-      turn.openStreams.size > 0 || this.questions.shouldHoldTurnForHitl(turn, requestId, outcome !== undefined);
-    if (continues) {
-      if (outcome?.text && turn.lastTextStream !== requestId) this.#emit(turn, { type: 'delta', text: outcome.text });
+  #handleFailure(turn: Turn, requestId: string, failure: AgentFailure): void {
+    const stream = turn.streams.find(requestId);
+    if (stream) stream.isOpen = false;
+    const end = failureEnd(failure);
+    // The cancellation of some other request doesn't stop the live one.
+    if (end.type === 'aborted' && turn.streams.live?.isOpen) return this.questions.clear(turn);
+    this.#fail(turn, end);
+  }
+
+  #finishStream(turn: Turn, frame: E2aResponseFrame): void {
+    const final = turn.streams.finish(frame, ({ result }) => parseStreamOutcome(result) !== undefined);
+    const stream = turn.streams.live;
+    if (!final || !stream) return;
+    const outcome = parseStreamOutcome(final.result);
+    if (this.questions.shouldHoldTurnForHitl(turn, stream.requestId, outcome !== undefined)) {
+      const text = outcome?.type === 'answer' && !stream.hasText && outcome.text;
+      if (text) this.#emit(turn, { type: 'delta', text });
       return;
     }
-    if (!outcome) return this.#end(turn, turn.reportedError ?? { type: 'done' });
-    const { conversationId, runId } = turn;
-    const message: ChatMessage = {
-      id: `${runId}:assistant`,
-      conversationId,
-      role: 'assistant',
-      blocks: outcome.blocks,
-      createdAt: Date.now(),
-    };
-    this.#end(turn, { type: 'done', message });
+    if (outcome?.type === 'answer') {
+      const { conversationId, runId } = turn;
+      const message = { id: `${runId}:assistant`, conversationId, blocks: outcome.blocks, createdAt: Date.now() };
+      return this.#end(turn, { type: 'done', message: { ...message, role: 'assistant' } });
+    }
+    const error = outcome ? { ...turn.reportedError, ...outcome } : turn.reportedError;
+    if (error && !isTeam(turn)) this.#fail(turn, error);
+    else this.#end(turn, { type: 'done' });
   }
 
   #fail(turn: Turn, end: TurnEnd): void {
-    void this.#tryInterrupt(turn, [...turn.openStreams]);
+    void this.#tryInterrupt(turn, turn.streams.openIds());
     this.#end(turn, end);
   }
 
@@ -251,47 +279,62 @@ export class ChatTurns {
     const wasRunning = turn.state === 'running';
     turn.state = 'ended';
     if (!this.#turns.delete(turn)) return;
+    for (const requestId of turn.requestIds) this.#ended.set(requestId, turn);
     this.questions.clear(turn);
     void this.#deps.permissions.end(turn.runId);
-    if (wasRunning) this.#report(turn, end);
+    if (!wasRunning) return;
+    turn.endedAs = end.type;
+    this.#content.emit(turn, end);
   }
 
   #emit(turn: Turn, content: TurnContent, seq?: number): void {
-    if (turn.state === 'running') this.#report(turn, content, seq);
+    if (turn.state === 'running') this.#content.emit(turn, content, seq);
   }
 
-  #report({ conversationId, runId }: Turn, content: TurnContent, seq?: number): void {
-    this.#deps.sink.onEvent({ ...content, conversationId, runId, ...(seq !== undefined && { seq }) });
-  }
-
-  async #interrupt(conversationId: string, requestId: string | undefined, timeoutMs: number): Promise<void> {
+  async #interrupt(
+    turn: Pick<Turn, 'conversationId' | 'params'>,
+    requestId: string | undefined,
+    timeoutMs: number,
+  ): Promise<void> {
     const { client } = this.#deps;
     if (!client.isConnected()) return;
     const params = {
-      session_id: conversationId,
+      session_id: turn.conversationId,
       ...(requestId && { request_id: requestId }),
-      ...(this.#of(conversationId).some(isTeamTurn) && { intent: 'pause', mode: TEAM_MODE }),
+      ...(isTeam(turn) && { intent: 'pause', mode: TEAM_MODE }),
     };
     requireSuccess(await client.request('chat.interrupt', params, timeoutMs));
   }
 
   /** Best effort: never rejects. */
-  async #tryInterrupt(
-    { conversationId }: Turn,
-    requestIds: (string | undefined)[],
-    timeoutMs = INTERRUPT_TIMEOUT_MS,
-  ): Promise<void> {
-    const interrupts = requestIds.map((requestId) => this.#interrupt(conversationId, requestId, timeoutMs));
-    await Promise.allSettled(interrupts);
+  async #tryInterrupt(turn: Turn, requestIds: (string | undefined)[], timeoutMs = INTERRUPT_TIMEOUT_MS): Promise<void> {
+    await Promise.allSettled(requestIds.map((requestId) => this.#interrupt(turn, requestId, timeoutMs)));
   }
 }
 
-function isTeamTurn({ params }: Turn): boolean {
+function createTurn(conversationId: string, runId: string, params: Fields, interactionId?: string): Turn {
+  return {
+    conversationId,
+    runId,
+    params: { session_id: conversationId, ...params },
+    metadata: interactionId ? { interaction_id: interactionId } : {},
+    cancellation: new AbortController(),
+    state: 'sending',
+    requestIds: new Set([runId]),
+    streams: new TurnStreams(),
+  };
+}
+
+function isTeam({ params }: Pick<Turn, 'params'>): boolean {
   return params.mode === TEAM_MODE;
+}
+
+function audienceOf(turn: Turn): Audience {
+  return { conversationId: turn.conversationId, runId: turn.runId, isTeam: isTeam(turn) };
 }
 
 /** A turn that is waiting for the user has no open stream, so the whole conversation is interrupted. */
 function requestsToStop(turn: Turn): (string | undefined)[] {
-  if (turn.openStreams.size > 0) return [...turn.openStreams];
-  return turn.state === 'running' ? [undefined] : [];
+  const open = turn.streams.openIds();
+  return open.length === 0 && turn.state === 'running' ? [undefined] : open;
 }

@@ -1,0 +1,203 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ChatSendOptions } from '#shared/chat/chat';
+import type { FrameworkEvent } from '#shared/chat/events';
+import type { Fields } from '#shared/lib/fields';
+import { RezuveVovizFramework } from '../framework.ts';
+import { ScriptedAgent, WITHOUT_FILE_CHECKS, WITHOUT_GATEWAY } from '../testing/scripted-agent.ts';
+
+let agent: ScriptedAgent;
+let framework: RezuveVovizFramework;
+let events: FrameworkEvent[];
+let sessionsDir: string;
+
+const silent = () => undefined;
+const ANSWER = { event_type: 'chat.final', content: '好' };
+
+beforeEach(async () => {
+  agent = new ScriptedAgent();
+  events = [];
+  sessionsDir = await mkdtemp(join(tmpdir(), 'routing-'));
+  framework = new RezuveVovizFramework({
+    sink: { onEvent: (event) => event.type === 'conversation-changed' || events.push(event), onHealthChange: silent },
+    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+    getAgent: () => agent.getAgent(),
+    startAgent: async () => undefined,
+    permissions: { begin: async () => false, end: async () => false },
+    getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
+    sessionsDir,
+    scheduling: WITHOUT_GATEWAY,
+    fileChecks: { ...WITHOUT_FILE_CHECKS, safety: { ...WITHOUT_FILE_CHECKS.safety, checkFile: async () => 'reject' } },
+  });
+});
+
+afterEach(async () => {
+  await framework.disconnect();
+  await rm(sessionsDir, { recursive: true, force: true });
+});
+
+async function storeSession(fields: Fields): Promise<void> {
+  await mkdir(join(sessionsDir, 'c1'));
+  await writeFile(join(sessionsDir, 'c1', 'metadata.json'), JSON.stringify({ session_id: 'c1', ...fields }));
+}
+
+async function start(requestId = 'r1', options: Partial<ChatSendOptions> = {}) {
+  const control = { requestId, signal: new AbortController().signal };
+  const sending = framework.chat.send('c1', '你好', { permissionProfile: 'default', ...options }, control);
+  const request = await agent.next('chat.send');
+  agent.accept(request);
+  await sending;
+  return request;
+}
+
+const event = (id: string, type: string, delta: Fields, frame: Fields = {}) =>
+  agent.write({ request_id: id, body: { event_type: type, delta }, ...frame });
+const final = (id: string, result: Fields = {}) => agent.write({ request_id: id, is_final: true, body: { result } });
+const question = (fields: Fields = {}) => ({ request_id: 'q1', questions: [{ question: '可以吗', ...fields }] });
+
+/** A plain request's response follows all frames written before it. */
+async function arrived(): Promise<void> {
+  agent.responses['session.list'] = {};
+  await framework.health();
+  await new Promise((resolve) => setImmediate(resolve));
+}
+
+async function approve() {
+  await arrived();
+  await framework.approvals.resolve('q1', '本次允许');
+  return agent.next('chat.send');
+}
+
+describe('a resumption', () => {
+  test.each<[string, (resumptionId: string) => void]>([
+    ['under the interrupt id', () => (final('r1'), event('q1', 'chat.delta', { text: '好' }), final('q1', ANSWER))],
+    ['while the first stream never ends', (id) => (event(id, 'chat.delta', { text: '好' }), final(id, ANSWER))],
+    ['after the question is closed', (id) => (final('q1'), event(id, 'chat.delta', { text: '好' }), final(id, ANSWER))],
+    ['on the first stream', (id) => (event('r1', 'chat.delta', { text: '好' }), final('r1', ANSWER), final(id))],
+  ])('answered %s ends the turn', async (_case, respond) => {
+    await start();
+    event('r1', 'chat.ask_user_question', question());
+    respond((await approve()).request_id);
+    await arrived();
+    expect(events).toMatchObject([
+      { type: 'approval' },
+      { type: 'delta', text: '好', runId: 'r1' },
+      { type: 'done', runId: 'r1', message: { id: 'r1:assistant' } },
+    ]);
+  });
+
+  test('repeats the work mode and the folders of its turn', async () => {
+    await storeSession({ devu_mode: 'code' });
+    const first = await start('r1', { projectDir: '/p', permissionProfile: 'full_access' });
+    event('r1', 'chat.ask_user_question', question());
+    const expected = { mode: 'code', devu_mode: 'code', project_dir: '/p', cwd: '/p', trusted_dirs: ['/p'] };
+    expect([first.params, (await approve()).params]).toMatchObject([expected, expected]);
+    expect((await start('r2', { projectDir: '/p' })).params).not.toHaveProperty('trusted_dirs');
+  });
+});
+
+describe('a frame under another request id', () => {
+  test.each<[string, Fields]>([
+    ['frame', { session_id: 'c1', body: { event_type: 'chat.ask_user_question', delta: question() } }],
+    ['delta', { body: { event_type: 'chat.ask_user_question', delta: { ...question(), session_id: 'c1' } } }],
+    ['payload', { body: { payload: { ...question(), event_type: 'chat.ask_user_question', session_id: 'c1' } } }],
+  ])('finds its turn by the session id in the %s', async (_case, frame) => {
+    await start();
+    agent.write({ request_id: 'other', ...frame });
+    final('r1', ANSWER);
+    await arrived();
+    expect(events).toMatchObject([{ type: 'approval', runId: 'r1' }, { type: 'delta' }]);
+  });
+
+  test('can fail the turn, but not complete or cancel it', async () => {
+    await start();
+    const other = { request_id: 'other', session_id: 'c1', is_final: true };
+    agent.write({ ...other, body: { result: ANSWER } }, { ...other, body: { code: 'cancelled' } });
+    agent.write({ ...other, status: 'failed', body: { message: '坏' } });
+    await arrived();
+    expect(events).toMatchObject([{ type: 'error', error: '坏', runId: 'r1' }]);
+  });
+
+  test('opens a turn if it asks a question while none is running', async () => {
+    await framework.connect();
+    event('own', 'chat.ask_user_question', question(), { session_id: 'c1' });
+    final((await approve()).request_id, ANSWER);
+    await arrived();
+    expect(events).toMatchObject(['lifecycle', 'approval', 'done'].map((type) => ({ type, runId: 'own' })));
+  });
+});
+
+describe('after the end of a turn', () => {
+  test('its files are still moderated and shown, and its team events are passed on', async () => {
+    await start();
+    final('r1', ANSWER);
+    await start('r2');
+    event('r1', 'team.completed', {});
+    event('r1', 'chat.file', { files: [{ name: 'a.txt', url: 'https://files.test/a.txt' }] });
+    await vi.waitFor(() => expect(events).toHaveLength(3));
+    expect(events.slice(1)).toMatchObject([
+      { type: 'team', event: { kind: 'round-complete' } },
+      { type: 'file', runId: 'r1', block: { fileError: 'risk-rejected' } },
+    ]);
+  });
+
+  test('its text and its failure do not reach the next turn', async () => {
+    const first = await start();
+    await framework.chat.abort('c1');
+    await start('r2');
+    agent.event(first, 'chat.delta', { text: '晚了' });
+    agent.fail(first, '坏');
+    await arrived();
+    expect(events).toMatchObject([{ type: 'aborted', runId: 'r1' }]);
+  });
+});
+
+test('a deletion does not wait for the turn to stop, and is repeated when it does', async () => {
+  agent.responses['session.delete'] = { success: true };
+  delete agent.responses['chat.interrupt'];
+  await start();
+  await framework.chat.deleteConversation('c1');
+  await agent.next('session.delete');
+  event('r1', 'team.completed', {});
+  final('r1', ANSWER);
+  expect((await agent.next('session.delete')).params).toEqual({ session_id: 'c1' });
+  expect(events).toMatchObject([{ type: 'aborted' }]);
+});
+
+test("a team's members stay out of the answer, and an error result completes the turn", async () => {
+  await storeSession({ expert_id: 'e', expert_type: 'team' });
+  await start();
+  const skill = { resource_type: 'skill', resource_id: 's' };
+  event('r1', 'chat.delta', { text: '成员', member_name: 'writer' });
+  event('r1', 'chat.tool_call', { member_name: 'writer', name: 'use_skill', resource_calls: [skill] });
+  event('r1', 'chat.delta', { text: '队长', member_name: 'boss', role: 'leader' });
+  final('r1', { event_type: 'chat.error', error: '坏' });
+  await arrived();
+  const call = { kind: 'member-tool', memberId: 'writer', toolName: 'use_skill', resourceCalls: [{ resourceId: 's' }] };
+  expect(events).toMatchObject([{ type: 'team', event: call }, { type: 'delta', text: '队长' }, { type: 'done' }]);
+});
+
+test.each<[Fields, Fields]>([
+  [{ header: 'bash' }, { kind: 'exec', toolName: 'bash' }],
+  [{ header: '权限审批：write_file' }, { kind: 'plugin', toolName: 'write_file' }],
+  [{ preview: 'call_goal: 看看 token=abc' }, { callGoal: '看看 token=***' }],
+  [{ tool_args: '{"command":"ls","call_goal":"列出"}' }, { commandText: 'ls', callGoal: '列出' }],
+  [{ extra: { call_goal: '整理' } }, { callGoal: '整理' }],
+])('the approval question %j is presented with %j', async (fields, presentation) => {
+  await start();
+  event('r1', 'chat.ask_user_question', question(fields));
+  await arrived();
+  expect(framework.approvals.list()).toMatchObject([{ presentation }]);
+});
+
+test('the capacity check rejects a malformed result', async () => {
+  const capacity = { allowed: true, activeSessions: 0, limit: 3 };
+  agent.responses['chat.capacity'] = capacity;
+  expect(await framework.chat.checkCapacity?.('c1')).toEqual(capacity);
+  for (const fault of [{ limit: 0 }, { activeSessions: -1 }, { limit: 1.5 }, { allowed: 'yes' }]) {
+    agent.responses['chat.capacity'] = { ...capacity, ...fault };
+    await expect(framework.chat.checkCapacity?.()).rejects.toThrow('无法检查后端并发状态');
+  }
+});

@@ -1,0 +1,21 @@
+import type { ChatSendOptions, DevuMode } from '#shared/chat/chat';
+import type { Fields } from '#shared/lib/fields';
+
+export const TEAM_MODE = 'team';
+
+const AGENT_MODES: Record<DevuMode, string> = { devu: 'agent', code: 'code', design: 'design' };
+
+export interface ConversationModes {
+  hasTeam: boolean;
+  devuMode?: DevuMode;
+}
+
+export function modeParams({ hasTeam, devuMode }: ConversationModes): Fields {
+  return { mode: hasTeam ? TEAM_MODE : AGENT_MODES[devuMode ?? 'devu'], ...(devuMode && { devu_mode: devuMode }) };
+}
+
+export function directoryParams({ projectDir, permissionProfile }: ChatSendOptions): Fields {
+  if (!projectDir) return {};
+  const isTrusted = permissionProfile === 'full_access';
+  return { project_dir: projectDir, cwd: projectDir, ...(isTrusted && { trusted_dirs: [projectDir] }) };
+}

@@ -1,0 +1,78 @@
+import type { FrameworkEventSink } from '../../contract.ts';
+import { RUNTIME_LEADER_MEMBER_IDS, mapTeamPayloadToEvent } from '../experts/team.ts';
+import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
+import type { E2aResponseFrame } from '../link/frames.ts';
+import type { FileModerator } from './file-moderator.ts';
+import { streamContent } from './stream-content.ts';
+import type { TurnContent } from './turn.ts';
+
+/** Where a frame's events go. The turn may have ended, or the agent may be acting on its own. */
+export interface Audience {
+  conversationId: string;
+  runId: string;
+  isTeam: boolean;
+}
+
+export interface ContentDeps {
+  sink: FrameworkEventSink;
+  files: Pick<FileModerator, 'moderate'>;
+}
+
+/** Emits the visible content of the agent's frames. */
+export class ContentEmitter {
+  readonly #deps: ContentDeps;
+
+  constructor(deps: ContentDeps) {
+    this.#deps = deps;
+  }
+
+  emit({ conversationId, runId }: Omit<Audience, 'isTeam'>, content: TurnContent, seq?: number): void {
+    this.#deps.sink.onEvent({ ...content, conversationId, runId, ...(seq !== undefined && { seq }) });
+  }
+
+  /** Handles files and team events, which also count after their turn has ended. Returns false for other frames. */
+  emitLasting(to: Audience, frame: E2aResponseFrame): boolean {
+    const { eventType, data } = frame;
+    if (eventType === 'chat.file') {
+      void this.#deliverFiles(to, frame);
+      return true;
+    }
+    if (!eventType?.startsWith('team.')) return false;
+    const event = mapTeamPayloadToEvent(eventType, data, to.conversationId);
+    if (event) this.#deps.sink.onEvent({ type: 'team', event });
+    return true;
+  }
+
+  /** Emits text and tool calls. A team member's are not part of the leader's answer. */
+  emitStreamed(to: Audience, frame: E2aResponseFrame, onContent?: (content: TurnContent) => void): void {
+    const member = teamMemberTag(to, frame);
+    for (const content of streamContent(frame)) {
+      if (!member || content.type === 'tool') onContent?.(content);
+      if (!member) this.emit(to, content, frame.sequence);
+      else if (content.type === 'tool') {
+        const { toolCallId, toolName, phase, isError, resourceCalls } = content;
+        const call = { toolCallId, toolName, phase, ...(isError && { isError }), resourceCalls: resourceCalls ?? [] };
+        const origin = { conversationId: to.conversationId, runId: to.runId, ...member, timestamp: Date.now() };
+        this.#deps.sink.onEvent({ type: 'team', event: { kind: 'member-tool', ...origin, ...call } });
+      }
+    }
+  }
+
+  /** Emits the files after moderation, which may finish after the turn has ended. */
+  async #deliverFiles(to: Audience, frame: E2aResponseFrame): Promise<void> {
+    const { conversationId, runId } = to;
+    const delivered = extractHistoryFileBlocks({ ...frame.data, event_type: frame.eventType });
+    const moderated = await this.#deps.files.moderate(delivered, { conversationId, runId });
+    const member = teamMemberTag(to, frame);
+    const blocks = member ? moderated.map((block) => ({ ...block, memberName: member.memberName })) : moderated;
+    for (const block of blocks) this.emit(to, { type: 'file', block }, frame.sequence);
+    if (!member || blocks.length === 0) return;
+    const event = { kind: 'member-file' as const, conversationId, ...member, blocks, timestamp: Date.now() };
+    this.#deps.sink.onEvent({ type: 'team', event });
+  }
+}
+
+function teamMemberTag({ isTeam }: Audience, { member }: E2aResponseFrame) {
+  if (!isTeam || !member || RUNTIME_LEADER_MEMBER_IDS.has(member)) return undefined;
+  return { memberId: member, memberName: member };
+}
