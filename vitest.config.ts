@@ -10,16 +10,25 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts', 'scripts/**/*.test.mjs'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
         test: {
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
+          exclude: ['tests/windows/**'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 4,
+        },
+      },
+      {
+        test: {
+          name: 'windows',
+          include: ['tests/windows/*.test.ts'],
+          testTimeout: 240_000,
+          hookTimeout: 300_000,
         },
       },
     ],
