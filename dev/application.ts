@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
+import { DIALECT_FILE } from './agent/dialect.ts';
 import { layOutAgent } from './agent/layout.ts';
 import { type Cloud, startCloud } from './cloud/cloud.ts';
 
@@ -14,6 +17,7 @@ export interface DevelopmentOptions {
 
 export interface Development {
   cloud: Cloud;
+  /** `ZARN_AGENT_DIALECT=alternate` makes the agent speak its other dialect. */
   startApplication(env?: NodeJS.ProcessEnv): ChildProcess;
 }
 
@@ -35,10 +39,13 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
 
   return {
     cloud,
-    startApplication: (env = {}) =>
-      spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js')], {
+    startApplication(env = {}) {
+      const dialect = env.ZARN_AGENT_DIALECT ?? process.env.ZARN_AGENT_DIALECT ?? 'usual';
+      writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), dialect);
+      return spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js')], {
         stdio: ['ignore', 'inherit', 'inherit'],
         env: { ...process.env, SSL_CERT_FILE: cloud.caFile, ZARN_RESOURCES_DIR: resourcesDir, ...env },
-      }),
+      });
+    },
   };
 }

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, request as requestHttp } from 'node:http';
 import { type AddressInfo, type Socket, connect } from 'node:net';
+import { type NetworkFaults, relay } from './network-faults.ts';
 
 export interface DevelopmentProxy {
   address: string;
@@ -8,6 +9,8 @@ export interface DevelopmentProxy {
   access?: { username: string; password: string };
   /** "host:port" of every forwarded connection. */
   reached: string[];
+  /** When set, tunnelled connections are reset, stalled and cut at random. */
+  faults?: NetworkFaults;
   close(): Promise<void>;
 }
 
@@ -50,10 +53,9 @@ export async function startProxy(): Promise<DevelopmentProxy> {
       proxy.reached.push(request.url!);
       socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
       upstream.write(head);
-      socket.pipe(upstream).pipe(socket);
+      relay(socket, upstream, () => proxy.faults);
     });
     upstream.on('error', () => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'));
-    upstream.on('close', () => socket.destroy());
     socket.on('close', () => upstream.destroy());
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');

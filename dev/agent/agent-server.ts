@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentRecord } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
+import { AlternateReply } from './alternate-reply.ts';
 import { Approvals } from './approvals.ts';
+import type { Dialect } from './dialect.ts';
 import { Experts } from './experts.ts';
 import { chooseFault } from './faults.ts';
 import type { Send } from './frames.ts';
 import { readDiff } from './git-diff.ts';
+import { historyNotFound, readHistory } from './history.ts';
+import { count, type Params, text } from './params.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
 import { Skills } from './skills.ts';
@@ -14,11 +17,7 @@ import { cancelled, Turn, type TurnDeps } from './turn.ts';
 import { UserProfile } from './user-profile.ts';
 
 const TURN_LIMIT = 8;
-const HISTORY_PAGE = 200;
-const HISTORY_PAGE_LIMIT = 1_000;
 const SESSION_PAGE = 100;
-
-type Params = Record<string, unknown>;
 
 export interface RequestEnvelope {
   request_id: string;
@@ -46,7 +45,7 @@ export class AgentServer {
   /** IDs of turn requests that are not accepted yet. An interrupt removes them. */
   readonly #pendingAdmission = new Set<string>();
 
-  readonly #methods: Record<string, (params: Params) => object | Promise<object>> = {
+  readonly #methods: Record<string, (params: Params, dialect: Dialect) => object | Promise<object>> = {
     initialize: () => ({ protocolVersion: '1.0' }),
     // Nothing to reload: settings are read on every use.
     'agent.reload_config': () => ({ success: true }),
@@ -61,7 +60,17 @@ export class AgentServer {
       activeSessions: this.#turns.size,
       limit: TURN_LIMIT,
     }),
-    'session.create': (params) => ({ session_id: this.#createSession(randomUUID(), params).metadata.session_id }),
+    'session.create': (params) => {
+      const { session_id } = this.#createSession(randomUUID(), params).metadata;
+      const binding = { session_id, expert_id: text(params.expert_id) };
+      try {
+        if (binding.expert_id) this.#experts.methods['expert.load'](binding);
+      } catch (error) {
+        this.#sessions.delete(session_id);
+        throw error;
+      }
+      return { session_id };
+    },
     'session.list': (params) => {
       const all = this.#sessions.list();
       const offset = count(params.offset, 0);
@@ -77,10 +86,10 @@ export class AgentServer {
       return { success: true };
     },
     'command.diff': (params) => readDiff(text(params.project_dir)),
-    'history.get': (params) => {
+    'history.get': (params, dialect) => {
       const session = this.#sessions.get(text(params.session_id));
-      if (!session) throw new ZarnError('invalid page_idx or session history not found', 'RPC_FAILED');
-      return this.#history(session.log.records, params);
+      if (!session) throw historyNotFound();
+      return readHistory(session.log.records, params, dialect);
     },
   };
 
@@ -97,13 +106,13 @@ export class AgentServer {
     Object.assign(this.#methods, this.#skills.methods, this.#profile.methods, this.#experts.methods);
   }
 
-  async handle(request: RequestEnvelope, send: Send): Promise<void> {
-    const reply = new Reply(send, request.request_id, request.session_id);
+  async handle(request: RequestEnvelope, send: Send, dialect: Dialect = 'usual'): Promise<void> {
+    const reply = new (dialect === 'usual' ? Reply : AlternateReply)(send, request.request_id, request.session_id);
     try {
       if (request.method === 'chat.send') return await this.#chat(request, reply);
       const method = Object.hasOwn(this.#methods, request.method) ? this.#methods[request.method] : undefined;
       if (!method) throw new ZarnError(`unknown method ${request.method}`, 'METHOD_NOT_FOUND');
-      reply.finish(await method(request.params));
+      reply.finish(await method(request.params, dialect));
     } catch (error) {
       reply.fail(error);
     }
@@ -173,30 +182,4 @@ export class AgentServer {
   #hasRoom(sessionId: string): boolean {
     return this.#turns.has(sessionId) || this.#turns.size < TURN_LIMIT;
   }
-
-  /** Returns records newest first. The cursor is the number of older records remaining. */
-  #history(records: readonly AgentRecord[], params: Params): object {
-    if (params.page_idx !== undefined) {
-      const end = records.length - (count(params.page_idx, 1) - 1) * HISTORY_PAGE;
-      const messages = records.slice(Math.max(0, end - HISTORY_PAGE), Math.max(0, end)).reverse();
-      return { messages, total_pages: Math.ceil(records.length / HISTORY_PAGE) };
-    }
-    const limit = count(params.limit, HISTORY_PAGE);
-    if (limit > HISTORY_PAGE_LIMIT) throw new ZarnError(`limit must be at most ${HISTORY_PAGE_LIMIT}`, 'INVALID_LIMIT');
-    const end = params.cursor ? count(Number(params.cursor), 0) : records.length;
-    const start = Math.max(0, end - limit);
-    return {
-      messages: records.slice(start, end).reverse(),
-      next_cursor: start > 0 ? String(start) : '',
-      has_more: start > 0,
-    };
-  }
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
-function count(value: unknown, fallback: number): number {
-  return Number.isInteger(value) && (value as number) >= 0 ? (value as number) : fallback;
 }

@@ -2,12 +2,14 @@ import { dirname, join, relative } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { AgentServer, type RequestEnvelope } from './agent-server.ts';
 import { servePipe } from './channel.ts';
+import { readDialect } from './dialect.ts';
 import { frameWriter, readFrames } from './frames.ts';
 import { runGateway } from './gateway.ts';
 import { log } from './log.ts';
 import { startMemory } from './memory.ts';
 import { isAuthFrame, isSecrets } from './secrets.ts';
 import { readBuiltinRules, updateConfigFile } from './settings.ts';
+import { serveWebSocket } from './web-socket.ts';
 
 const workspace = process.cwd();
 
@@ -20,6 +22,7 @@ function runAgent(): (frame: unknown) => void {
   const packagedResources = join(dirname(process.argv[1]!), relative(dirname(AGENT_PROGRAM), AGENT_PACKAGED_RESOURCES));
   updateConfigFile(workspace, packagedResources);
   const send = frameWriter(process.stdout);
+  const dialect = readDialect(packagedResources);
   let token = '';
   let server: AgentServer | undefined;
   let isAuthenticated = false;
@@ -34,12 +37,19 @@ function runAgent(): (frame: unknown) => void {
       });
       if (frame.ostrum) startMemory(frame.ostrum.serviceToken);
       if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);
+      if ((frame.e2aTransport ?? 'stdio') !== 'stdio') {
+        const port = Number(process.argv[process.argv.indexOf('--port') + 1]);
+        serveWebSocket(port, (request, reply) => void server!.handle(request as RequestEnvelope, reply, dialect));
+      }
     } else if (isAuthFrame(frame)) {
       if (frame.token !== token) exitWithError('agent: wrong token');
+      if (!isAuthenticated || dialect === 'usual') send({ type: 'event', event: 'connection.ack' });
       isAuthenticated = true;
-      send({ type: 'event', event: 'connection.ack' });
     } else if (isAuthenticated) {
-      void server.handle(frame as RequestEnvelope, send);
+      const request = frame as RequestEnvelope;
+      // As a library inside the agent might print it, right between two frames.
+      if (dialect === 'alternate' && request.method === 'chat.send') process.stdout.write('Warning: stray\n');
+      void server.handle(request, send, dialect);
     } else {
       exitWithError('agent: request before authentication');
     }

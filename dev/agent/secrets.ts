@@ -1,6 +1,8 @@
 /** The first frame on stdin. Carries secrets that must not appear in files or environment variables. */
 export interface Secrets {
   e2aToken: string;
+  /** Any value but "stdio" selects the WebSocket. */
+  e2aTransport?: string;
   proxyKey?: string;
   ostrum?: { serviceToken: string };
   pipes?: { cron?: string; agentE2a?: string };

@@ -59,8 +59,8 @@ export class Turn {
   readonly #deps: TurnDeps;
   readonly #options: TurnOptions;
   readonly #abort = new AbortController();
-  /** Undefined while a question is pending: asking ends the stream, and the answer opens a new one. */
-  #reply: Reply | undefined;
+  /** The current stream. The answer to a question opens a new one. */
+  #reply: Reply;
   #question: OpenQuestion | undefined;
   readonly #callIds = new Set<string>();
   #answerText = '';
@@ -92,6 +92,7 @@ export class Turn {
     if (this.#question?.id !== questionId) return false;
     const question = this.#question;
     this.#question = undefined;
+    reply.takeOver(this.#reply, questionId);
     this.#reply = reply;
     this.requestIds.add(reply.requestId);
     question.answer(answers);
@@ -103,14 +104,14 @@ export class Turn {
     try {
       this.#session.log.startTurn(this.id, query);
       this.#session.noteMessage(query, true);
-      const emit = (type: string, event: object) => this.#reply?.event(type, event);
+      const emit = (type: string, event: object) => this.#reply.event(type, event);
       this.#endTeamWork = this.#options.team?.begin(restoreVisibleUserText(query).trim(), emit);
       await before?.(this);
       await this.#work();
       this.#endTeamWork?.(true);
       this.#record('chat.final', {});
       if (this.#answerText) this.#session.noteMessage(this.#answerText.trim(), false);
-      this.#reply?.finish({ event_type: 'chat.final', message_id: `${this.id}:assistant`, content: this.#answerText });
+      this.#reply.finishTurn(this.id, this.#answerText);
     } catch (error) {
       this.#fail(this.signal.aborted ? this.signal.reason : error);
     }
@@ -124,7 +125,7 @@ export class Turn {
       // The desktop app must get the final frame even if recording fails, e.g. on a full disk.
       log(`turn ${this.id} could not be recorded: ${errorMessage(error)}`);
     }
-    this.#reply?.fail(reason);
+    this.#reply.failTurn(reason);
   }
 
   say(text: string): void {
@@ -135,16 +136,16 @@ export class Turn {
   /** Reports an error after which the turn goes on. */
   warn({ message, code }: ZarnError): void {
     this.#record('chat.error', { content: message });
-    this.#reply?.event('chat.error', { error: message, message, code });
+    this.#reply.event('chat.error', { error: message, message, code });
   }
 
   /** Announces a context compaction. Call the returned function with its statistics, or without any if it failed. */
   startCompaction(): (statistics: object | undefined) => void {
     const id = randomUUID();
-    this.#reply?.event('chat.compaction', { id, status: 'compressing' });
+    this.#reply.event('chat.compaction', { id, status: 'compressing' });
     return (compact_metadata) => {
       if (compact_metadata) this.#record('chat.compaction', { compact_metadata });
-      this.#reply?.event('chat.compaction', {
+      this.#reply.event('chat.compaction', {
         id,
         status: compact_metadata ? 'completed' : 'failed',
         compact_metadata,
@@ -191,7 +192,7 @@ export class Turn {
     const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
-    this.#reply?.event('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
+    this.#reply.event('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
 
     let result: ToolResult;
     let isError = false;
@@ -211,11 +212,11 @@ export class Turn {
     };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
-    this.#reply?.event('chat.tool_result', outcome);
+    this.#reply.event('chat.tool_result', outcome);
     if (result.file) {
       const delivery = { files: [result.file] };
       this.#record('chat.file', delivery);
-      this.#reply?.event('chat.file', { ...delivery, member_name: this.#options.team?.worker });
+      this.#reply.event('chat.file', { ...delivery, member_name: this.#options.team?.worker });
     }
   }
 
@@ -252,7 +253,7 @@ export class Turn {
     return tool.run(args, context);
   }
 
-  /** Sends the question and ends the stream. The answer arrives as a new request. */
+  /** Sends the question and pauses the stream. The answer arrives as a new request. */
   #ask(source: string, questions: AskedQuestion[], id: string = randomUUID()): Promise<AskUserAnswer[]> {
     return new Promise((resolve, reject) => {
       const abort = () => {
@@ -267,9 +268,8 @@ export class Turn {
           resolve(answers);
         },
       };
-      this.#reply?.event('chat.ask_user_question', { request_id: id, source, questions });
-      this.#reply?.finish({ event_type: 'chat.waiting' });
-      this.#reply = undefined;
+      this.#reply.event('chat.ask_user_question', { request_id: id, source, questions });
+      this.#reply.pause();
     });
   }
 
@@ -277,7 +277,7 @@ export class Turn {
     const log = this.#session.log;
     if (log.records.at(-1)?.event_type === type) log.extend(text);
     else this.#record(type, { content: text });
-    this.#reply?.event(type, { text });
+    this.#reply.event(type, { text });
   }
 
   #record(type: AgentRecordType, fields: Partial<AgentRecord>): void {
