@@ -2,14 +2,18 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { prepareDevelopment } from './application.ts';
 
-// Run from the project root. Starts the development cloud and the app, and exits when the app does.
+// Runs from the build folder. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
-  buildDir: join(process.cwd(), process.env.ZARN_BUILD_DIR ?? 'build'),
-  dir: join(process.cwd(), '.dev'),
+  buildDir: join(import.meta.dirname, '..'),
+  dir: join(import.meta.dirname, '../../.dev'),
 });
 cloud.control.autoTitles = true;
-const application = startApplication();
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
+// Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
+const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename });
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  // On Windows the console signals the app as well, and `kill` would end it before it has cleaned up.
+  process.on(signal, () => process.platform !== 'win32' && application.kill(signal));
+}
 const [code] = await once(application, 'exit');
 await cloud.close();
 process.exit(code ?? 0);

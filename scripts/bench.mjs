@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { build, buildDir } from './build.mjs';
 import { prepare, root } from './prepare.mjs';
+import { forwardSignals } from './signals.mjs';
 
 prepare();
 await build();
@@ -22,5 +23,5 @@ await bundle({
 const child = spawn(process.execPath, ['--enable-source-maps', program, ...process.argv.slice(2)], {
   stdio: 'inherit',
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+forwardSignals(child);
 child.on('exit', (code) => process.exit(code ?? 1));

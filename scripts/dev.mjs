@@ -12,10 +12,10 @@ let child;
 let timer;
 let restarting = Promise.resolve();
 
-async function stop() {
+async function stop({ kill = true } = {}) {
   if (!child || child.exitCode !== null || child.signalCode !== null) return;
   const exited = once(child, 'exit');
-  child.kill();
+  if (kill) child.kill();
   await exited;
 }
 
@@ -32,5 +32,7 @@ for (const folder of ['src', 'dev']) {
     timer = setTimeout(() => (restarting = restarting.then(restart)), DEBOUNCE_MS);
   });
 }
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void stop().then(() => process.exit(0)));
+// On Windows the console signals the child as well, and `kill` would end it before it has cleaned up.
+const quit = () => void stop({ kill: process.platform !== 'win32' }).then(() => process.exit(0));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 await restart();

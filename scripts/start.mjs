@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { build, buildDir } from './build.mjs';
 import { prepare, root } from './prepare.mjs';
+import { forwardSignals } from './signals.mjs';
 
 prepare();
 await build();
@@ -10,5 +11,5 @@ const child = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'd
   cwd: root,
   stdio: 'inherit',
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+forwardSignals(child);
 child.on('exit', (code) => process.exit(code ?? 1));

@@ -19,6 +19,12 @@ function check(title, ...args) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
+if (process.argv.includes('--windows')) {
+  check('Build', 'scripts/build.mjs');
+  check('Journeys under Wine', tool('vitest'), 'run', '--project', 'windows', '--reporter', 'verbose');
+  process.exit(0);
+}
+
 check('Format', tool('oxfmt'), '--check');
 check('Layers', 'scripts/layers/main.mjs');
 check('Types', tool('typescript', 'tsc'), '--noEmit', '-p', '.');

@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, TEMPLATE_STAMP_FILE } from '#shared/agent/agent-files';
 import type { AgentRecord } from '#shared/agent/agent-record';
+import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame, type FrameCodecError, FrameDecoder } from '#shared/lib/frame-codec';
 import { installTestAgent, startScriptedModel, type ScriptedModel } from './testing/programs.ts';
 
@@ -31,7 +32,9 @@ class Desktop {
   #wake: () => void = () => undefined;
 
   constructor(program: string, workspace: string) {
-    this.child = spawn(program, ['--desktop-run-agent', '--port', '0', '--desktop-secrets-stdin'], { cwd: workspace });
+    this.child = spawn(...programCommand(program, ['--desktop-run-agent', '--port', '0', '--desktop-secrets-stdin']), {
+      cwd: workspace,
+    });
     const decoder = new FrameDecoder();
     const feed = (chunk: Buffer): void => {
       try {
@@ -175,8 +178,10 @@ async function connectTo(pipe: string): Promise<Socket> {
 }
 
 it('runs as the gateway until stdin closes', async () => {
-  const pipe = join(root, 'cron.sock');
-  const gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: workspace });
+  const pipe = process.platform === 'win32' ? `\\\\.\\pipe\\cron-${process.pid}` : join(root, 'cron.sock');
+  const gateway = spawn(...programCommand(program, ['--desktop-run-gateway', '--desktop-secrets-stdin']), {
+    cwd: workspace,
+  });
   gateway.stdin.write(encodeFrame({ e2aToken: 'e2a_1', pipes: { cron: pipe } }));
   const channel = await connectTo(pipe);
   channel.write(encodeFrame({ type: 'auth', token: 'e2a_1' }));

@@ -11,6 +11,7 @@ import {
   MEMORY_MCP_SERVER,
   MEMORY_SERVICE,
 } from '#shared/agent/agent-files';
+import { programFile } from '#shared/agent/program-command';
 import { BUILTIN_RULES, CONFIG_TEMPLATE } from './packaged-files.ts';
 
 export interface AgentLayout {
@@ -26,11 +27,11 @@ export interface AgentLayout {
 
 /** Writes the agent and memory service in the layout of an installation. Returns the agent executable's path. */
 export async function layOutAgent({ bundle, memoryBundle, resourcesDir, nodePath }: AgentLayout): Promise<string> {
-  const program = join(resourcesDir, AGENT_PROGRAM);
+  const program = join(resourcesDir, programFile(AGENT_PROGRAM));
   await layOutProgram(program, bundle, nodePath);
-  await layOutProgram(join(resourcesDir, MEMORY_SERVICE), memoryBundle, nodePath);
+  await layOutProgram(join(resourcesDir, programFile(MEMORY_SERVICE)), memoryBundle, nodePath);
   // This agent doesn't use these files, but the app requires them to exist.
-  for (const file of [MEMORY_MCP_SERVER, MEMORY_BRIDGE, MEMORY_CORE]) {
+  for (const file of [programFile(MEMORY_MCP_SERVER), MEMORY_BRIDGE, MEMORY_CORE]) {
     await mkdir(dirname(join(resourcesDir, file)), { recursive: true });
     await writeFile(join(resourcesDir, file), '');
   }

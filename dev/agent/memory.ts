@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { programCommand } from '#shared/agent/program-command';
 import { frameWriter } from './frames.ts';
 import { log } from './log.ts';
 
@@ -8,7 +9,7 @@ const RESTART_MS = 1000;
 export function startMemory(token: string): void {
   const { OSTM_SERVICE_EXE: program, OSTM_SERVICE_AUTOSTART: autostart, OSTM_SERVICE_CWD: cwd } = process.env;
   if (!program || autostart !== '1') return;
-  const child = spawn(program, { cwd, stdio: ['pipe', 'ignore', 'inherit'], windowsHide: true });
+  const child = spawn(...programCommand(program), { cwd, stdio: ['pipe', 'ignore', 'inherit'], windowsHide: true });
   child.stdin.on('error', () => undefined);
   child.on('error', (error) => log(`memory: ${error.message}`));
   // Don't restart after a clean shutdown.

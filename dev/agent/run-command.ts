@@ -1,6 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 
 const OUTPUT_LIMIT = 30_000;
+const MAX_CHARACTER_BYTES = 4;
 
 /** Kills the command's process group when stdin closes, which happens when the agent exits. */
 const GUARDED_SHELL = `
@@ -27,6 +29,14 @@ function killAll(child: ChildProcess): void {
   }
 }
 
+/** Decodes line by line: cmd prints in the console's code page, while the programs that it starts may print UTF-8. */
+function decode(chunks: Buffer[]): string {
+  const bytes = Buffer.concat(chunks);
+  if (process.platform !== 'win32') return bytes.toString();
+  const lines = bytes.toString('latin1').split('\n');
+  return lines.map((line) => decodeRuntimeOutput(Buffer.from(line, 'latin1'))).join('\n');
+}
+
 export interface CommandResult {
   code: number | null;
   output: string;
@@ -37,12 +47,14 @@ export function runCommand(command: string, cwd: string, signal: AbortSignal): P
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const child = start(command, cwd);
-    let output = '';
-    const collect = (chunk: string) => {
-      if (output.length < OUTPUT_LIMIT) output += chunk;
+    const chunks: Buffer[] = [];
+    let size = 0;
+    const collect = (chunk: Buffer) => {
+      if (size < OUTPUT_LIMIT * MAX_CHARACTER_BYTES) chunks.push(chunk);
+      size += chunk.length;
     };
-    child.stdout!.setEncoding('utf8').on('data', collect);
-    child.stderr!.setEncoding('utf8').on('data', collect);
+    child.stdout!.on('data', collect);
+    child.stderr!.on('data', collect);
     const abort = () => killAll(child);
     signal.addEventListener('abort', abort, { once: true });
     child.once('error', reject);
@@ -50,7 +62,7 @@ export function runCommand(command: string, cwd: string, signal: AbortSignal): P
     child.once('close', (code) => {
       signal.removeEventListener('abort', abort);
       if (signal.aborted) reject(signal.reason as Error);
-      else resolve({ code, output: output.slice(0, OUTPUT_LIMIT) });
+      else resolve({ code, output: decode(chunks).slice(0, OUTPUT_LIMIT) });
     });
   });
 }

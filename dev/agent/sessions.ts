@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENT_SESSIONS_DIR, SESSION_METADATA_FILE } from '#shared/agent/agent-files';
 import { ZarnError } from '#shared/lib/errors';
 import { log } from './log.ts';
 import { RecordLog } from './record-log.ts';
+import { renameWhenFree } from './rename.ts';
 
 /** Contents of a conversation's "metadata.json". Timestamps are in epoch seconds. */
 export interface SessionMetadata {
@@ -56,7 +57,7 @@ export class Session {
     mkdirSync(this.folder, { recursive: true });
     const path = join(this.folder, SESSION_METADATA_FILE);
     writeFileSync(`${path}.tmp`, JSON.stringify(this.metadata, null, 2));
-    renameSync(`${path}.tmp`, path);
+    renameWhenFree(`${path}.tmp`, path);
   }
 
   noteMessage(text: string, byUser: boolean): void {
@@ -106,7 +107,7 @@ export class SessionStore {
     if (!session || !existsSync(session.folder)) return;
     // Rename first, so the session stays deleted even if the removal is slow or interrupted.
     const trash = join(this.#root, `.deleted-${randomUUID()}`);
-    renameSync(session.folder, trash);
+    renameWhenFree(session.folder, trash);
     rmSync(trash, { recursive: true, force: true });
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parse } from 'yaml';
 import {
@@ -9,6 +9,7 @@ import {
   TEMPLATE_STAMP_FILE,
   templateStamp,
 } from '#shared/agent/agent-files';
+import { renameWhenFree } from './rename.ts';
 
 function read(path: string): string {
   return existsSync(path) ? readFileSync(path, 'utf8') : '';
@@ -69,7 +70,7 @@ function sectionName(section: string): string {
 function replaceFile(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(`${path}.tmp`, text);
-  renameSync(`${path}.tmp`, path);
+  renameWhenFree(`${path}.tmp`, path);
 }
 
 export type Level = 'allow' | 'ask' | 'deny';

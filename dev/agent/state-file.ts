@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { parseJson } from '#shared/lib/json';
+import { renameWhenFree } from './rename.ts';
 
 /** A small JSON state file. A missing or corrupt file reads as the defaults. */
 export class StateFile<T extends object> {
@@ -20,6 +21,6 @@ export class StateFile<T extends object> {
   write(changes: Partial<T>): void {
     mkdirSync(dirname(this.#path), { recursive: true });
     writeFileSync(`${this.#path}.tmp`, JSON.stringify({ ...this.read(), ...changes }, null, 2));
-    renameSync(`${this.#path}.tmp`, this.#path);
+    renameWhenFree(`${this.#path}.tmp`, this.#path);
   }
 }

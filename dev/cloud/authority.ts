@@ -1,23 +1,10 @@
-import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 
-const run = promisify(execFile);
-
-const EXTENSIONS = `[req]
-distinguished_name = name
-[name]
-[authority]
-basicConstraints = critical, CA:TRUE
-keyUsage = critical, keyCertSign
-[server]
-basicConstraints = critical, CA:FALSE
-subjectAltName = IP:127.0.0.1, DNS:localhost, DNS:*.pelvodevu.test
-`;
-
-const REQUEST = 'req -x509 -days 3650 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes'.split(' ');
+const DAY_MS = 24 * 60 * 60 * 1000;
+const DNS_NAME = 2;
+const IP_ADDRESS = 7;
 
 export interface Authority {
   caFile: string;
@@ -28,18 +15,47 @@ export interface Authority {
 
 /** Loads the certificate authority from `dir`, creating it on first use. */
 export async function openAuthority(dir: string): Promise<Authority> {
-  const path = (name: string) => join(dir, name);
-  const caFile = path('ca.pem');
-  if (!existsSync(path('server.pem'))) {
+  const [caFile, keyFile, certFile] = [join(dir, 'ca.pem'), join(dir, 'server.key'), join(dir, 'server.pem')];
+  if (!existsSync(certFile)) {
+    const { authority, server } = await createCertificates();
     await mkdir(dir, { recursive: true });
-    await writeFile(path('openssl.cnf'), EXTENSIONS);
-    const certify = async (section: string, name: string, subject: string, ...issuer: string[]) => {
-      const files = ['-config', path('openssl.cnf'), '-keyout', path(`${name}.key`), '-out', path(`${name}.pem`)];
-      await run('openssl', [...REQUEST, ...files, '-extensions', section, '-subj', `/CN=${subject}`, ...issuer]);
-    };
-    await certify('authority', 'ca', 'PelvoDevu development authority');
-    await certify('server', 'server', '127.0.0.1', '-CA', caFile, '-CAkey', path('ca.key'));
+    await writeFile(caFile, authority.cert);
+    await writeFile(keyFile, server.private, { mode: 0o600 });
+    await writeFile(certFile, server.cert);
   }
-  const [key, cert] = await Promise.all([readFile(path('server.key'), 'utf8'), readFile(path('server.pem'), 'utf8')]);
+  const [key, cert] = await Promise.all([readFile(keyFile, 'utf8'), readFile(certFile, 'utf8')]);
   return { caFile, key, cert };
+}
+
+async function createCertificates() {
+  const { generate } = await import('selfsigned');
+  const common = {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    notBeforeDate: new Date(Date.now() - DAY_MS),
+    notAfterDate: new Date(Date.now() + 3650 * DAY_MS),
+  } as const;
+  const authority = await generate([{ name: 'commonName', value: 'PelvoDevu development authority' }], {
+    ...common,
+    extensions: [
+      { name: 'basicConstraints', cA: true, critical: true },
+      { name: 'keyUsage', keyCertSign: true, critical: true },
+    ],
+  });
+  const server = await generate([{ name: 'commonName', value: '127.0.0.1' }], {
+    ...common,
+    ca: { key: authority.private, cert: authority.cert },
+    extensions: [
+      { name: 'basicConstraints', cA: false, critical: true },
+      {
+        name: 'subjectAltName',
+        altNames: [
+          { type: IP_ADDRESS, ip: '127.0.0.1' },
+          { type: DNS_NAME, value: 'localhost' },
+          { type: DNS_NAME, value: '*.pelvodevu.test' },
+        ],
+      },
+    ],
+  });
+  return { authority, server };
 }

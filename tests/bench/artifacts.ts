@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import Sqlite from 'better-sqlite3';
+import { DatabaseSync } from '@photostructure/sqlite';
 import { delay } from '#shared/lib/async';
 import type { SessionStore } from '../../dev/agent/sessions.ts';
 import type { TestComputer } from '../support/application.ts';
@@ -75,17 +75,17 @@ async function timeUntil(computer: TestComputer, holds: (page: PageTools) => Pro
 async function timeBaseline(computer: TestComputer): Promise<number> {
   const startedAt = performance.now();
   const path = join(computer.dir, 'plain.db');
-  const db = new Sqlite(path);
-  db.pragma('journal_mode = WAL');
+  const db = new DatabaseSync(path);
+  db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
   db.exec('CREATE TABLE files (path TEXT PRIMARY KEY, size INTEGER, time REAL)');
   const insert = db.prepare('INSERT INTO files VALUES (?, ?, ?)');
   const store = await openSessions(computer);
   for (const { session_id } of store.list()) {
     const files = store.get(session_id)!.log.records.flatMap((record) => record.files ?? []);
     const stats = await Promise.all(files.map((file) => stat(file.path)));
-    db.transaction(() =>
-      files.forEach((file, index) => insert.run(file.path, stats[index]!.size, stats[index]!.mtimeMs)),
-    )();
+    db.exec('BEGIN');
+    files.forEach((file, index) => insert.run(file.path, stats[index]!.size, stats[index]!.mtimeMs));
+    db.exec('COMMIT');
   }
   db.close();
   return performance.now() - startedAt;

@@ -36,7 +36,7 @@ if (unknown) {
 
 const computer = await TestComputer.create();
 // Puts the browsers' temporary files in the folder that is removed on exit.
-process.env.TMPDIR = computer.dir;
+process.env.TMPDIR = process.env.TEMP = computer.dir;
 // Clean up synchronously on any exit, so an interrupted benchmark can't start more processes.
 process.on('exit', () => {
   for (let left = processesOf(computer.dir); left.length > 0; left = processesOf(computer.dir)) left.forEach(kill);

@@ -15,6 +15,8 @@ export interface Installation {
   resourcesDir: string;
   /** The directory that an update replaces. Undefined when running from source. */
   installDir?: string;
+  /** The script that shortcuts and auto-start run. */
+  launchScript: string;
   headless: boolean;
   debugPort?: number;
 }
@@ -41,7 +43,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   log.guard(() => network.collectSecretValuesForLogGuard());
 
   // The browser is the slowest part of startup, so launch it before loading the rest of the core.
-  const launch = process.argv.slice(0, 2);
+  const launch = [process.execPath, installation.launchScript];
   const desktop = await openDesktop({
     appDir,
     dataDir,
@@ -57,8 +59,8 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   const { connectAreas } = await import('./connect-areas.ts');
   await connectAreas({ installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop });
 
-  process.once('SIGINT', desktop.requestQuit);
-  process.once('SIGTERM', desktop.requestQuit);
+  // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
   try {
     await desktop.closed;
   } finally {

@@ -15,10 +15,11 @@ function findInstallDir(): string | undefined {
 /** Overrides for development and tests. Release builds ignore them. */
 function debugSettings() {
   if (BUILD_FLAVOR !== 'debug') return {};
-  const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
+  const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_LAUNCH_SCRIPT, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
   return {
     ...(ZARN_RESOURCES_DIR && { resourcesDir: ZARN_RESOURCES_DIR }),
     ...(ZARN_INSTALL_DIR && { installDir: ZARN_INSTALL_DIR }),
+    ...(ZARN_LAUNCH_SCRIPT && { launchScript: ZARN_LAUNCH_SCRIPT }),
     headless: ZARN_HEADLESS === '1',
     ...(ZARN_DEBUG_PORT && { debugPort: Number(ZARN_DEBUG_PORT) }),
   };
@@ -30,6 +31,7 @@ try {
     appDir,
     resourcesDir: join(appDir, 'resources'),
     installDir: findInstallDir(),
+    launchScript: process.argv[1]!,
     headless: false,
     ...debugSettings(),
   });

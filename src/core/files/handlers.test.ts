@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix } from 'node:path';
+import systemPath, { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AuditInput } from '#core/base';
 import { FolderRules } from '#core/workspaces';
@@ -8,7 +8,7 @@ import { UploadAdmissions } from './admissions.ts';
 import { OpenFiles, type OpenFilesDeps } from './open-files.ts';
 import { PastedImages } from './pasted-images.ts';
 
-const folders = new FolderRules(posix);
+const folders = new FolderRules(systemPath);
 let home: string;
 let audits: string[];
 

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix, win32 } from 'node:path';
+import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FolderRules, resolveWorkspaceFilePath } from '#core/workspaces';
 import { readWorkspaceEditorFile, writeWorkspaceEditorFile } from './editor-file.ts';
@@ -16,7 +16,7 @@ let scope: FileScope;
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'previews-'));
   await mkdir(join(home, 'work/sub'), { recursive: true });
-  scope = { folders: new FolderRules(posix), hostPath: join(home, 'work'), admit: async () => {} };
+  scope = { folders: new FolderRules(systemPath), hostPath: join(home, 'work'), admit: async () => {} };
 });
 afterEach(() => rm(home, { recursive: true, force: true }));
 

@@ -37,7 +37,7 @@ const redirect =
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'updates-'));
-  vi.stubEnv('TMPDIR', dir);
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, dir);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   handlers = {

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join, posix, win32 } from 'node:path';
+import systemPath, { join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Platform } from '#shell';
 import { FolderRules, windowsToRuntimeHost } from './paths.ts';
@@ -26,7 +26,7 @@ const root = () => join(home, 'Documents', 'PelvoDevu工作空间');
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'workspaces-'));
   workspaces = new WorkspaceService({
-    platform: { path: posix, documentsDir: join(home, 'Documents') } as Platform,
+    platform: { path: systemPath, documentsDir: join(home, 'Documents') } as Platform,
     log,
     dataDir: join(home, 'data'),
     guard: { lock: async () => false, unlock: async () => {} },

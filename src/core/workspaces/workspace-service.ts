@@ -8,6 +8,7 @@ import {
   type UserScope,
   formatError,
   readTextFile,
+  retryBusy,
   setAside,
   writeFileAtomic,
 } from '#core/base';
@@ -172,7 +173,7 @@ export class WorkspaceService implements UserArea {
     });
   }
 
-  /** Removes the workspace of a deleted scheduled task if its folder is empty. */
+  /** Removes the workspace of a scheduled task that couldn't be created, if its folder is empty. */
   async releaseCronWorkspace(id: string): Promise<void> {
     const workspace = (await this.list()).find((item) => item.id === id && item.kind === 'cron');
     if (!workspace) return;
@@ -330,8 +331,8 @@ export class WorkspaceService implements UserArea {
       await this.#deps.guard.unlock(folder, { force: true });
       // Rename first, so that a new workspace of the same name isn't caught by the deletion.
       const renamed = `${folder}.removed-${randomUUID().slice(0, 8)}`;
-      await rename(folder, renamed);
-      await rm(renamed, { recursive: true, force: true });
+      await retryBusy(() => rename(folder, renamed));
+      await rm(renamed, { recursive: true, force: true, maxRetries: 3 });
     } catch (error) {
       if (isMissing(error)) return;
       this.#deps.log.warn(

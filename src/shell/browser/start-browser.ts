@@ -39,11 +39,20 @@ function browserArguments({ profileDir, headless, proxy, args }: BrowserOptions,
     '--no-first-run',
     '--no-default-browser-check',
     '--password-store=basic',
+    // Otherwise Edge may restart itself, which loses the pipe's descriptors.
+    '--edge-skip-compat-layer-relaunch',
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new'] : []),
     ...(proxy ? [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.bypassed.join(';')}`] : []),
-    ...args,
+    ...disableFeature(args, 'msForceBrowserSignIn'),
   ];
+}
+
+/** The browser reads only the last list of disabled features, so an existing list is extended. */
+function disableFeature(args: string[], feature: string): string[] {
+  const flag = '--disable-features=';
+  if (!args.some((arg) => arg.startsWith(flag))) return [flag + feature, ...args];
+  return args.map((arg) => (arg.startsWith(flag) ? `${arg},${feature}` : arg));
 }
 
 export function startBrowser(platform: Platform, options: BrowserOptions): Browser {

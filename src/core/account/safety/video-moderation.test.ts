@@ -15,7 +15,7 @@ let lines: string[];
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'video-'));
   // Other tests may be moderating videos at the same time.
-  vi.stubEnv('TMPDIR', dir);
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, dir);
   [uploads, judged, lines] = [[], [], []];
 });
 afterEach(async () => {

@@ -1,6 +1,5 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
@@ -10,10 +9,12 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createPlatform } from '#shell';
+import { type Authority, openAuthority } from '../../../../dev/cloud/authority.ts';
 import { httpRequest, openRequest } from './http.ts';
 import { mergeSystemCAIntoDefaultTrust } from './trust.ts';
 
 let dir: string;
+let authority: Authority;
 let plain: string;
 let secure: string;
 const servers: Server[] = [];
@@ -37,12 +38,9 @@ async function listen(server: Server): Promise<number> {
 
 beforeAll(async () => {
   dir = mkdtempSync(join(tmpdir(), 'http-'));
-  const [key, cert] = [join(dir, 'key.pem'), join(dir, 'cert.pem')];
-  const request = `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1`;
-  execFileSync('openssl', [...request.split(' '), '-keyout', key, '-out', cert], { stdio: 'ignore' });
+  authority = await openAuthority(dir);
   plain = `http://127.0.0.1:${await listen(createServer(handler))}`;
-  const certificate = { key: readFileSync(key), cert: readFileSync(cert) };
-  secure = `https://127.0.0.1:${await listen(createHttpsServer(certificate, handler))}`;
+  secure = `https://127.0.0.1:${await listen(createHttpsServer({ key: authority.key, cert: authority.cert }, handler))}`;
 });
 
 afterAll(() => {
@@ -63,8 +61,8 @@ test('rejects on a truncated response, a timeout and cancellation', async () => 
 });
 
 test('connects only to servers with a trusted certificate', async () => {
-  await expect(httpRequest(secure)).rejects.toThrow('self-signed certificate');
-  process.env.SSL_CERT_FILE = join(dir, 'cert.pem');
+  await expect(httpRequest(secure)).rejects.toThrow('unable to verify the first certificate');
+  process.env.SSL_CERT_FILE = authority.caFile;
   const platform = createPlatform({ dataDir: dir });
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toMatchObject({ merged: true, systemCount: 1 });
   expect((await httpRequest(secure)).status).toBe(418);

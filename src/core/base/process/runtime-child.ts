@@ -1,7 +1,9 @@
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import type { Writable } from 'node:stream';
+import { programCommand } from '#shared/agent/program-command';
 import { withTimeout } from '#shared/lib/async';
+import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import { errorMessage } from '#shared/lib/errors';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import type { Platform } from '#shell';
@@ -23,7 +25,9 @@ export interface RuntimeCommand {
 /** Spawns a child process. A failure to start is logged and emitted as the child's "error" event. */
 export function spawnRuntime(options: RuntimeCommand): ChildProcessWithoutNullStreams {
   const { log } = options;
-  const child = spawn(options.command, options.args, {
+  const [command, args] =
+    BUILD_FLAVOR === 'debug' ? programCommand(options.command, options.args) : [options.command, options.args];
+  const child = spawn(command, args, {
     env: options.env,
     cwd: options.cwd,
     stdio: 'pipe',

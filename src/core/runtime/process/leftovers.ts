@@ -8,9 +8,11 @@ import type { Platform } from '#shell';
 export async function sweepLeftovers(program: string, platform: Platform, log: Log): Promise<void> {
   const { basename, relative } = platform.path;
   try {
-    const cores = await platform.listProcesses(basename(process.execPath));
-    const agents = await platform.listProcesses(basename(program));
-    const leftovers = agents.filter(
+    // One list for both, because each costs a PowerShell start on Windows.
+    const processes = await platform.listProcesses(basename(process.execPath), basename(program));
+    // Windows hides the path of an elevated process, so an entry without one may be a core.
+    const cores = processes.filter(({ exe }) => !exe || relative(basename(exe), basename(process.execPath)) === '');
+    const leftovers = processes.filter(
       // An empty relative path means the same file under the platform's path rules.
       ({ exe, ppid }) => exe && relative(exe, program) === '' && !cores.some((core) => core.pid === ppid),
     );

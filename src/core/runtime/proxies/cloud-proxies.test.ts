@@ -11,6 +11,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { directRoutes } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
+import { createPlatform } from '#shell';
 import { extractProxiedRoundCost } from './billing-proxy.ts';
 import { CloudProxies } from './index.ts';
 import { listen } from './local-server.ts';
@@ -33,6 +34,8 @@ let costs: RoundCostPush[];
 let lines: string[];
 let proxies: CloudProxies;
 let env: Record<string, string>;
+
+const pipeOf = (name: string) => createPlatform({ dataDir: dir }).pipePath(name);
 
 beforeEach(async () => {
   dir = await mkdtemp(join(tmpdir(), 'cloud-'));
@@ -67,7 +70,7 @@ beforeEach(async () => {
       pluginChannel: `ws://${host}/mcp/run`,
     }),
     tokens: { skillApiToken: 'skt', uploadToken: 'upk', billingToken: 'blt', pluginWsToken: 'pws' },
-    pipes: { upload: join(dir, 'upload.sock'), billing: join(dir, 'billing.sock') },
+    pipes: { upload: pipeOf('upload'), billing: pipeOf('billing') },
     account: {
       ensure: async () => credentials[0] ?? null,
       invalidate: async () => void credentials.shift(),
@@ -101,8 +104,7 @@ interface Call {
 }
 
 async function call(server: 'skill' | 'upload' | 'billing', { token, path = '/x', headers, body = '' }: Call) {
-  const place =
-    server === 'skill' ? { port: new URL(env.ZARN_SKILL_API_BASE!).port } : { socketPath: join(dir, `${server}.sock`) };
+  const place = server === 'skill' ? { port: new URL(env.ZARN_SKILL_API_BASE!).port } : { socketPath: pipeOf(server) };
   const options = { ...place, path, method: 'POST', headers: { ...headers, authorization: `Bearer ${token}` } };
   const request = requestHttp(options);
   Readable.from(body).pipe(request);
@@ -240,7 +242,7 @@ test('responds with 502 when the cloud is unreachable', async () => {
   expect(response.statusCode).toBe(502);
 });
 
-test('replaces a stale socket file left by a killed core', async () => {
+test.runIf(process.platform === 'linux')('replaces a stale socket file left by a killed core', async () => {
   const path = join(dir, 'left.sock');
   const script = `require('net').createServer().listen('${path}', () => process.kill(process.pid, 'SIGKILL'))`;
   expect(() => execFileSync(process.execPath, ['-e', script])).toThrow();

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MEMORY_CORE } from '#shared/agent/agent-files';
+import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { createPlatform } from '#shell';
 import { installTestAgent } from '../../../../dev/agent/testing/programs.ts';
@@ -54,7 +55,7 @@ function create(serviceToken: string, logLine = (_line: string) => {}): OstrumRu
 /** Starts the sidecar the way the agent does. */
 async function startSidecar(): Promise<void> {
   const env = await memory.environment();
-  sidecar = spawn(env.OSTM_SERVICE_EXE!, { env, stdio: ['pipe', 'ignore', 'inherit'] });
+  sidecar = spawn(...programCommand(env.OSTM_SERVICE_EXE!), { env, stdio: ['pipe', 'ignore', 'inherit'] });
   sidecar.stdin!.write(encodeFrame({ token: 'osq_1' }));
   await vi.waitFor(async () => expect(await memory.healthCheck()).toBe(true), 10_000);
 }
@@ -75,7 +76,7 @@ async function startFakeSidecar(reply: (operation: string) => object | undefined
         setTimeout(() => socket.write(Buffer.concat([frame.subarray(9), encodeFrame({ status: 99 })])), 5);
       }),
   );
-  await rm(pipePath, { force: true });
+  if (platform.kind === 'linux') await rm(pipePath, { force: true });
   await new Promise<void>((resolve) => server!.listen(pipePath, resolve));
   return operations;
 }

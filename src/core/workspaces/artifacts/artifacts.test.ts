@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix } from 'node:path';
-import Sqlite from 'better-sqlite3';
+import systemPath, { join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
 import { FolderRules } from '../paths.ts';
@@ -34,7 +34,7 @@ afterEach(async () => {
 
 async function start(more: Partial<ConversationArtifactServiceDeps> = {}): Promise<void> {
   service = new ConversationArtifactService({
-    folders: new FolderRules(posix),
+    folders: new FolderRules(systemPath),
     log: { info() {}, warn: (text) => void warnings.push(text), error() {}, writeAudit() {} },
     cloudFiles: withoutCloudFiles,
     listConversations: async () => conversations,
@@ -170,7 +170,14 @@ test.each<[string, (path: string) => Promise<void>]>([
       await damaged.close();
     },
   ],
-  ['from a newer version', async (path) => void new Sqlite(path).pragma('user_version = 99')],
+  [
+    'from a newer version',
+    async (path) => {
+      const db = new DatabaseSync(path);
+      db.exec('PRAGMA user_version = 99');
+      db.close();
+    },
+  ],
 ])('backs up and rebuilds an index that is %s', async (_kind, damage) => {
   await write('a.md');
   setConversation('one', [file('a.md')]);

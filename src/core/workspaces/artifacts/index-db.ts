@@ -1,5 +1,5 @@
-import type { Database } from 'better-sqlite3';
 import { measureSync } from '#core/base';
+import type { Database } from './sqlite.ts';
 
 /** A file referenced by a conversation, and its resolved location. */
 export interface ArtifactRow {
@@ -103,16 +103,16 @@ export class ArtifactIndexDb {
   }
 
   get isOpen(): boolean {
-    return this.#db.open;
+    return this.#db.isOpen;
   }
 
   /** Replaces a conversation's rows in one transaction. */
   replaceConversation(scan: Omit<ConversationScanState, 'artifactCount'> & { rows: ArtifactRow[] }): void {
     const { rows, ...state } = scan;
     const { keysOf, remove, upsert, putScanState } = this.#statements;
-    const replace = this.#db.transaction(() => {
+    const replace = () => {
       const kept = new Set(rows.map((row) => row.declaredKey));
-      for (const declaredKey of keysOf.all(state.conversationId)) {
+      for (const declaredKey of keysOf(state.conversationId)) {
         if (!kept.has(declaredKey)) remove.run({ conversationId: state.conversationId, declaredKey });
       }
       for (const row of rows) {
@@ -120,8 +120,8 @@ export class ArtifactIndexDb {
         else upsert.run(row);
       }
       putScanState.run({ ...state, artifactCount: rows.length });
-    });
-    measureSync('sqlite.tx', `artifact:${state.conversationId}`, () => replace.immediate());
+    };
+    measureSync('sqlite.tx', `artifact:${state.conversationId}`, () => this.#db.transaction(replace));
   }
 
   insertRowIfAbsent(row: ArtifactRow): void {
@@ -151,17 +151,17 @@ export class ArtifactIndexDb {
   pruneConversations(keep: Iterable<string>): void {
     const kept = new Set(keep);
     const { conversationIds, removeRowsOf, removeScanState, resetSharedScans } = this.#statements;
-    const vanished = conversationIds.all().filter((id) => !kept.has(id));
+    const vanished = conversationIds().filter((id) => !kept.has(id));
     if (vanished.length === 0) return;
-    const prune = this.#db.transaction(() => {
+    const prune = () => {
       for (const id of vanished) {
         removeRowsOf.run(id);
         removeScanState.run(id);
       }
       // Rescan conversations that referenced the same files, so they can take them over.
       resetSharedScans.run();
-    });
-    measureSync('sqlite.write', 'artifact:prune', () => prune.immediate());
+    };
+    measureSync('sqlite.write', 'artifact:prune', () => this.#db.transaction(prune));
   }
 
   scanStates(): Map<string, ConversationScanState> {
@@ -170,9 +170,7 @@ export class ArtifactIndexDb {
   }
 
   conversationsNeedingMessageId(limit: number): string[] {
-    return measureSync('sqlite.read', 'artifact:needing-message-id', () =>
-      this.#statements.needingMessageId.all(limit),
-    );
+    return measureSync('sqlite.read', 'artifact:needing-message-id', () => this.#statements.needingMessageId(limit));
   }
 
   /** Newest first. */
@@ -186,7 +184,7 @@ export class ArtifactIndexDb {
   }
 
   getMeta(key: string): string | undefined {
-    return this.#statements.getMeta.get(key);
+    return this.#statements.getMeta(key)[0];
   }
 
   setMeta(key: string, value: string): void {
@@ -203,8 +201,8 @@ export class ArtifactIndexDb {
     return this.#statements.resetEmptyScans.run().changes;
   }
 
-  close(): void {
-    this.#db.close();
+  close(): Promise<void> {
+    return this.#db.close();
   }
 
   #isOwnedByAnother({ conversationId, declaredKey }: ArtifactKey, path: string | null): boolean {
@@ -215,7 +213,6 @@ export class ArtifactIndexDb {
 
 function prepare(db: Database) {
   const updates = FIELDS.slice(2).map((field) => `${COLUMNS[field]} = excluded.${COLUMNS[field]}`);
-  const texts = (sql: string) => db.prepare<unknown[], string>(sql).pluck();
   return {
     upsert: db.prepare<ArtifactRow>(`${INSERT} UPDATE SET ${updates.join(', ')}`),
     insert: db.prepare<ArtifactRow>(`${INSERT} NOTHING`),
@@ -224,41 +221,40 @@ function prepare(db: Database) {
     ownerOf: db.prepare<string, ArtifactKey>(
       'SELECT conversation_id AS conversationId, declared_key AS declaredKey FROM artifact_rows WHERE resolved_path = ?',
     ),
-    keysOf: texts('SELECT declared_key FROM artifact_rows WHERE conversation_id = ?'),
-    markResolved: db.prepare<FoundArtifact & ArtifactKey & { verifiedAt: number }>(
-      `UPDATE artifact_rows SET resolved_path = @resolvedPath, relative_path = @relativePath, name = @name, size = @size,
-        modified_at = @modifiedAt, status = 'resolved', verified_at = @verifiedAt ${BY_KEY}`,
-    ),
-    markUnresolved: db.prepare<ArtifactKey & { verifiedAt: number }>(
-      `UPDATE artifact_rows SET resolved_path = NULL, verified_at = @verifiedAt,
-        status = CASE origin WHEN 'cloud' THEN 'remote-pending' ELSE 'unresolved' END ${BY_KEY}`,
-    ),
+    keysOf: db.prepareTexts<string>('SELECT declared_key FROM artifact_rows WHERE conversation_id = ?'),
+    markResolved: db.prepare<
+      FoundArtifact & ArtifactKey & { verifiedAt: number }
+    >(`UPDATE artifact_rows SET resolved_path = @resolvedPath, relative_path = @relativePath, name = @name, size = @size,
+        modified_at = @modifiedAt, status = 'resolved', verified_at = @verifiedAt ${BY_KEY}`),
+    markUnresolved: db.prepare<
+      ArtifactKey & { verifiedAt: number }
+    >(`UPDATE artifact_rows SET resolved_path = NULL, verified_at = @verifiedAt,
+        status = CASE origin WHEN 'cloud' THEN 'remote-pending' ELSE 'unresolved' END ${BY_KEY}`),
     listResolved: db.prepare<number, ArtifactRow>(
       `${SELECT} WHERE resolved_path IS NOT NULL ORDER BY modified_at DESC LIMIT ?`,
     ),
     listMissing: db.prepare<[number, number], ArtifactRow>(
       `${SELECT} WHERE resolved_path IS NULL AND verified_at < ? ORDER BY verified_at LIMIT ?`,
     ),
-    needingMessageId: texts('SELECT DISTINCT conversation_id FROM artifact_rows WHERE message_id IS NULL LIMIT ?'),
-    conversationIds: texts(
+    needingMessageId: db.prepareTexts<number>(
+      'SELECT DISTINCT conversation_id FROM artifact_rows WHERE message_id IS NULL LIMIT ?',
+    ),
+    conversationIds: db.prepareTexts(
       'SELECT conversation_id FROM conversation_scan_state UNION SELECT conversation_id FROM artifact_rows',
     ),
-    scanStates: db.prepare<[], ConversationScanState>(
-      `SELECT conversation_id AS conversationId, scanned_at AS scannedAt,
-        conversation_updated_at AS conversationUpdatedAt, artifact_count AS artifactCount FROM conversation_scan_state`,
-    ),
-    putScanState: db.prepare<ConversationScanState>(
-      `INSERT OR REPLACE INTO conversation_scan_state
-        VALUES (@conversationId, @scannedAt, @conversationUpdatedAt, @artifactCount)`,
-    ),
+    scanStates: db.prepare<
+      [],
+      ConversationScanState
+    >(`SELECT conversation_id AS conversationId, scanned_at AS scannedAt,
+        conversation_updated_at AS conversationUpdatedAt, artifact_count AS artifactCount FROM conversation_scan_state`),
+    putScanState: db.prepare<ConversationScanState>(`INSERT OR REPLACE INTO conversation_scan_state
+        VALUES (@conversationId, @scannedAt, @conversationUpdatedAt, @artifactCount)`),
     removeScanState: db.prepare<string>('DELETE FROM conversation_scan_state WHERE conversation_id = ?'),
     resetScans: db.prepare('DELETE FROM conversation_scan_state'),
     resetEmptyScans: db.prepare('DELETE FROM conversation_scan_state WHERE artifact_count = 0'),
-    resetSharedScans: db.prepare(
-      `DELETE FROM conversation_scan_state WHERE artifact_count > (
-        SELECT count(*) FROM artifact_rows WHERE artifact_rows.conversation_id = conversation_scan_state.conversation_id)`,
-    ),
-    getMeta: texts('SELECT value FROM meta WHERE key = ?'),
+    resetSharedScans: db.prepare(`DELETE FROM conversation_scan_state WHERE artifact_count > (
+        SELECT count(*) FROM artifact_rows WHERE artifact_rows.conversation_id = conversation_scan_state.conversation_id)`),
+    getMeta: db.prepareTexts<string>('SELECT value FROM meta WHERE key = ?'),
     setMeta: db.prepare<[string, string]>('INSERT OR REPLACE INTO meta VALUES (?, ?)'),
   };
 }

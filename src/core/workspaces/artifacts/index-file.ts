@@ -27,12 +27,14 @@ export class IndexFile {
     this.#log.warn(`[artifact-index] ${text}: ${errorMessage(error)}`);
     // Several callers may hit the same corruption; only the first rebuilds.
     if (!isIndexDamaged(error) || !db.isOpen) return;
-    db.close();
-    this.#db = setIndexAside(this.#path, this.#log).then(() => openArtifactIndexDb(this.#path, this.#log));
+    this.#db = db
+      .close()
+      .then(() => setIndexAside(this.#path, this.#log))
+      .then(() => openArtifactIndexDb(this.#path, this.#log));
   }
 
   async close(): Promise<void> {
     this.#isClosed = true;
-    (await this.#db)?.close();
+    await (await this.#db)?.close();
   }
 }

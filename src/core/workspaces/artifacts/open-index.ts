@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { Database } from 'better-sqlite3';
-import type { Log } from '#core/base';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { type Log, retryBusy } from '#core/base';
+import { errorMessage } from '#shared/lib/errors';
 import { ArtifactIndexDb, SCHEMA, SCHEMA_VERSION } from './index-db.ts';
+import { Database } from './sqlite.ts';
 
 const BUSY_TIMEOUT_MS = 3000;
 
@@ -14,13 +14,13 @@ const BUSY_TIMEOUT_MS = 3000;
 export async function openArtifactIndexDb(path: string, log: Pick<Log, 'warn'>): Promise<ArtifactIndexDb | undefined> {
   try {
     // Imported lazily to keep the native library off the startup path.
-    const { default: Sqlite } = await import('better-sqlite3');
-    const open = () => openOnce(() => new Sqlite(path, { timeout: BUSY_TIMEOUT_MS }), path, log);
+    const { DatabaseSync } = await import('@photostructure/sqlite');
+    const open = () => openOnce(() => new Database(new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })), path, log);
     await mkdir(dirname(path), { recursive: true });
-    const opened = open();
+    const opened = await open();
     if (opened) return opened;
     await setIndexAside(path, log);
-    const renewed = open();
+    const renewed = await open();
     if (renewed) return renewed;
   } catch (error) {
     log.warn(`[artifact-index] 打开产物索引失败（${path}）: ${errorMessage(error)}`);
@@ -33,7 +33,7 @@ export async function setIndexAside(path: string, log: Pick<Log, 'warn'>): Promi
   if (!existsSync(path)) return;
   const aside = `${path}.corrupt-${Date.now()}`;
   try {
-    await rename(path, aside);
+    await retryBusy(() => rename(path, aside));
     for (const sibling of ['-wal', '-shm']) await rm(path + sibling, { force: true });
     log.warn(`[artifact-index] 产物索引重建：旧文件已备份到 ${aside}`);
   } catch (error) {
@@ -43,22 +43,26 @@ export async function setIndexAside(path: string, log: Pick<Log, 'warn'>): Promi
 
 /** Corruption may only surface in a query, after the database has opened successfully. */
 export function isIndexDamaged(error: unknown): boolean {
-  return /^SQLITE_(?:CORRUPT|NOTADB)/.test(errorCode(error) ?? '');
+  // The package leaves the result code out of some errors, so this matches SQLite's messages instead.
+  return /database disk image is malformed|malformed database schema|file is not a database/.test(errorMessage(error));
 }
 
-function openOnce(connect: () => Database, path: string, log: Pick<Log, 'warn'>): ArtifactIndexDb | undefined {
+async function openOnce(
+  connect: () => Database,
+  path: string,
+  log: Pick<Log, 'warn'>,
+): Promise<ArtifactIndexDb | undefined> {
   let db: Database | undefined;
   try {
     db = connect();
-    db.pragma('journal_mode = WAL');
-    db.pragma('synchronous = NORMAL');
-    const version = Number(db.pragma('user_version', { simple: true }));
+    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    const version = db.prepare<[], { user_version: number }>('PRAGMA user_version').get()!.user_version;
     if (version > SCHEMA_VERSION) throw new Error(`版本 ${version} 比本程序新`);
     db.exec(SCHEMA);
-    if (version < SCHEMA_VERSION) db.pragma(`user_version = ${SCHEMA_VERSION}`);
+    if (version < SCHEMA_VERSION) db.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
     return new ArtifactIndexDb(db);
   } catch (error) {
-    db?.close();
+    await db?.close();
     log.warn(`[artifact-index] 打开产物索引失败（${path}）: ${errorMessage(error)}`);
     return undefined;
   }

@@ -1,6 +1,6 @@
 import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix, win32 } from 'node:path';
+import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '../paths.ts';
 import { parseClipboardFilePaths } from './clipboard-paths.ts';
@@ -11,7 +11,7 @@ import { searchWorkspaceFiles } from './search.ts';
 import { ShareService, anchorFor, pickShareablePaths } from './share.ts';
 import { listWorkspaceDirectory } from './workspace-directory.ts';
 
-const folders = new FolderRules(posix);
+const folders = new FolderRules(systemPath);
 let home: string;
 let root: string;
 
@@ -81,7 +81,7 @@ test('ranks the best matches first, and returns recent files for an empty query'
 });
 
 test('lists and renames entries on the local disk', async () => {
-  const disk = new LocalDisk({ path: posix, listDrives: async () => ['/'] });
+  const disk = new LocalDisk({ path: systemPath, listDrives: async () => ['/'] });
   await put('a.txt');
   await put('b.txt');
   await symlink(home, join(root, 'up'));

@@ -44,7 +44,7 @@ test('keeps only the first occurrence of each folder in PATH', () => {
 
 test('adds the provided tools and aliases to a single PATH variable', async () => {
   vi.stubEnv('Path', '/elsewhere');
-  vi.stubEnv('TMPDIR', folder);
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, folder);
   await mkdir(join(folder, 'node'));
   const aliases = { 'ls.cmd': '@echo off\r\ndir %*\r\n' };
   const system = { path: posix, terminal: { ...platform.terminal, aliases, wellKnownToolDirs: ['/no/such/folder'] } };

@@ -2,3 +2,8 @@
 export function quoteArgument(argument: string): string {
   return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 }
+
+/** Node is a console program, so Windows would open a console window for it. A headless console host shows none. */
+export function withoutConsole(launch: string[], systemRoot = process.env.SystemRoot || 'C:\\Windows'): string[] {
+  return [`${systemRoot}\\System32\\conhost.exe`, '--headless', ...launch];
+}

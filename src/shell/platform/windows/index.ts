@@ -1,8 +1,9 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
+import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
 import type { Platform } from '../../platform.ts';
-import { pemCertificate } from '../certificates.ts';
+import { pemCertificate, splitCertificates } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
 import { toolOutput } from '../run-tool.ts';
 import { unpackWith } from '../unpack.ts';
@@ -10,9 +11,10 @@ import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
-import { openPresence } from './presence.ts';
+import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
+import { readRegistryTextSync } from './registry-text.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import {
@@ -21,10 +23,9 @@ import {
   fileDialogScript,
   folderDialogScript,
   openPathScript,
-  SEAL_SCRIPT,
   STAY_AWAKE_SCRIPT,
-  UNSEAL_SCRIPT,
 } from './scripts.ts';
+import { protect, unprotect } from './sealing.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -53,17 +54,22 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     unpack: unpackWith(tarProgram(env)),
     sleepBlocker: ['powershell.exe', ...powershellArgs(STAY_AWAKE_SCRIPT)],
 
-    protect: (plain) => runScript(SEAL_SCRIPT, { input: Buffer.from(plain).toString('base64') }),
-    unprotect: async (sealed) => Buffer.from(await runScript(UNSEAL_SCRIPT, { input: sealed }), 'base64').toString(),
-    registry: runRegistryTool,
+    protect,
+    unprotect,
+    // The registry key is shared by all data folders, so a separate folder keeps its secrets in files.
+    registry: root ? undefined : runRegistryTool,
 
     machineId: async () => {
       const id = readRegistryValue('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
       if (!id) throw new Error('the registry holds no machine id');
       return id;
     },
-    systemCertificates: async () =>
-      (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate),
+    async systemCertificates() {
+      // The development cloud passes its certificate authority this way.
+      if (BUILD_FLAVOR === 'debug' && env.SSL_CERT_FILE)
+        return splitCertificates(await readFile(env.SSL_CERT_FILE, 'utf8'));
+      return (await runScript(CERTIFICATES_SCRIPT)).split(/\s+/).filter(Boolean).map(pemCertificate);
+    },
     async systemProxy(url) {
       const { stdout } = await runRegistryTool(['query', INTERNET_SETTINGS]);
       return hasProxyScript(stdout) ? (await runScript(proxyScript(url))) || undefined : findProxy(stdout, url);
@@ -71,7 +77,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
 
     launchInstaller,
     autoLaunch: createAutoLaunch(),
-    openPresence: (options) => openPresence(options, appDataDir),
+    // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
+    openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     openPath: async (path) => void (await runScript(openPathScript(path))),
     openExternal: async (url) =>
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
@@ -85,7 +92,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
   };
 }
 
-async function runScript(script: string, options: { input?: string; timeoutMs?: number } = {}): Promise<string> {
+async function runScript(script: string, options: { timeoutMs?: number } = {}): Promise<string> {
   return (await toolOutput('powershell.exe', powershellArgs(script), { timeoutMs: TIMEOUT_MS, ...options })).trim();
 }
 
@@ -105,11 +112,6 @@ async function listDrives(): Promise<string[]> {
 /** Read from the registry because it is often redirected to a cloud drive. */
 function documentsFolder(env: NodeJS.ProcessEnv): string {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  try {
-    const folder = readRegistryValue(key, 'Personal');
-    if (folder) return expandVariables(folder, env);
-  } catch {
-    // Fall back to the default location.
-  }
-  return win32.join(homedir(), 'Documents');
+  const folder = readRegistryTextSync(key, 'Personal');
+  return folder ? expandVariables(folder, env) : win32.join(homedir(), 'Documents');
 }

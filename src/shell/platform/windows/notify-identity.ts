@@ -3,7 +3,7 @@ import { win32 } from 'node:path';
 import type { PresenceOptions } from '../presence.ts';
 import { runTool } from '../run-tool.ts';
 import { ensureBrandIco } from './brand-icon.ts';
-import { quoteArgument } from './command-line.ts';
+import { quoteArgument, withoutConsole } from './command-line.ts';
 import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { runRegistryTool } from './registry.ts';
 
@@ -33,14 +33,14 @@ export async function ensureWindowsNotifyIdentity(
   const steps = await Promise.all([
     stampShortcutIdentity({
       shortcutPath,
-      launch,
+      launch: withoutConsole(launch),
       aumid: appId,
       displayName: name,
       iconPath: icon,
       toastClsid: activatorId,
     }),
     registerAumidDisplay(name, appId, iconPath),
-    registerToastActivatorLocalServer(activatorId, launch.map(quoteArgument).join(' ')),
+    registerToastActivatorLocalServer(activatorId, withoutConsole(launch).map(quoteArgument).join(' ')),
   ]);
   return { ok: steps.every(Boolean) && existsSync(shortcutPath), shortcutPath };
 }

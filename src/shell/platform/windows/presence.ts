@@ -6,6 +6,8 @@ import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 
+export const NO_PRESENCE: DesktopPresence = { notify() {}, flashWindow() {}, dispose() {} };
+
 /** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
   const { log } = options;

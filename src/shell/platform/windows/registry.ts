@@ -2,14 +2,18 @@ import { execFileSync } from 'node:child_process';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { runTool, type ToolResult } from '../run-tool.ts';
 
-const TIMEOUT_MS = 5000;
+export const REGISTRY_TIMEOUT_MS = 5000;
 
 export function runRegistryTool(args: string[]): Promise<ToolResult> {
-  return runTool('reg.exe', args, { timeoutMs: TIMEOUT_MS });
+  return runTool('reg.exe', args, { timeoutMs: REGISTRY_TIMEOUT_MS });
 }
 
+/** For ASCII values only. See `readRegistryText` for the others. */
 export function readRegistryValue(key: string, name: string): string | undefined {
-  const output = execFileSync('reg.exe', ['query', key, '/v', name], { timeout: TIMEOUT_MS, windowsHide: true });
+  const output = execFileSync('reg.exe', ['query', key, '/v', name], {
+    timeout: REGISTRY_TIMEOUT_MS,
+    windowsHide: true,
+  });
   return parseRegistryValue(decodeRuntimeOutput(output), name);
 }
 

@@ -1,18 +1,5 @@
 import { psLiteral } from './powershell.ts';
 
-/** Both read base64 from stdin, which keeps it out of the process list, and print base64. */
-export const SEAL_SCRIPT = dataProtectionScript('Protect');
-export const UNSEAL_SCRIPT = dataProtectionScript('Unprotect');
-
-function dataProtectionScript(operation: 'Protect' | 'Unprotect'): string {
-  return [
-    "$ErrorActionPreference='Stop'",
-    'Add-Type -AssemblyName System.Security',
-    '$data=[Convert]::FromBase64String([Console]::In.ReadToEnd())',
-    `[Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($data,$null,'CurrentUser'))`,
-  ].join('; ');
-}
-
 /** Prevents system sleep, but lets the display turn off, until the process exits. */
 export const STAY_AWAKE_SCRIPT = [
   "$ErrorActionPreference='Stop'",

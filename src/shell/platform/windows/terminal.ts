@@ -4,7 +4,8 @@ import { win32 } from 'node:path';
 import type { TerminalTools } from '../../platform.ts';
 import { runTool } from '../run-tool.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
-import { expandVariables, parseRegistryValue, runRegistryTool } from './registry.ts';
+import { readRegistryText } from './registry-text.ts';
+import { expandVariables } from './registry.ts';
 
 const PATH_KEYS = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
@@ -61,12 +62,7 @@ export function endChildrenScript(shellPid: number): string {
 
 /** The machine PATH comes before the user's, as Windows orders them. */
 async function readWindowsPathFromRegistry(env: NodeJS.ProcessEnv): Promise<string> {
-  const parts = await Promise.all(
-    PATH_KEYS.map(async (key) => {
-      const { stdout } = await runRegistryTool(['query', key, '/v', 'Path']).catch(() => ({ stdout: '' }));
-      return parseRegistryValue(stdout, 'Path') ?? parseRegistryValue(stdout, 'PATH') ?? '';
-    }),
-  );
+  const parts = await Promise.all(PATH_KEYS.map((key) => readRegistryText(key, 'Path')));
   return expandVariables(parts.filter(Boolean).join(';'), env);
 }
 

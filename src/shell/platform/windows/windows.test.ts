@@ -10,16 +10,10 @@ import { encodedPowershellArgs, psLiteral } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 import { endOrphansScript, killTreeArgs, parseProcessList, processListScript } from './processes.ts';
 import { findProxy, hasProxyScript, proxyScript } from './proxy.ts';
+import { parseExportedText } from './registry-text.ts';
 import { expandVariables, parseRegistryValue } from './registry.ts';
 import { tarProgram } from './runtimes.ts';
-import {
-  fileDialogScript,
-  folderDialogScript,
-  openPathScript,
-  SEAL_SCRIPT,
-  STAY_AWAKE_SCRIPT,
-  UNSEAL_SCRIPT,
-} from './scripts.ts';
+import { fileDialogScript, folderDialogScript, openPathScript, STAY_AWAKE_SCRIPT } from './scripts.ts';
 import { endChildrenScript, wellKnownToolDirs } from './terminal.ts';
 
 test('escapes all quote characters in PowerShell literals', () => {
@@ -30,10 +24,25 @@ test('escapes all quote characters in PowerShell literals', () => {
   }
 });
 
-test('passes secrets on stdin', () => {
-  for (const script of [SEAL_SCRIPT, UNSEAL_SCRIPT]) expect(script).toContain('[Console]::In.ReadToEnd()');
-  expect(SEAL_SCRIPT).toContain("::Protect($data,$null,'CurrentUser')");
-  expect(UNSEAL_SCRIPT).toContain("::Unprotect($data,$null,'CurrentUser')");
+test.each([
+  ['Plain', 'C:\\Jörg\\"文档"\\'],
+  ['PATH', '%A%\\文'],
+  ['Number', undefined],
+  ['Below', undefined],
+])('reads the value %s from a registry export', (name, text) => {
+  const exported = [
+    '\ufeffWindows Registry Editor Version 5.00',
+    '',
+    '[HKEY_CURRENT_USER\\Key]',
+    String.raw`"Plain"="C:\\Jörg\\\"文档\"\\"`,
+    '"Path"=hex(2):25,00,41,00,25,\\',
+    '  00,5c,00,87,65,00,00',
+    '"Number"=dword:00000001',
+    '',
+    '[HKEY_CURRENT_USER\\Key\\Subkey]',
+    '"Below"="x"',
+  ];
+  expect(parseExportedText(exported.join('\r\n'), name)).toBe(text);
 });
 
 test('uses the system tar, and the sleep blocker exits when stdin closes', () => {
@@ -203,7 +212,8 @@ test('auto-launch uses the Run key and respects a Task Manager override', async 
   expect(await autoLaunch.isEnabled(entry)).toBe(false);
 
   await autoLaunch.setEnabled(entry, true);
-  expect([...values]).toEqual([[run, '    /v pelvoDevu /t REG_SZ /d "C:\\My Apps\\node.exe" "main.js" /f']]);
+  expect([...values.keys()]).toEqual([run]);
+  expect(values.get(run)).toMatch(/REG_SZ \/d ".*\\conhost.exe" "--headless" "C:\\My Apps\\node.exe" "main.js" \/f$/);
   expect(await autoLaunch.isEnabled(entry)).toBe(true);
   values.set(approved, '    pelvoDevu    REG_BINARY    0300000012AB');
   expect(await autoLaunch.isEnabled(entry)).toBe(false);

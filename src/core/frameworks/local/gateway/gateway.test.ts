@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { GatewayWebEndpoint } from '#core/runtime';
+import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
+import { createPlatform } from '#shell';
 import { installTestAgent } from '../../../../../dev/agent/testing/programs.ts';
 import { connectGatewayCronJobRpc, parseGatewayCronPush } from './cron-rpc.ts';
 
@@ -24,13 +26,16 @@ const connect = (endpoint: GatewayWebEndpoint) => connectGatewayCronJobRpc([endp
 
 function startGateway(): void {
   const env = { ...process.env, WEB_PORT: String(PORT) };
-  gateway = spawn(program, ['--desktop-run-gateway', '--desktop-secrets-stdin'], { cwd: join(root, 'workspace'), env });
+  gateway = spawn(...programCommand(program, ['--desktop-run-gateway', '--desktop-secrets-stdin']), {
+    cwd: join(root, 'workspace'),
+    env,
+  });
   gateway.stdin!.write(encodeFrame({ e2aToken: TOKEN, pipes: { cron: pipe } }));
 }
 
 beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'gateway-'));
-  pipe = join(root, 'cron.sock');
+  pipe = createPlatform({ dataDir: root }).pipePath('cron');
   await mkdir(join(root, 'workspace'));
   program = await installTestAgent(root);
   startGateway();

@@ -1,0 +1,63 @@
+import { once } from 'node:events';
+import { cp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Page, chromium } from 'playwright-core';
+import { delay } from '#shared/lib/async';
+import type { Wine } from './wine.ts';
+
+const ROOT = join(import.meta.dirname, '../..');
+const APP = 'C:\\my app';
+/** Wine rejects the socket options behind this call, which `fetch` makes for every connection. */
+const NO_KEEP_ALIVE = "require('net').Socket.prototype.setKeepAlive = function () { return this; };\n";
+
+/** Copies the build to the Windows drive. The packages are linked: they include their binaries for Windows. */
+export async function installApplication(wine: Wine): Promise<void> {
+  const app = wine.linuxPath(APP);
+  await cp(join(ROOT, process.env.ZARN_BUILD_DIR ?? 'build'), join(app, 'build'), { recursive: true });
+  await cp(join(ROOT, 'package.json'), join(app, 'package.json'));
+  await symlink(join(ROOT, 'node_modules'), join(app, 'node_modules'));
+  const agent = join(app, 'build/dev/agent.cjs');
+  await writeFile(agent, `'use strict';\n${NO_KEEP_ALIVE}${await readFile(agent, 'utf8')}`);
+}
+
+export interface WindowsApplication {
+  page: Page;
+  /** Closes the window and returns the exit code. */
+  quit(): Promise<number>;
+}
+
+/** Starts the application as `npm start` does, and attaches to its window. `appData` is where it keeps its data. */
+export async function startApplication(
+  wine: Wine,
+  appData: string,
+  env: NodeJS.ProcessEnv,
+): Promise<WindowsApplication> {
+  const portFile = wine.linuxPath(`${appData}\\pelvoDevuDebug\\browser\\DevToolsActivePort`);
+  await rm(portFile, { force: true });
+  const child = wine.start(['C:\\node\\node.exe', `${APP}\\build\\dev\\start.js`], {
+    ZARN_HEADLESS: '1',
+    ZARN_DEBUG_PORT: '0',
+    ZARN_BROWSER: 'C:\\stubs\\browser.exe',
+    ...env,
+  });
+  const exited = once(child, 'exit');
+  let port: string | undefined;
+  while (!port) {
+    if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
+    await delay(50);
+    [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
+  }
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const context = browser.contexts()[0]!;
+  context.setDefaultTimeout(60_000);
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  return {
+    page,
+    async quit() {
+      await page.close();
+      const [code] = await exited;
+      await browser.close().catch(() => undefined);
+      return code as number;
+    },
+  };
+}

@@ -1,0 +1,80 @@
+// Runs the core, the agent and the development cloud as Windows processes under Wine. The browser runs on Linux.
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { userInfo } from 'node:os';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { approve, headline, signIn, startTask } from '../support/person.ts';
+import { installApplication, startApplication } from './application.ts';
+import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
+import { Wine, whyNoWine } from './wine.ts';
+
+const SECRETS_KEY = 'HKCU\\Software\\ZarnDesktopDebug';
+const FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+
+const reason = whyNoWine();
+let wine: Wine;
+let relay: BrowserRelay;
+
+beforeAll(async () => {
+  if (reason && process.env.ZARN_REQUIRE_PROGRAMS) throw new Error(`This test ${reason}`);
+  if (reason) return;
+  wine = await Wine.create();
+  relay = await startBrowserRelay((path) => wine.linuxPath(path));
+  await installApplication(wine);
+});
+beforeEach(({ skip, onTestFailed }) => {
+  skip(reason !== undefined, reason);
+  onTestFailed(async () => console.error(await wine.output()));
+});
+afterAll(async () => {
+  relay?.close();
+  await wine?.dispose();
+});
+
+/** Signs in, gets an answer that uses a tool, restarts and quits. */
+async function workAndRestart(appData: string, documents: string, env: NodeJS.ProcessEnv = {}): Promise<void> {
+  const start = () => startApplication(wine, appData, { ...env, BROWSER_RELAY_PORT: String(relay.port) });
+  const left = () => [...wine.programs().map(({ command }) => command), ...[...relay.browsers].map(() => 'browser')];
+
+  const first = await start();
+  await signIn(first.page);
+  await startTask(first.page, '写文件：总结.md');
+  await approve(first.page);
+  await headline(first.page).filter({ hasText: '已完成' }).waitFor();
+  expect(await first.page.getByTestId('chat-answer').last().innerText()).toContain('已经写好');
+  expect(await readdir(wine.linuxPath(documents), { recursive: true })).toContainEqual(
+    expect.stringMatching(/总结\.md$/),
+  );
+  // Shows that the check for leftovers sees these processes.
+  for (const name of ['main.js', '--desktop-run-agent', 'ostrum_memory_service.exe']) {
+    await expect.poll(left, { timeout: 30_000 }).toContainEqual(expect.stringContaining(name));
+  }
+  expect(await first.quit()).toBe(0);
+  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+
+  const second = await start();
+  await second.page.getByRole('button', { name: '新建任务' }).waitFor();
+  // Reads the conversations from the agent and loads the native SQLite library.
+  const artifacts = () => second.page.evaluate('zarn.files.listConversationArtifacts()');
+  await expect
+    .poll(artifacts, { timeout: 60_000 })
+    .toMatchObject({ entries: [{ name: '总结.md' }], indexing: { active: false } });
+  expect(await second.quit()).toBe(0);
+  await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+}
+
+test('works in a data folder with a space and Chinese characters, and leaves the registry alone', async () => {
+  const dataDir = 'C:\\林 data';
+  await workAndRestart(dataDir, `${dataDir}\\Documents`, { ZARN_DATA_DIR: dataDir });
+  expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(1);
+  expect(existsSync(wine.linuxPath(`${dataDir}\\pelvoDevuDebug\\pelvo-devu-notify.ico`))).toBe(false);
+});
+
+test("works in the user's own folders, with the sign-in stored in the registry", async () => {
+  const documents = 'C:\\Jörg\\文档';
+  expect(
+    await wine.run('reg', 'add', FOLDERS_KEY, '/v', 'Personal', '/t', 'REG_EXPAND_SZ', '/d', documents, '/f'),
+  ).toBe(0);
+  await workAndRestart(`C:\\users\\${userInfo().username}\\AppData\\Roaming`, documents);
+  expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(0);
+});
