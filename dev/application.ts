@@ -18,7 +18,7 @@ export interface DevelopmentOptions {
 export interface Development {
   cloud: Cloud;
   /** `ZARN_AGENT_DIALECT=alternate` makes the agent speak its other dialect. */
-  startApplication(env?: NodeJS.ProcessEnv): ChildProcess;
+  startApplication(env?: NodeJS.ProcessEnv, args?: string[]): ChildProcess;
 }
 
 /** Starts the development cloud and creates an installation that uses it and the development agent. */
@@ -39,10 +39,10 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
 
   return {
     cloud,
-    startApplication(env = {}) {
+    startApplication(env = {}, args = []) {
       const dialect = env.ZARN_AGENT_DIALECT ?? process.env.ZARN_AGENT_DIALECT ?? 'usual';
       writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), dialect);
-      return spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js')], {
+      return spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
         stdio: ['ignore', 'inherit', 'inherit'],
         env: { ...process.env, SSL_CERT_FILE: cloud.caFile, ZARN_RESOURCES_DIR: resourcesDir, ...env },
       });

@@ -9,7 +9,7 @@ const { cloud, startApplication } = await prepareDevelopment({
 });
 cloud.control.autoTitles = true;
 // Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
-const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename });
+const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename }, process.argv.slice(2));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   // On Windows the console signals the app as well, and `kill` would end it before it has cleaned up.
   process.on(signal, () => process.platform !== 'win32' && application.kill(signal));

@@ -20,6 +20,7 @@ export async function build({ flavor = 'debug' } = {}) {
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   if (existsSync(buildDir)) rmSync(buildDir, { recursive: true });
   cpSync(join(root, 'src/shell/tray-icon.png'), join(buildDir, 'tray-icon.png'));
+  cpSync(join(root, 'resources'), join(buildDir, 'resources'), { recursive: true });
 
   const node = {
     absWorkingDir: root,

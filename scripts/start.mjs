@@ -7,9 +7,13 @@ import { forwardSignals } from './signals.mjs';
 
 prepare();
 await build();
-const child = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'dev/start.js')], {
-  cwd: root,
-  stdio: 'inherit',
-});
+const child = spawn(
+  process.execPath,
+  ['--enable-source-maps', join(buildDir, 'dev/start.js'), ...process.argv.slice(2)],
+  {
+    cwd: root,
+    stdio: 'inherit',
+  },
+);
 forwardSignals(child);
 child.on('exit', (code) => process.exit(code ?? 1));

@@ -38,7 +38,7 @@ export interface ShellOptions {
   /** The browser profile and site data store for embedded pages. */
   embedded: { profileDir: string; store: PartitionStore };
   /** Called when the browser or the page's process crashes. */
-  onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number }): void;
+  onCrash(crash: { type: 'browser' | 'renderer'; reason: string; exitCode?: number; name?: string }): void;
 }
 
 export interface Shell {
@@ -108,6 +108,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     store: options.embedded.store,
     log,
     scaleFactor: async () => Math.max(...(await window.getDisplays()).map((display) => display.scaleFactor)),
+    onCrash: (crash) => options.onCrash({ ...crash, type: 'browser', name: 'embedded' }),
     openExternal,
   });
   let onPageGone = () => {};

@@ -43,6 +43,8 @@ export interface Platform {
   killTree(pid: number): Promise<void>;
   listProcesses(...imageNames: string[]): Promise<ProcessEntry[]>;
   isAlive(pid: number): boolean;
+  /** Runs the script that frees deleted files under `root`, and returns its output. Absent if files never lock. */
+  reapSoftdeleteHolders?(root: string, script: string): Promise<string>;
 
   readonly terminal: TerminalTools;
 

@@ -7,6 +7,7 @@ import { type Browser, type Page, chromium } from 'playwright-core';
 import { type Development, prepareDevelopment } from '../../dev/application.ts';
 
 const BUILD_DIR = join(import.meta.dirname, '../..', process.env.ZARN_BUILD_DIR ?? 'build');
+const QUIT_TIMEOUT_MS = 20_000;
 
 /** A simulated user machine: a cloud, an installation and a data folder that persist across app restarts. */
 export class TestComputer {
@@ -40,20 +41,23 @@ export class TestComputer {
   }
 
   /** Starts the app without attaching to its window. */
-  async launch(env: NodeJS.ProcessEnv = {}): Promise<ChildProcess> {
+  async launch(env: NodeJS.ProcessEnv = {}, args: string[] = []): Promise<ChildProcess> {
     await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
-    this.#process = this.development.startApplication({
-      ZARN_HEADLESS: '1',
-      ZARN_DATA_DIR: this.dataDir,
-      ZARN_DEBUG_PORT: '0',
-      ...env,
-    });
+    this.#process = this.development.startApplication(
+      {
+        ZARN_HEADLESS: '1',
+        ZARN_DATA_DIR: this.dataDir,
+        ZARN_DEBUG_PORT: '0',
+        ...env,
+      },
+      args,
+    );
     return this.#process;
   }
 
   /** Starts the app and returns its page. */
-  async start(env: NodeJS.ProcessEnv = {}): Promise<Page> {
-    const child = await this.launch(env);
+  async start(env: NodeJS.ProcessEnv = {}, args: string[] = []): Promise<Page> {
+    const child = await this.launch(env, args);
     for (;;) {
       if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
       const port = (await readFile(join(this.profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];
@@ -85,19 +89,23 @@ export class TestComputer {
     return (await Promise.all(files.map((file) => readFile(join(file.parentPath, file.name), 'utf8')))).join('\n');
   }
 
-  /** Sends SIGTERM to the app and waits for it to exit. */
+  /** Asks the app to quit and waits for it to exit. */
   async stop(): Promise<void> {
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     const exited = once(child, 'exit');
-    child.kill('SIGTERM');
+    // On Windows a signal ends a process without cleanup, so it is only the last resort there.
+    const windows = process.platform === 'win32' ? (this.#browser?.contexts()[0]?.pages() ?? []) : [];
+    for (const page of windows) page.close().catch(() => undefined);
+    const timer = setTimeout(() => child.kill('SIGTERM'), windows.length > 0 ? QUIT_TIMEOUT_MS : 0);
     await exited;
+    clearTimeout(timer);
   }
 
   async dispose(): Promise<void> {
     await this.stop();
     await this.#browser?.close().catch(() => undefined);
     await this.development.cloud.close();
-    await rm(this.dir, { recursive: true, force: true });
+    await rm(this.dir, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -35,8 +35,8 @@ export function setUpJourney({ app = 'signed-in', perTest = false, prepare }: Jo
 }
 
 /** Starts the app and points `page` at its window. */
-export async function startApp(env: NodeJS.ProcessEnv = {}): Promise<void> {
-  page = await computer.start({ ...baseEnv, ...env });
+export async function startApp(env: NodeJS.ProcessEnv = {}, args: string[] = []): Promise<void> {
+  page = await computer.start({ ...baseEnv, ...env }, args);
 }
 
 /** Closes the window, waits for the app to exit and starts it again. */
@@ -50,7 +50,7 @@ export function programsDir(): string {
   return join(computer.dir, 'programs');
 }
 
-/** Replaces a system program with a shell script, for the app only. */
+/** Replaces a system program with a shell script, for the app only. Has no effect on Windows. */
 export async function fakeProgram(name: string, script = ''): Promise<void> {
   await mkdir(programsDir(), { recursive: true });
   await writeFile(join(programsDir(), name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });

@@ -4,7 +4,8 @@ import { BUILD_FLAVOR, Owner, createLogger, reapOwnedChildren, resolveDataDir } 
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime';
 import { claimInstance, createPlatform } from '#shell';
-import { quitWithin } from './session/quit.ts';
+import { runQuitSteps } from './session/quit.ts';
+import { watchUncaughtErrors } from './session/uncaught.ts';
 import { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 import { watchLoop } from './watchdog/watch-loop.ts';
 
@@ -17,13 +18,20 @@ export interface Installation {
   installDir?: string;
   /** The script that shortcuts and auto-start run. */
   launchScript: string;
+  /** A checkout of the agent's sources to run instead of the installed agent. */
+  runtimeSourceRoot?: string;
+  /** Leaves out the background work that the application can do without, to recover from a fault in it. */
+  isSafeMode: boolean;
   headless: boolean;
   debugPort?: number;
 }
 
+/** Longer than the process listing, the kills and the cleanup script may take together. */
+const REAP_TIMEOUT_MS = 40_000;
+
 /** Opens the window, then starts the core. Resolves after the window has closed and cleanup is done. */
 export async function bootstrapApp(installation: Installation): Promise<void> {
-  const { version, appDir, headless, debugPort } = installation;
+  const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const platform = createPlatform();
   const movedData: string[] = [];
   const dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
@@ -31,11 +39,12 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   if (!instance) return;
 
   const log = createLogger(join(dataDir, 'logs'));
+  const crashed = watchUncaughtErrors(log);
   const owner = new Owner(log);
   const breadcrumbs = new IpcBreadcrumbs();
   owner.add(watchLoop({ log, describeIpc: () => breadcrumbs.formatIpcBreadcrumb() }));
   for (const message of movedData) log.info(message);
-  log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动`);
+  log.info(`PelvoDevu ${version} (${BUILD_FLAVOR}) 启动${installation.isSafeMode ? '（安全模式）' : ''}`);
 
   const store = new SecureStore(platform, dataDir);
   const network = new AppProxy({ dataDir, platform, secrets: store, log });
@@ -57,21 +66,26 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   });
 
   const { connectAreas } = await import('./connect-areas.ts');
-  await connectAreas({ installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop });
+  const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
+  await Promise.race([connectAreas(areas), crashed]);
 
   // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
   try {
-    await desktop.closed;
+    await Promise.race([desktop.closed, crashed]);
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
-    // Close the window first so that quitting feels immediate.
-    await desktop.dispose();
-    await quitWithin(owner);
-    // A hung service may have left child processes. Reap them before a new instance can start its own.
-    await reapOwnedChildren({ platform, log, ownFolders: [dataDir] });
-    await instance.dispose();
+    const reap = () => reapOwnedChildren({ platform, log, dataDir, resourcesDir, installDir });
+    const steps = [
+      // Close the window first so that quitting feels immediate.
+      { run: () => desktop.dispose() },
+      { run: () => owner.dispose() },
+      // A hung service may have left child processes. Reap them before a new instance can start its own.
+      { run: reap, timeoutMs: REAP_TIMEOUT_MS },
+      { run: () => instance.dispose() },
+    ];
+    await runQuitSteps(steps, log);
     log.dispose();
   }
 }

@@ -33,7 +33,7 @@ export interface FeaturesDeps {
 /** Creates every feature. One that needs a feature created after it receives a function. */
 export async function createFeatures(deps: FeaturesDeps) {
   const { installation, launch, platform, dataDir, log, store, network, desktop, services, users } = deps;
-  const { version: appVersion, appDir, resourcesDir, installDir } = installation;
+  const { version: appVersion, appDir, resourcesDir, installDir, isSafeMode } = installation;
   const { shell, prefs, notifications } = desktop;
   const { broadcast } = shell;
   const accessZone = () => runtime.accessZone.getAccessZone();
@@ -43,7 +43,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const account = createAccount({ ...common, store, accessZone, showSignIn: shell.showSignIn });
   /** The dependencies of a feature that calls cloud services. */
   const cloud = { ...common, account: account.locker, addresses };
-  const upload = (path: string) => uploadFileToQuarn(path, { ...cloud, uploadBase: () => addresses().fileUpload });
+  const upload = (path: string) => uploadFileToQuarn(path, { ...cloud, uploadBase: runtime.uploadBase });
 
   const safety = createSafety({
     ...cloud,
@@ -60,6 +60,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     ...cloud,
     secrets: store,
     network,
+    sourceRoot: installation.runtimeSourceRoot,
+    hasOpenTurn: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
@@ -72,6 +74,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     safety: safety.riskControl,
     frameworks: () => frameworks.service,
     provided: runtime.provided,
+    isSafeMode,
     hasActiveRun: () => chat.hasActiveRun(),
     upload,
   });
@@ -94,6 +97,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     billing: account.billing,
     moderation: safety.riskControl,
     modelProxy: runtime.modelProxy,
+    limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
+    waitForAgentRestart: () => runtime.service.waitForIdleRestart(),
     notifications,
   });
 

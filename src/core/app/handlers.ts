@@ -51,14 +51,11 @@ async function readDiskStats(dataDir: string): Promise<DiskStats> {
   return { usedBytes, freeBytes: bavail * bsize };
 }
 
-/** Longer renderer log lines are truncated. */
-const MAX_LINE = 4000;
-
 function createLogHandlers(log: Logger): AreaHandlers<'log'> {
   return {
     write(level, text) {
       const write = level === 'error' ? log.error : level === 'warn' ? log.warn : log.info;
-      write.call(log, `[renderer] ${String(text).slice(0, MAX_LINE)}`);
+      write.call(log, String(text));
     },
   };
 }

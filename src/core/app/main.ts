@@ -1,4 +1,4 @@
-import { dirname, isAbsolute, join, relative } from 'node:path';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { BUILD_FLAVOR } from '#core/base';
 import { bootstrapApp } from './bootstrap.ts';
@@ -16,10 +16,12 @@ function findInstallDir(): string | undefined {
 function debugSettings() {
   if (BUILD_FLAVOR !== 'debug') return {};
   const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_LAUNCH_SCRIPT, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
+  const { ZARN_RUNTIME_SOURCE_ROOT } = process.env;
   return {
     ...(ZARN_RESOURCES_DIR && { resourcesDir: ZARN_RESOURCES_DIR }),
     ...(ZARN_INSTALL_DIR && { installDir: ZARN_INSTALL_DIR }),
     ...(ZARN_LAUNCH_SCRIPT && { launchScript: ZARN_LAUNCH_SCRIPT }),
+    ...(ZARN_RUNTIME_SOURCE_ROOT && { runtimeSourceRoot: resolve(ZARN_RUNTIME_SOURCE_ROOT) }),
     headless: ZARN_HEADLESS === '1',
     ...(ZARN_DEBUG_PORT && { debugPort: Number(ZARN_DEBUG_PORT) }),
   };
@@ -32,6 +34,7 @@ try {
     resourcesDir: join(appDir, 'resources'),
     installDir: findInstallDir(),
     launchScript: process.argv[1]!,
+    isSafeMode: process.argv.includes('--safe-mode'),
     headless: false,
     ...debugSettings(),
   });

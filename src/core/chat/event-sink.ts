@@ -101,6 +101,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         result: 'started',
         conversationId: event.conversationId,
         requestId: event.runId,
+        target: { type: event.type, id: event.type === 'approval' ? event.approval.id : event.prompt.id },
       });
       void notifications.maybeNotifyTaskAttention(event);
     }

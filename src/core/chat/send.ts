@@ -3,7 +3,7 @@ import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
-import { isPermissionProfile } from '#shared/chat/permission';
+import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { EventSinkDeps } from './event-sink.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
@@ -22,6 +22,10 @@ export interface SendDeps {
   runLocks: WorkspaceRunLocks;
   /** Running turns by run id, so that a reopened window can restore them. */
   openTurns: Map<string, OpenTurn>;
+  /** Lowers the profile to the user's last choice for the conversation. */
+  limitPermission(conversationId: string, requested: PermissionProfile): PermissionProfile;
+  /** Resolves once a background restart of the local agent is over. */
+  waitForAgentRestart(): Promise<void>;
   broadcast: Broadcast;
 }
 
@@ -70,8 +74,17 @@ export function createSend(deps: SendDeps) {
       send.check();
     }
 
+    if (mode === 'local') await deps.waitForAgentRestart();
+    send.check();
+
+    const permissionProfile = deps.limitPermission(conversationId, options.permissionProfile);
     send.dispatched = true;
-    const message = await framework.chat.send(conversationId, text, { ...options, projectDir, interactionId }, control);
+    const message = await framework.chat.send(
+      conversationId,
+      text,
+      { ...options, permissionProfile, projectDir, interactionId },
+      control,
+    );
     send.check();
     if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
     return message;

@@ -67,6 +67,8 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     } as unknown as FrameworkService,
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
     sends: new PendingChatSends(),
+    limitPermission: (_conversationId, requested) => requested,
+    waitForAgentRestart: async () => {},
   });
   const sink = createEventSink(turns);
   return { steps, shown, held, framework, chat, sink };

@@ -1,32 +1,45 @@
 import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { type Log } from '#core/base';
-import { type FolderRules, listCloudSandboxArtifacts } from '#core/workspaces';
-import type { Operations } from '#shared/bridge/contract';
-import type { CloudArtifact } from '#shared/bridge/files';
-import { errorMessage } from '#shared/lib/errors';
+import { type FolderRules, type SandboxArtifact, listCloudSandboxArtifacts } from '#core/workspaces';
+import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 
-/** Lists the files that cloud runs have saved on this computer. */
-export function createCloudArtifactListing(
+/** Adds the deliverables that cloud sandbox runs left on this computer. A file that is already listed keeps its entry. */
+export async function withSandboxArtifacts(
+  listing: ConversationArtifactListing,
   folders: FolderRules,
-  log: Pick<Log, 'warn'>,
-): Operations['files']['listCloudArtifacts'] {
-  return async () => {
-    try {
-      const drive = process.env.SystemDrive || 'C:';
-      const parents = [tmpdir(), ...(folders.path.sep === '\\' ? [`${drive}\\tmp`] : [])];
-      const found = await listCloudSandboxArtifacts(parents);
-      const entries = await Promise.all(
-        found.map(async ({ name, path }): Promise<CloudArtifact | undefined> => {
-          const stats = await stat(path).catch(() => undefined);
-          if (!stats?.isFile()) return undefined;
-          return { name, path, url: path, size: stats.size, modifiedAt: stats.mtime.toISOString() };
-        }),
-      );
-      return { ok: true, entries: entries.filter((entry) => entry !== undefined) };
-    } catch (error) {
-      log.warn(`[files] 读取云电脑产物失败：${errorMessage(error)}`);
-      return { ok: false, error: '读取云端产物失败' };
-    }
+  parents = sandboxParents(folders),
+): Promise<ConversationArtifactListing> {
+  if (!listing.ok) return listing;
+  const found = await listCloudSandboxArtifacts(parents);
+  if (found.length === 0) return listing;
+  const listed = new Set(listing.entries.map(({ path }) => folders.key(path)));
+  const unlisted = found.filter(({ path }) => !listed.has(folders.key(path)));
+  const added = await Promise.all(unlisted.map((artifact) => describe(artifact, folders)));
+  const entries = [...listing.entries, ...added.filter((entry) => entry !== undefined)];
+  const time = ({ modifiedAt }: ConversationArtifactEntry) => Date.parse(modifiedAt ?? '') || 0;
+  return { ...listing, entries: entries.sort((a, b) => time(b) - time(a)) };
+}
+
+function sandboxParents(folders: FolderRules): string[] {
+  return [tmpdir(), ...(folders.path.sep === '\\' ? [`${process.env.SystemDrive || 'C:'}\\tmp`] : [])];
+}
+
+async function describe(
+  { name, path }: SandboxArtifact,
+  folders: FolderRules,
+): Promise<ConversationArtifactEntry | undefined> {
+  const stats = await stat(path).catch(() => undefined);
+  if (!stats?.isFile()) return undefined;
+  return {
+    id: `artifact::${folders.key(path)}`,
+    name,
+    path,
+    size: stats.size,
+    modifiedAt: stats.mtime.toISOString(),
+    conversationId: '',
+    conversationTitle: '',
+    workspaceName: '云电脑任务',
+    relativePath: name,
+    origin: 'cloud',
   };
 }

@@ -23,6 +23,7 @@ import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 export interface FilesDeps {
   dataDir: string;
   resourcesDir: string;
+  isSafeMode: boolean;
   platform: Platform;
   shell: Shell;
   prefs: UiPrefs;
@@ -63,6 +64,7 @@ export function createFiles(deps: FilesDeps): Files {
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),
     hasActiveRun: deps.hasActiveRun,
+    isSafeMode: deps.isSafeMode,
   });
   const share = new ShareService({ platform, resourcesDir, window: shell.window });
   const files = new UserFiles({ ...deps, workspaces, share, artifacts, resolveConversationProjectDir });

@@ -14,9 +14,10 @@ import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
 import type { Platform } from '#shell';
 import { UploadAdmissions, isNetworkPath } from './admissions.ts';
-import { createCloudArtifactListing } from './artifacts.ts';
+import { withSandboxArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
+import { openLocalPath } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
 
 export interface UserFilesDeps {
@@ -97,7 +98,7 @@ export class UserFiles implements UserArea {
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },
-      openPath: (path) => platform.openPath(path),
+      openPath: (path) => openLocalPath(platform, path),
       stat: async (path) => ({
         ok:
           !isNetworkPath(path) &&
@@ -116,8 +117,7 @@ export class UserFiles implements UserArea {
       deletePastedImage: (path) => this.#pasted?.deletePasted(path),
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
-      listConversationArtifacts: () => artifacts.list(),
-      listCloudArtifacts: createCloudArtifactListing(this.#folders, log),
+      listConversationArtifacts: async () => withSandboxArtifacts(await artifacts.list(), this.#folders),
       share: (title, paths) => share.shareArtifact(title, paths),
     };
   }

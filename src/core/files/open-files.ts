@@ -33,6 +33,8 @@ interface FileRequest {
   path: unknown;
   conversationId: unknown;
   rejectedText: string;
+  /** Whether a write keeps a backup. */
+  backup?: boolean;
 }
 
 /** The folders a request may access, and the details for its audit record. */
@@ -70,7 +72,14 @@ export class OpenFiles {
       return { ok: false, error: '路径或内容无效' };
     }
     return this.#open(
-      { event: 'file.write-editor', workspaceId, path, conversationId, rejectedText: '文件非法，暂不支持写入' },
+      {
+        event: 'file.write-editor',
+        workspaceId,
+        path,
+        conversationId,
+        rejectedText: '文件非法，暂不支持写入',
+        backup: backup === true,
+      },
       (scope) =>
         writeWorkspaceEditorFile(scope, path, {
           base64,
@@ -116,7 +125,7 @@ export class OpenFiles {
 
   /** Tries the given workspace, then the conversation's folder, then the download folders. */
   async #resolveAccess(
-    { event, workspaceId, conversationId }: FileRequest,
+    { event, workspaceId, conversationId, backup }: FileRequest,
     path: string,
   ): Promise<FileAccess | undefined> {
     const { folders, workspaces, userRoot } = this.#deps;
@@ -132,7 +141,7 @@ export class OpenFiles {
       const { id, hostPath, runtimePath } = workspace;
       const previewRoots = isWrite ? [] : workspaces.previewExtraRoots();
       const extraRoots = [runtimePath, ...previewRoots, userRoot() ?? ''];
-      return { roots: { hostPath, extraRoots, searchRoots: [runtimePath] }, details: { workspaceId: id } };
+      return { roots: { hostPath, extraRoots, searchRoots: [runtimePath] }, details: { workspaceId: id, backup } };
     }
 
     const projectDir = isText(conversationId) && (await this.#deps.resolveConversationProjectDir(conversationId));
@@ -140,7 +149,7 @@ export class OpenFiles {
       return { roots: { hostPath: projectDir }, details: { conversationId } };
     }
     const folder = direct && this.#deps.downloadFolders().find((root) => folders.isPathUnderRoots(direct, [root]));
-    return folder ? { roots: { hostPath: folder }, details: { cloudFile: true } } : undefined;
+    return folder ? { roots: { hostPath: folder }, details: { cloudFile: true, backup } } : undefined;
   }
 
   /** Fails open: the file is allowed if the check itself throws. */

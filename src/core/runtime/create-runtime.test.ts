@@ -1,11 +1,13 @@
-import { mkdtemp, readFile, readdir, rm, stat } from 'node:fs/promises';
+import { once } from 'node:events';
+import { copyFile, mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { get } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Logger, type UserScope, createLogger } from '#core/base';
 import { createPlatform } from '#shell';
 import type { SecretStore } from './contract.ts';
-import { type Runtime, createRuntime } from './create-runtime.ts';
+import { type Runtime, type RuntimeDeps, createRuntime } from './create-runtime.ts';
 import { AppProxy } from './network/app-proxy.ts';
 import { installTestAgent, readTestRuns } from './testing/agent.ts';
 
@@ -18,6 +20,7 @@ const zones = {
 
 let root: string;
 let log: Logger;
+let deps: RuntimeDeps;
 let runtime: Runtime;
 let user: UserScope;
 let pushes: [string, unknown][];
@@ -34,7 +37,7 @@ beforeEach(async () => {
     remove: async (service, account) => void stored.delete(`${service}/${account}`),
   };
   pushes = [];
-  runtime = await createRuntime({
+  deps = {
     dataDir: root,
     resourcesDir: join(root, 'resources'),
     platform,
@@ -49,8 +52,10 @@ beforeEach(async () => {
     },
     network: new AppProxy({ dataDir: root, platform, secrets, log }),
     onConnectionNeeded: () => {},
+    hasOpenTurn: () => false,
     broadcast: (channel, payload) => void pushes.push([channel, payload]),
-  });
+  };
+  runtime = await createRuntime(deps);
   user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
   for (const area of runtime.userAreas) await area.enter(user);
 });
@@ -60,6 +65,12 @@ afterEach(async () => {
   log.dispose();
   await rm(root, { recursive: true, force: true });
 });
+
+async function recreate(changes: Partial<RuntimeDeps> = {}): Promise<void> {
+  await runtime.dispose();
+  runtime = await createRuntime({ ...deps, ...changes });
+  for (const area of runtime.userAreas) await area.enter(user);
+}
 
 const startedAgents = () => readTestRuns(runtime.service.workspaceDir()).filter(({ role }) => role === 'agent');
 
@@ -101,4 +112,49 @@ test('no secret is written to a file', async () => {
       name,
     ).toEqual([]);
   }
+});
+
+test('the model proxy listens on the pipe that the agent is told', async () => {
+  await runtime.service.ensureRunning();
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  const { model } = startedAgents()[0]!.firstFrame.pipes as { model: string };
+  const [response] = await once(get({ socketPath: model, agent: false }), 'response');
+  expect(response.statusCode).toBe(401);
+});
+
+test('takes over plain-text secrets, removes them from their files, and uses a stored upload URL', async () => {
+  const localAuth = { ak: 'old-ak', sk: 'old-sk', agentId: 'old-id' };
+  await writeFile(join(root, 'model-proxy.json'), JSON.stringify({ proxyKey: 'old-key' }));
+  await writeFile(join(root, 'cloud-relay.json'), JSON.stringify({ localAuth, fileUploadUrl: 'https://up.test' }));
+  await deps.secrets.remove('model-proxy', 'proxyKey');
+  await deps.secrets.remove('local-relay', 'default');
+  await recreate();
+  expect(await deps.secrets.get('model-proxy', 'proxyKey')).toBe('old-key');
+  expect(await deps.secrets.get('local-relay', 'default')).toBe(JSON.stringify(localAuth));
+  for (const name of ['model-proxy.json', 'cloud-relay.json']) {
+    expect(await readFile(join(root, name), 'utf8')).not.toContain('old-');
+  }
+  expect(runtime.uploadBase()).toBe('https://up.test');
+});
+
+test('a source checkout never falls back to the installed agent', async () => {
+  const sourceRoot = join(root, 'checkout');
+  await recreate({ sourceRoot });
+  expect((await runtime.service.ensureRunning()).error).toContain('源码 venv 未就绪');
+
+  const python = join(sourceRoot, deps.platform.kind === 'windows' ? '.venv/Scripts/python.exe' : '.venv/bin/python');
+  await mkdir(dirname(python), { recursive: true });
+  await copyFile(await installTestAgent(join(root, 'resources'), deps.platform), python);
+  await runtime.service.ensureRunning();
+  await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
+  expect(startedAgents()[0]?.env).toMatchObject({ ZARN_RUNTIME_SOURCE: 'source', ZARN_PYTHON_EXE: python });
+});
+
+test("a conversation's permission limit survives a restart and never grants more than a turn requests", async () => {
+  await runtime.handlers.permissions.setLimit('lowered', 'default');
+  await runtime.handlers.permissions.setLimit('raised', 'full_access');
+  await recreate();
+  expect(runtime.permissionLimits.limit('lowered', 'full_access')).toBe('default');
+  expect(runtime.permissionLimits.limit('raised', 'auto_approve')).toBe('auto_approve');
+  expect(runtime.permissionLimits.limit('other', 'full_access')).toBe('full_access');
 });

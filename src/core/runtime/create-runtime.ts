@@ -17,6 +17,7 @@ import { ChannelSettings } from './channel/channel-settings.ts';
 import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
+import { PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint } from './contract.ts';
 import type { SecretStore } from './contract.ts';
 import {
@@ -36,6 +37,7 @@ import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxi
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import { pipePaths } from './secrets/pipes.ts';
+import { readPlainSecrets } from './secrets/plain-secrets.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets/secrets-frame.ts';
 import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
@@ -51,6 +53,8 @@ export interface RuntimeDeps {
   dataDir: string;
   /** The installation's resources folder. */
   resourcesDir: string;
+  /** A checkout of the agent's sources to run instead of the installed agent. */
+  sourceRoot?: string;
   platform: Platform;
   log: Logger;
   secrets: SecretStore;
@@ -64,6 +68,8 @@ export interface RuntimeDeps {
   phoneRelayUrl?(): string;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
+  /** Whether a turn is being sent or is running, including a scheduled one. */
+  hasOpenTurn(): boolean;
   broadcast: Broadcast;
 }
 
@@ -74,11 +80,14 @@ export interface Runtime extends Feature {
   modelProxy: ModelProxy;
   catalogs: ModelCatalogs;
   permissions: TurnPermissions;
+  permissionLimits: PermissionLimits;
   provided: ProvidedRuntimes;
   userAreas: UserArea[];
-  handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'rezuvevoviz' | 'setup'>;
+  handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'permissions' | 'rezuvevoviz' | 'setup'>;
   /** Returns the user's running agent server and its auth token. */
   getAgent(user: UserScope): { child: ChildProcess; token: string; port?: number } | undefined;
+  /** The upload service: the address in the channel settings, or else the access zone's. */
+  uploadBase(): string;
   /** The gateway's channel endpoints, in order of preference. */
   cronChannelEndpoints(): GatewayWebEndpoint[];
   /** Resolves once all agent processes have exited. */
@@ -90,6 +99,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const { dataDir, resourcesDir, platform, log, services, account, network, broadcast } = deps;
   const accessZone = new AccessZoneSetting({ dataDir, flavor: BUILD_FLAVOR, log });
   await accessZone.load();
+  const secrets = await initSecrets(deps.secrets, log, await readPlainSecrets(dataDir));
   const channel = new ChannelSettings({
     dataDir,
     store: deps.secrets,
@@ -99,9 +109,9 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   await channel.load();
   const awake = new KeepAwake({ platform, log });
   awake.set(channel.getKeepAwake());
-  const secrets = await initSecrets(deps.secrets, log);
 
   const zone = () => services.zones[accessZone.getAccessZone()];
+  const uploadBase = () => channel.getPelvoChannel().fileUploadUrl?.trim() || zone().fileUpload;
   const gateways = new ModelGateways(services.zones, () => accessZone.getAccessZone());
   const settings = new ModelProxySettings({ dataDir, secrets: deps.secrets, gateways, log });
   await settings.load();
@@ -111,21 +121,22 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     channel.getPelvoChannel().apiKey ?? '',
   ]);
   const catalogs = new ModelCatalogs({ settings, log });
+  // Including the data directory keeps the pipes of two installations from colliding.
+  const pipes = pipePaths({ pipePath: (key) => platform.pipePath(`${key}:${dataDir}`) });
   const modelProxy = new ModelProxy({
     settings,
     gateways,
     account,
     routes: network,
     proxyKey: () => secrets.proxyKey,
+    pipePath: pipes.model,
     log,
   });
   await modelProxy.start();
 
-  // Including the data directory keeps the pipes of two installations from colliding.
-  const pipes = pipePaths({ pipePath: (key) => platform.pipePath(`${key}:${dataDir}`) });
   const { behaviorHandler, onRoundCost } = deps;
   const proxies = new CloudProxies({
-    services: zone,
+    services: () => ({ ...zone(), fileUpload: uploadBase() }),
     tokens: secrets,
     pipes,
     account,
@@ -148,6 +159,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const provided = new ProvidedRuntimes({ resourcesDir, dataDir, platform, log });
   const service = new RuntimeService({
     resourcesDir,
+    sourceRoot: deps.sourceRoot,
     logDir: log.logDir,
     flavor: BUILD_FLAVOR,
     platform,
@@ -174,6 +186,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     agentEnvironment: () => proxies.agentEnvironment(),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
+    hasOpenTurn: deps.hasOpenTurn,
   });
   const agentConfig = new AgentConfig({
     agent: service,
@@ -189,6 +202,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
 
+  const permissionLimits = new PermissionLimits(log);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
 
   const remoteModels = new RemoteModels({
@@ -211,12 +225,18 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     provided,
-    userAreas: [catalogs, service],
+    permissionLimits,
+    uploadBase,
+    userAreas: [catalogs, permissionLimits, service],
     onSignOut: () => channel.clearLoginUid(),
     handlers: {
       channel: createChannelHandlers(channel, awake),
       models: createModelsHandlers(catalogs, remoteModels),
       network: createNetworkHandlers({ network, agent: service }),
+      permissions: {
+        listLimits: () => permissionLimits.list(),
+        setLimit: (conversationId, profile) => permissionLimits.set(conversationId, profile),
+      },
       rezuvevoviz: {
         health: () => service.current(),
         probe: () => service.probe(),

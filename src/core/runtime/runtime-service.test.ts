@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -12,7 +12,7 @@ import { type TestRun, installTestAgent, readTestRuns } from './testing/agent.ts
 
 /** Variable names allowed in a child's environment. */
 const KNOWN_NAMES =
-  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|GIT_BASH|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
+  /^((REZUVEVOVIZ|AGENT|GATEWAY|WEB|ZARN|PELVO)_.+|PYTHON.+|.+_proxy|OVQ_TIMEOUT|GIT_BASH|LC_ALL|HOME|LANG|PATH|TZ|TEMP|TMP)$/i;
 
 let root: string;
 let platform: Platform;
@@ -21,6 +21,7 @@ let lines: string[];
 let phases: HealthPhase[];
 let onConnectionNeeded: ReturnType<typeof vi.fn<() => void>>;
 let applyPostSyncRuntimePatches: (signal: AbortSignal) => Promise<void>;
+let hasOpenTurn: boolean;
 let runtime: RuntimeService;
 let userLeaves: AbortController;
 
@@ -46,6 +47,7 @@ beforeEach(async () => {
   program = await installTestAgent(join(root, 'resources'), platform);
   lines = [];
   phases = [];
+  hasOpenTurn = false;
   applyPostSyncRuntimePatches = async () => {};
   onConnectionNeeded = vi.fn();
   const logLine = (line: string) => void lines.push(line);
@@ -75,6 +77,7 @@ beforeEach(async () => {
     agentEnvironment: () => ({ ZARN_SKILL_TOKEN: 'skt' }),
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
+    hasOpenTurn: () => hasOpenTurn,
   });
   await enter();
 });
@@ -198,4 +201,59 @@ test('stops the agent when its settings cannot be written', async () => {
   expect([runtime.isRunning(), runs('gateway')]).toEqual([false, []]);
   applyPostSyncRuntimePatches = async () => {};
   expect((await runtime.ensureRunning()).phase).toBe('connecting');
+});
+
+test('a restart that the user did not ask for waits until no turn is open', async () => {
+  await runtime.restartWhenIdle();
+  await runtime.ensureRunning();
+  const first = await started('agent');
+  hasOpenTurn = true;
+  const restart = runtime.restartWhenIdle();
+  // Queued behind anything that the restart has begun.
+  await runtime.ensureRunning();
+  expect(runtime.getAgentChild()?.pid).toBe(first.pid);
+  hasOpenTurn = false;
+  await restart;
+  await started('agent', 2);
+});
+
+test('a waiting restart is dropped if the agent has restarted since', async () => {
+  await runtime.ensureRunning();
+  hasOpenTurn = true;
+  const restart = runtime.restartWhenIdle();
+  await runtime.restart();
+  const second = runtime.getAgentChild();
+  hasOpenTurn = false;
+  await restart;
+  expect(runtime.getAgentChild()).toBe(second);
+});
+
+test('reapplies the settings before a gateway is respawned', async () => {
+  await runtime.ensureRunning();
+  const gateway = await started('gateway');
+  const patched = vi.fn(async () => {});
+  applyPostSyncRuntimePatches = patched;
+  process.kill(gateway.pid, 'SIGKILL');
+  await started('gateway', 2);
+  expect(patched).toHaveBeenCalledOnce();
+});
+
+test('starts the portable Python form, and checks its entry script too', async () => {
+  const portable = join(root, 'resources/runtime');
+  const entry = join(portable, 'rezuvevoviz_entry.py');
+  await mkdir(portable);
+  for (const file of [platform.executable(join(portable, 'python')), entry]) {
+    await copyFile(program, file);
+    await copyFile(`${program}.sha256`, `${file}.sha256`);
+  }
+  await rm(program);
+  await runtime.ensureRunning();
+  const { args, env } = await started('agent');
+  expect(args.slice(0, 2)).toEqual([entry, '--desktop-run-agent']);
+  expect(env).toMatchObject({ PELVO_PROMPT_ASSETS: 'required', ZARN_SHADOW_HOST_PROTOCOL: '1' });
+  expect(env.REZUVEVOVIZ_LOG_DIR).toMatch(/logs.\d{4}-\d\d-\d\d$/);
+  expect(runtime.packagedResourcesDir()).toBe(join(portable, 'Lib/site-packages/rezuvevoviz/resources'));
+
+  await writeFile(entry, 'changed');
+  await expect(runtime.repair(() => {})).rejects.toThrow('程序文件已损坏');
 });

@@ -1,16 +1,17 @@
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { type UserArea, type UserScope, formatError } from '#core/base';
-import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
 import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
-import { SerialQueue } from '#shared/lib/async';
+import { SerialQueue, delay } from '#shared/lib/async';
 import { failureText } from '#shared/lib/errors';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
+import { resolveLaunchForm } from './process/launch-form.ts';
 import { DovrinProcessRuntime, type ProcessRuntimeDeps, type StopOptions } from './process/process-runtime.ts';
 import type { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 
 const CHECK_INTERVAL_MS = 30_000;
+const IDLE_POLL_MS = 500;
 
 export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   /** Creates the user's memory sidecar client. */
@@ -18,6 +19,8 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   onHealthChange(health: RuntimeHealth): void;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
+  /** Whether a turn is being sent or is running, including a scheduled one. */
+  hasOpenTurn(): boolean;
 }
 
 /** The signed-in user's agent state. */
@@ -38,6 +41,7 @@ export class RuntimeService implements AgentControl, UserArea {
   readonly #operations = new SerialQueue();
   #session: Session | undefined;
   #nextCheck: NodeJS.Timeout | undefined;
+  #idleRestart: Promise<unknown> = Promise.resolve();
 
   constructor(deps: RuntimeServiceDeps) {
     this.#deps = deps;
@@ -72,7 +76,7 @@ export class RuntimeService implements AgentControl, UserArea {
   }
 
   packagedResourcesDir(): string {
-    return join(this.#deps.resourcesDir, AGENT_PACKAGED_RESOURCES);
+    return resolveLaunchForm(this.#deps).packagedResourcesDir;
   }
 
   getAgentChild(): ChildProcess | undefined {
@@ -126,6 +130,33 @@ export class RuntimeService implements AgentControl, UserArea {
       await session.processes.stop();
       await this.#startAndConnect(session);
     });
+  }
+
+  /**
+   * Restarts the agent that is running now, once no turn is open. An agent that starts later reads the current
+   * settings anyway.
+   */
+  async restartWhenIdle(): Promise<void> {
+    const outdated = this.getAgentChild();
+    const isOutdated = () => outdated !== undefined && this.getAgentChild() === outdated;
+    while (isOutdated()) {
+      if (this.#deps.hasOpenTurn()) {
+        await delay(IDLE_POLL_MS);
+        continue;
+      }
+      await this.#run(async (session) => {
+        // Checked again, because this may have waited for another operation.
+        if (!session || !isOutdated() || this.#deps.hasOpenTurn()) return;
+        const restart = session.processes.stop().then(() => this.#startAndConnect(session));
+        this.#idleRestart = restart.catch(() => undefined);
+        await restart;
+      });
+    }
+  }
+
+  /** A new turn waits for this, so that it doesn't reach an agent that `restartWhenIdle` is stopping. */
+  async waitForIdleRestart(): Promise<void> {
+    await this.#idleRestart;
   }
 
   /** Rejects with the cause if the agent isn't running afterwards. */

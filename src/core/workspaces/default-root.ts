@@ -54,6 +54,7 @@ export class DefaultRoot {
   /** Creates the folder, then saves it as the root. An empty path restores the default. */
   async configure(path: string): Promise<void> {
     const { folders } = this.#deps;
+    if (path.trim() && !folders.path.isAbsolute(path.trim())) throw new Error('默认工作空间存储路径必须是完整路径');
     const chosen = path.trim() && folders.path.resolve(path.trim());
     if (chosen && (folders.same(chosen, homedir()) || folders.isRoot(chosen))) throw new Error(UNSAFE_ROOT_ERROR);
     const configFile = this.#configFile;

@@ -143,7 +143,7 @@ test('changes the default root only to a safe, writable folder', async () => {
   await workspaces.setDefaultTaskRoot(` ${chosen} `);
   expect((await workspaces.createDefaultTaskWorkspace()).hostPath.startsWith(chosen)).toBe(true);
   await writeFile(join(home, 'file'), '');
-  for (const refused of ['/', homedir(), join(home, 'file')]) {
+  for (const refused of ['/', 'relative', homedir(), join(home, 'file')]) {
     await expect(workspaces.setDefaultTaskRoot(refused)).rejects.toThrow();
   }
   expect(workspaces.getDefaultRoot()).toBe(chosen);

@@ -32,6 +32,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
 
   async function readList(): Promise<void> {
     const { signal } = user;
+    void get().restorePermissionProfiles();
     try {
       const [{ conversations: listed }] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
       if (signal.aborted) return;

@@ -1,18 +1,36 @@
-import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
+import { DEFAULT_SESSION_PERMISSION, type PermissionProfile, strictestProfile } from '#shared/chat/permission';
 import type { StoreContext } from './context.ts';
 
 export interface PermissionProfileSlice {
   /** The permission profile of the next new task. Reset to the default once a task starts. */
   permissionProfile: PermissionProfile;
   setPermissionProfile(profile: PermissionProfile, conversationId?: string): void;
+  /** Takes back access that the user withdrew just before the browser crashed. Runs once per user; never rejects. */
+  restorePermissionProfiles(): Promise<void>;
 }
 
-export function createPermissionProfileSlice({ set, bindConversation }: StoreContext): PermissionProfileSlice {
+export function createPermissionProfileSlice(context: StoreContext): PermissionProfileSlice {
+  const { zarn, set, user, bindings, bindConversation, showToast } = context;
+
+  const restorePermissionProfiles = user.own(async () => {
+    const { signal } = user;
+    // The core enforces the limits anyway, so a failure affects only what is shown.
+    const limits = await zarn.permissions.listLimits().catch(() => ({}));
+    if (signal.aborted) return;
+    for (const [conversationId, limit] of Object.entries(limits)) {
+      const shown = bindings().of(conversationId).permissionProfile;
+      if (shown && strictestProfile([shown, limit]) !== shown)
+        bindConversation(conversationId, { permissionProfile: limit });
+    }
+  });
+
   return {
     permissionProfile: DEFAULT_SESSION_PERMISSION,
     setPermissionProfile(permissionProfile, conversationId) {
-      if (conversationId) bindConversation(conversationId, { permissionProfile });
-      else set({ permissionProfile });
+      if (!conversationId) return set({ permissionProfile });
+      bindConversation(conversationId, { permissionProfile });
+      zarn.permissions.setLimit(conversationId, permissionProfile).catch(() => showToast('权限设置未能保存，请重试'));
     },
+    restorePermissionProfiles,
   };
 }

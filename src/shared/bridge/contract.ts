@@ -20,6 +20,7 @@ import { log } from './log.ts';
 import { memory } from './memory.ts';
 import { models } from './models.ts';
 import { network } from './network.ts';
+import { permissions } from './permissions.ts';
 import { review } from './review.ts';
 import { rezuvevoviz } from './rezuvevoviz.ts';
 import { setup } from './setup.ts';
@@ -49,6 +50,7 @@ const AREAS = {
   memory,
   models,
   network,
+  permissions,
   review,
   rezuvevoviz,
   setup,

@@ -20,19 +20,11 @@ export interface NamedPath {
   path: string;
 }
 
-/** A local copy of a file produced by a cloud run. */
-export interface CloudArtifact extends NamedPath {
-  /** The source URL, or the local path if the source is unknown. */
-  url: string;
-  size: number;
-  modifiedAt: string;
-  conversationId?: string;
-}
-
 export const files = {
   /** Returns the selected folder, or null if the dialog was cancelled. */
   selectDirectory: operation<(startPath?: string) => Promise<string | null>>(),
   select: operation<() => Promise<NamedPath[]>>(),
+  /** Rejects unless the path is absolute, local and exists. */
   openPath: operation<(path: string) => Promise<void>>(),
   stat: operation<(path: string) => Promise<{ ok: boolean }>>(),
   /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */
@@ -64,8 +56,7 @@ export const files = {
         localPath?: string;
       }) => Promise<{ ok: true; decision: 'accept' | 'reject' }>
     >(),
-  /** Lists the files produced by conversations that still exist. */
+  /** Lists the files produced by conversations that still exist, and by cloud sandbox runs. */
   listConversationArtifacts: operation<() => Promise<ConversationArtifactListing>>(),
-  listCloudArtifacts: operation<() => Promise<Result<{ entries: CloudArtifact[] }>>>(),
   share: operation<(title: string, paths: string[]) => Promise<Result>>(),
 };

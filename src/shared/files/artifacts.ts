@@ -5,6 +5,7 @@ export interface ConversationArtifactEntry {
   path: string;
   size: number | null;
   modifiedAt: string | null;
+  /** Empty for a cloud sandbox's file that no conversation references. */
   conversationId: string;
   conversationTitle: string;
   workspaceId?: string;

@@ -57,6 +57,7 @@ beforeAll(async () => {
     },
     log: { warn: vi.fn() },
     scaleFactor: async () => 2,
+    onCrash: vi.fn(),
     openExternal,
   });
 });

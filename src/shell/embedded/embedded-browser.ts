@@ -21,6 +21,7 @@ export interface EmbeddedBrowserDeps {
   /** The screen's device pixel ratio. */
   scaleFactor(): Promise<number>;
   openExternal(url: string): void;
+  onCrash(crash: { reason: string; exitCode?: number }): void;
 }
 
 interface Running {
@@ -152,13 +153,13 @@ export class EmbeddedBrowser {
   async #start(): Promise<Running> {
     clearTimeout(this.#idleTimer);
     if (this.#running) return this.#running;
-    const { platform, program, profileDir, log, scaleFactor } = this.#deps;
+    const { platform, program, profileDir, onCrash, scaleFactor } = this.#deps;
     const browser = startBrowser(platform, {
       program,
       profileDir,
       headless: true,
       args: ['--no-startup-window', `--force-device-scale-factor=${await scaleFactor()}`],
-      onCrash: ({ reason, exitCode }) => log.warn(`[embedded] 浏览器异常退出 ${reason} ${exitCode ?? ''}`),
+      onCrash,
     });
     const running = { browser, targets: new Targets(browser.pipe) };
     this.#running = running;

@@ -19,6 +19,7 @@ import { log } from './log.ts';
 import { memory } from './memory.ts';
 import { models } from './models.ts';
 import { network } from './network.ts';
+import { permissions } from './permissions.ts';
 import { review } from './review.ts';
 import { rezuvevoviz } from './rezuvevoviz.ts';
 import { skills } from './skills.ts';
@@ -47,6 +48,7 @@ export const ARGUMENTS: ArgumentTable = {
   memory,
   models,
   network,
+  permissions,
   review,
   rezuvevoviz,
   skills,

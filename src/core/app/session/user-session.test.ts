@@ -33,7 +33,10 @@ beforeEach(async () => {
     dataDir,
     log,
     areas: () => [area('files'), area('agent')],
-    deleteUserFolders: async (root) => void steps.push(`folders of ${root}`),
+    deleteUserFolders: async (root) => {
+      if (failOnce === 'folders') throw new Error('disk full');
+      steps.push(`folders of ${root}`);
+    },
     clearWebviewPartitions: async () => void steps.push('partitions cleared'),
   });
 });
@@ -84,4 +87,12 @@ test('deletes only the data of the user signing out, and only on request', async
   await expect(stat(root)).rejects.toThrow('ENOENT');
   expect((await stat(other)).isDirectory()).toBe(true);
   expect(steps).toContain(`folders of ${root}`);
+});
+
+test('deletes the user root even if their task folders could not be cleared', async () => {
+  await users.enterUser('1');
+  const { root } = users.activeUser()!;
+  failOnce = 'folders';
+  await users.leaveUser({ deleteData: true });
+  await expect(stat(root)).rejects.toThrow('ENOENT');
 });

@@ -70,8 +70,10 @@ export class UserSessionCoordinator {
       const user = this.#current?.user;
       await this.#leaveAreas();
       if (options.deleteData && user) {
+        await this.#deps
+          .deleteUserFolders(user.root)
+          .catch((error: unknown) => log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`));
         try {
-          await this.#deps.deleteUserFolders(user.root);
           await rm(user.root, { recursive: true, force: true });
           log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
         } catch (error) {

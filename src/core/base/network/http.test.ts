@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type RequestListener } from 'node:http';
+import { Agent, createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -19,8 +19,17 @@ let plain: string;
 let secure: string;
 const servers: Server[] = [];
 
+const resets: string[] = [];
+let resetStream: () => void;
+
 const handler: RequestListener = (request, response) => {
   if (request.url === '/never') return;
+  if (request.url?.startsWith('/reset')) {
+    resets.push(request.method!);
+    if (request.url === '/reset') return void request.socket.resetAndDestroy();
+    resetStream = () => request.socket.resetAndDestroy();
+    return void response.write('begun');
+  }
   if (request.url === '/half') {
     response.writeHead(200, { 'content-length': 100 });
     response.write('half', () => response.destroy());
@@ -69,4 +78,28 @@ test('connects only to servers with a trusted certificate', async () => {
   const response = await openRequest(new URL(secure), { method: 'POST', body: Readable.from(['first, ', 'second']) });
   expect(await text(response)).toBe('first, second');
   expect(await mergeSystemCAIntoDefaultTrust(platform)).toEqual({ merged: false, systemCount: 0, total: 0 });
+});
+
+test.each([
+  ['GET', 2],
+  ['POST', 1],
+])('a %s on a reused connection that is reset is sent %i time(s)', async (method, attempts) => {
+  const agent = new Agent({ keepAlive: true });
+  resets.length = 0;
+  await httpRequest(plain, { agent });
+  await expect(httpRequest(`${plain}/reset`, { method, agent })).rejects.toMatchObject({ code: 'ECONNRESET' });
+  expect(resets).toHaveLength(attempts);
+});
+
+test('does not repeat a request whose response has begun', async () => {
+  const agent = new Agent({ keepAlive: true });
+  resets.length = 0;
+  await httpRequest(plain, { agent });
+  const response = await openRequest(new URL(`${plain}/reset-later`), { agent });
+  resetStream();
+  await expect(text(response)).rejects.toMatchObject({ code: 'ECONNRESET' });
+  // A repeat would have reached the server before this request does.
+  await httpRequest(plain, { agent });
+  expect(resets).toHaveLength(1);
+  agent.destroy();
 });

@@ -70,9 +70,13 @@ export function openRequest(url: URL, options: RequestOptions): Promise<Incoming
       url.protocol === 'https:'
         ? httpsRequestOf(url, { method, headers, signal, agent, ...tlsOptions() }, resolve)
         : httpRequestOf(url, { method, headers, signal, agent }, resolve);
+    let hasResponse = false;
+    request.once('response', () => (hasResponse = true));
     request.on('error', (error) => {
-      // Retry if the server closed a keep-alive connection just as it was reused.
-      const isRepeatable = request.reusedSocket && !(body instanceof Readable);
+      // Retry if the server closed a keep-alive connection just as it was reused. The server may have acted on the
+      // request, so anything but a read is left to the caller's own retry rules.
+      const isRead = (method === 'GET' || method === 'HEAD') && body === undefined;
+      const isRepeatable = request.reusedSocket && !hasResponse && isRead;
       if (isRepeatable && errorCode(error) === 'ECONNRESET') resolve(openRequest(url, options));
       else reject(error);
     });

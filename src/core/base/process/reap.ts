@@ -1,45 +1,85 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Platform, ProcessEntry } from '#shell';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
 
 /** Programs that the core starts, directly or through the agent. */
-const QUIT_REAP_IMAGE_NAMES = ['rezuvevoviz', 'ostrum_memory_service', 'ostrum_mcp_server'];
+const QUIT_REAP_IMAGE_NAMES = ['rezuvevoviz', 'ostrum_memory_service', 'ostrum_mcp_server', 'python', 'node'];
+const SOFTDELETE_SCRIPT = 'scripts/kill-softdelete-holders.ps1';
+
+const DOVRIN_DESKTOP_COMMAND_RE = /\s--desktop-run-(?:agent|gateway)\b/;
+const PIP_INSTALL_COMMAND_RE = /\bpip[\d.]*(?:\.exe)?"?\s(?:.*\s)?install\b/i;
+const NPM_CLI_COMMAND_RE = /\bnpm-cli\.js\b/i;
 
 export interface ReapDeps {
-  platform: Pick<Platform, 'kind' | 'executable' | 'listProcesses' | 'killTree'>;
+  platform: Pick<Platform, 'kind' | 'executable' | 'listProcesses' | 'killTree' | 'reapSoftdeleteHolders'>;
   log: Pick<Log, 'info' | 'warn'>;
-  /** Folders that only this instance uses: the data directory and, if it isn't shared, the installation. */
-  ownFolders: string[];
+  dataDir: string;
+  resourcesDir: string;
+  /** Undefined when running from source. */
+  installDir?: string;
+}
+
+/** What tells this instance's processes from others. */
+export interface ReapScope extends Pick<ReapDeps, 'dataDir' | 'resourcesDir'> {
+  kind: Platform['kind'];
+  selfPid: number;
+  selfExe: string;
 }
 
 /** Kills this run's remaining child processes. Never throws. */
-export async function reapOwnedChildren({ platform, log, ownFolders }: ReapDeps): Promise<void> {
+export async function reapOwnedChildren({ platform, log, dataDir, resourcesDir, installDir }: ReapDeps): Promise<void> {
   try {
     const processes = await platform.listProcesses(...QUIT_REAP_IMAGE_NAMES.map(platform.executable));
-    const victims = processes.filter((entry) => shouldReapOnQuit(entry, process.pid, ownFolders, platform.kind));
-    if (victims.length === 0) return;
-    log.info(`退出收割残留进程 ${victims.length} 个: ${victims.map(({ pid }) => pid).join(',')}`);
-    await Promise.all(victims.map(({ pid }) => platform.killTree(pid)));
+    const scope = { dataDir, resourcesDir, kind: platform.kind, selfPid: process.pid, selfExe: process.execPath };
+    const victims = quitReapVictimPids(processes, scope);
+    if (victims.length > 0) log.info(`退出收割残留进程 ${victims.length} 个: ${victims.join(',')}`);
+    await Promise.all(victims.map((pid) => platform.killTree(pid)));
   } catch (error) {
     log.warn(`退出收割残留进程失败（忽略）: ${formatError(error)}`);
   }
+  const script = join(resourcesDir, SOFTDELETE_SCRIPT);
+  const output = installDir && existsSync(script) && (await platform.reapSoftdeleteHolders?.(installDir, script));
+  if (output) log.info(`软删除占用清理: ${output}`);
 }
 
 /**
- * A matching name isn't enough: the user may have started the same program, or another build of the
- * application may be running.
+ * A matching name isn't enough: the user may have started the same program, or another instance of the application may
+ * be running.
  */
-export function shouldReapOnQuit(
-  entry: ProcessEntry,
-  selfPid: number,
-  ownFolders: string[],
-  kind: Platform['kind'],
-): boolean {
-  if (entry.pid <= 0 || entry.pid === selfPid) return false;
-  if (entry.ppid === selfPid) return true;
+export function quitReapVictimPids(processes: ProcessEntry[], scope: ReapScope): number[] {
+  const { selfPid, kind } = scope;
   const plain = (text: string) => (kind === 'windows' ? text.replaceAll('\\', '/').toLowerCase() : text);
-  const used = plain(`${entry.exe} ${entry.cmd}`);
-  return ownFolders.some((folder) => referencesFolder(used, plain(folder)));
+  const byPid = new Map(processes.map((entry) => [entry.pid, entry]));
+
+  const hasOtherCore = (entry: ProcessEntry): boolean => {
+    // Reused process ids can form a cycle.
+    const seen = new Set([selfPid]);
+    for (let parent = byPid.get(entry.ppid); parent && !seen.has(parent.pid); parent = byPid.get(parent.ppid)) {
+      if (plain(parent.exe) === plain(scope.selfExe)) return true;
+      seen.add(parent.pid);
+    }
+    return false;
+  };
+
+  const shouldReapOnQuit = (entry: ProcessEntry): boolean => {
+    if (entry.pid <= 0 || entry.pid === selfPid) return false;
+    if (entry.ppid === selfPid) return true;
+    if (!isAgentWork(plain(entry.exe), entry.cmd)) return false;
+    const used = plain(`${entry.exe} ${entry.cmd}`);
+    if (referencesFolder(used, plain(scope.dataDir))) return true;
+    // Instances with different data directories share the installation.
+    return referencesFolder(used, plain(scope.resourcesDir)) && !hasOtherCore(entry);
+  };
+  return processes.filter(shouldReapOnQuit).map(({ pid }) => pid);
+}
+
+/** Python and Node also run the user's own programs, so they count only as the agent or as a package install. */
+function isAgentWork(exe: string, cmd: string): boolean {
+  const name = /([^/]*?)(?:\.exe)?$/.exec(exe)?.[1] ?? '';
+  if (name === 'python') return DOVRIN_DESKTOP_COMMAND_RE.test(cmd) || PIP_INSTALL_COMMAND_RE.test(cmd);
+  return name === 'node' ? NPM_CLI_COMMAND_RE.test(cmd) : QUIT_REAP_IMAGE_NAMES.includes(name);
 }
 
 /** Matches whole path segments: "/data/appDebug/x" does not match the folder "/data/app". */

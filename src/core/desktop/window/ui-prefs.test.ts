@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -51,4 +51,9 @@ test.each([
   [null, false],
 ])('window state %j: %s', (value, expected) => {
   expect(isWindowState(value)).toBe(expected);
+});
+
+test('an unreadable file reads as no preferences', async () => {
+  await mkdir(join(dataDir, 'ui-prefs.json'));
+  expect(await new UiPrefs(dataDir).getWindowState()).toBeUndefined();
 });

@@ -56,8 +56,9 @@ export class UiPrefs {
     await this.#merge({ telemetryEnabled });
   }
 
+  /** An unreadable file counts as empty, since preferences must never keep the window from opening. */
   async #read(): Promise<UiPrefsFile> {
-    return (await readJsonFile(this.#file, parsePrefs)) ?? {};
+    return (await readJsonFile(this.#file, parsePrefs).catch(() => undefined)) ?? {};
   }
 
   #merge(change: UiPrefsFile): Promise<void> {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Log, formatError, readJsonFile, setActiveDeviceName, writeFileAtomic } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
+import { fieldsOf } from '#shared/lib/fields';
 import type { SecretStore } from '../contract.ts';
 import { type PhoneSecret, parsePhoneSecret, persistPhoneSecret, readPhoneSecret } from '../secrets/phone-secret.ts';
 import {
@@ -50,14 +51,16 @@ export class ChannelSettings {
     const stored = await readPhoneSecret(store);
     this.#secret = stored ?? {};
     let plain: PhoneSecret = {};
+    let hasLocalAuth = false;
     try {
       const parse = (value: unknown) => {
         plain = parsePhoneSecret(value);
+        hasLocalAuth = 'localAuth' in fieldsOf(value);
         return parseRelaySettings(value, defaultAddresses);
       };
       this.#settings = (await readJsonFile(this.#file, parse)) ?? this.#settings;
-      // Older versions stored the secret in the plain-text file.
-      if (plain.uid || plain.apiKey) {
+      // Older versions stored the secrets in the plain-text file.
+      if (plain.uid || plain.apiKey || hasLocalAuth) {
         await this.#persistSecret(stored ?? plain);
         await this.#write({});
       }

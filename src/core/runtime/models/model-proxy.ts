@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Logger, NetworkRoutes } from '#core/base';
 import { CallError } from '../proxies/call-error.ts';
-import { LocalServer } from '../proxies/local-server.ts';
+import { LocalServer, type LocalServerOptions } from '../proxies/local-server.ts';
 import { upstreamUrl } from '../proxies/upstream.ts';
 import type { AccountCredential } from './access.ts';
 import type { ModelGateways } from './gateways.ts';
@@ -18,6 +18,8 @@ export interface ModelProxyDeps {
   routes: NetworkRoutes;
   /** The key that the agent authenticates with. */
   proxyKey(): string;
+  /** A pipe to listen on in addition to the loopback port. */
+  pipePath?: string;
   log: Pick<Logger, 'info' | 'warn' | 'error' | 'writeRaw'>;
 }
 
@@ -26,10 +28,11 @@ export class ModelProxy {
   readonly #deps: ModelProxyDeps;
   readonly #traces = new TurnTraces();
   readonly #server: LocalServer;
+  readonly #pipeServer: LocalServer | undefined;
 
   constructor(deps: ModelProxyDeps) {
     this.#deps = deps;
-    this.#server = new LocalServer({
+    const options: LocalServerOptions = {
       tag: '[model-proxy]',
       name: '模型代理',
       internalError: '模型代理内部错误',
@@ -37,15 +40,19 @@ export class ModelProxy {
       token: deps.proxyKey,
       log: deps.log,
       handle: (request, response) => this.#handle(request, response),
-    });
+    };
+    const { pipePath } = deps;
+    this.#server = new LocalServer(options);
+    this.#pipeServer = pipePath ? new LocalServer({ ...options, pipePath, listenError: '管道监听失败' }) : undefined;
   }
 
-  start(): Promise<void> {
-    return this.#server.start();
+  async start(): Promise<void> {
+    await Promise.all([this.#server.start(), this.#pipeServer?.start()]);
   }
 
   dispose(): void {
     this.#server.dispose();
+    this.#pipeServer?.dispose();
   }
 
   /** The base URL given to the agent. */

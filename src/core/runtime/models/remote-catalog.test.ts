@@ -65,7 +65,7 @@ test('replaces the catalogue only if it has not changed during the query', async
     routes: directRoutes,
     market: () => ({ modelQuery: marketUrl(), platformAgentId: 'a1' }),
     agentConfig: { syncModelEndpoint: async () => false },
-    agent: { restart: async () => {} },
+    agent: { restartWhenIdle: async () => {} },
     log: { info: () => {}, warn: () => {}, error: () => {}, writeAudit: () => {} },
   });
   replies = [good];

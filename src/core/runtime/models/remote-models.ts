@@ -3,7 +3,6 @@ import { type Log, type NetworkRoutes, formatError } from '#core/base';
 import { singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { AgentConfig } from '../config/index.ts';
-import type { AgentControl } from '../contract.ts';
 import type { ModelCatalogs } from './catalog.ts';
 import type { ModelGateways } from './gateways.ts';
 import { queryRemoteModelCatalog } from './remote-catalog.ts';
@@ -18,7 +17,7 @@ export interface RemoteModelsDeps {
   /** The market's model query URL and the application's id on the market. */
   market(): { modelQuery: string; platformAgentId: string };
   agentConfig: Pick<AgentConfig, 'syncModelEndpoint'>;
-  agent: Pick<AgentControl, 'restart'>;
+  agent: { restartWhenIdle(): Promise<void> };
   log: Log;
 }
 
@@ -65,7 +64,9 @@ export class RemoteModels {
   }
 
   async #syncAgent(): Promise<void> {
-    const { agentConfig, agent } = this.#deps;
-    if (await agentConfig.syncModelEndpoint()) await agent.restart();
+    const { agentConfig, agent, log } = this.#deps;
+    if (!(await agentConfig.syncModelEndpoint())) return;
+    // The user didn't ask for this restart, so it must not end their turns.
+    agent.restartWhenIdle().catch((error: unknown) => log.warn(`模型配置同步失败: ${formatError(error)}`));
   }
 }

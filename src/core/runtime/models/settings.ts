@@ -65,12 +65,17 @@ export class ModelProxySettings {
 
   async load(): Promise<void> {
     const { secrets } = this.#deps;
-    const file = (await readJsonFile(this.#file, parseStored)) ?? EMPTY;
+    let hasProxyKey = false;
+    const parse = (value: unknown) => {
+      hasProxyKey = isFields(value) && 'proxyKey' in value;
+      return parseStored(value);
+    };
+    const file = (await readJsonFile(this.#file, parse)) ?? EMPTY;
     const apiKey = (await secrets.get(SERVICE, 'apiKey')) ?? '';
     const customHeaders = (await secrets.get(SERVICE, 'customHeaders')) ?? '';
     this.#stored = { ...file, apiKey, customHeaders };
-    // Older versions stored both in the plain-text file.
-    if (file.apiKey || file.customHeaders) {
+    // Older versions stored the secrets in the plain-text file.
+    if (file.apiKey || file.customHeaders || hasProxyKey) {
       await this.#save({
         ...file,
         apiKey: apiKey || file.apiKey,

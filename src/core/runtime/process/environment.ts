@@ -1,4 +1,6 @@
-import { buildRuntimeEnv, type DeviceInfo } from '#core/base';
+import { delimiter, dirname, join } from 'node:path';
+import { type BuildFlavor, type DeviceInfo, buildRuntimeEnv, logDayKey } from '#core/base';
+import type { LaunchForm } from './launch-form.ts';
 
 export interface RuntimePorts {
   agent: number;
@@ -11,6 +13,8 @@ export interface EnvironmentSource {
   resourcesDir: string;
   /** Contains one subdirectory per day. */
   logDir: string;
+  form: LaunchForm;
+  flavor: BuildFlavor;
   ports: RuntimePorts;
   device: DeviceInfo;
   /** Proxy variables for both children. */
@@ -29,13 +33,15 @@ const LOOPBACK = '127.0.0.1';
  * The environment shared by both children. Other processes can read it, so it contains only those secrets that the
  * agent's tools can't get any other way.
  */
-function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy, runtimes, memory }: EnvironmentSource) {
+function buildEnv(source: EnvironmentSource) {
+  const { workspaceDir, resourcesDir, logDir, form, flavor, ports, proxy, runtimes, memory } = source;
+  const dayLogDir = join(logDir, logDayKey(new Date()));
   return buildRuntimeEnv({
     REZUVEVOVIZ_DATA_DIR: workspaceDir,
     REZUVEVOVIZ_HOME: workspaceDir,
     REZUVEVOVIZ_WORKSPACE: workspaceDir,
-    REZUVEVOVIZ_LOG_DIR: logDir,
-    REZUVEVOVIZ_CORE_LOG_DIR: logDir,
+    REZUVEVOVIZ_LOG_DIR: dayLogDir,
+    REZUVEVOVIZ_CORE_LOG_DIR: dayLogDir,
     REZUVEVOVIZ_LOG_DATE_ROOT: logDir,
     REZUVEVOVIZ_AGENT_SERVER_PORT: String(ports.agent),
     REZUVEVOVIZ_GATEWAY_PORT: String(ports.gateway),
@@ -43,7 +49,12 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy, runtimes, 
     AGENT_SERVER_HOST: LOOPBACK,
     AGENT_SERVER_PORT: String(ports.agent),
     ...runtimes,
+    ...(form.kind === 'source' && sourceEnvironment(form.command, runtimes)),
     ZARN_APP_RESOURCES_DIR: resourcesDir,
+    ZARN_SHADOW_HOST_EXE: join(resourcesDir, 'ruzuza-zeri/ruzuza-zeri.exe'),
+    ZARN_SHADOW_HOST_PROTOCOL: '1',
+    // Only releases ship the private prompts.
+    PELVO_PROMPT_ASSETS: flavor === 'prod' && form.kind !== 'source' ? 'required' : '',
     OVQ_TIMEOUT: process.env.OVQ_TIMEOUT || '180',
     REZUVEVOVIZ_DESKTOP: '1',
     REZUVEVOVIZ_AGENT_PREWARM: '0',
@@ -54,6 +65,20 @@ function buildEnv({ workspaceDir, resourcesDir, logDir, ports, proxy, runtimes, 
     LC_ALL: 'C.UTF-8',
     ...memory,
   });
+}
+
+/** A checkout's interpreter comes first on the PATH, and stands in for the bundled Python if that is missing. */
+function sourceEnvironment(python: string, runtimes: Record<string, string>): Record<string, string> {
+  return {
+    ZARN_RUNTIME_SOURCE: 'source',
+    PATH: [dirname(python), runtimes.PATH].filter(Boolean).join(delimiter),
+    ...(runtimes.ZARN_RUNTIME_PYTHON_READY !== 'true' && {
+      ZARN_PYTHON_HOME: dirname(dirname(python)),
+      ZARN_PYTHON_BASE_EXE: python,
+      ZARN_PYTHON_EXE: python,
+      ZARN_RUNTIME_PYTHON_READY: 'true',
+    }),
+  };
 }
 
 export function buildAgentEnv(source: EnvironmentSource): Record<string, string> {

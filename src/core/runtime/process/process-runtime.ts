@@ -1,8 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/base';
-import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
@@ -10,14 +8,19 @@ import type { ProvidedRuntimes } from '../provided/provided-runtimes.ts';
 import type { OstrumRuntime } from '../sidecar/ostrum-runtime.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
 import { findFreePorts } from './free-ports.ts';
-import { isFile, verifyExeIntegrity } from './integrity.ts';
+import { verifyExeIntegrity } from './integrity.ts';
+import {
+  type LaunchForm,
+  type LaunchOptions,
+  describeLaunchForms,
+  findMissingRuntime,
+  resolveLaunchForm,
+} from './launch-form.ts';
 import { sweepLeftovers } from './leftovers.ts';
 import { e2aTransportMode, isUp, waitForUp } from './liveness.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
 
-export interface ProcessRuntimeDeps {
-  /** The installation's resources folder. */
-  resourcesDir: string;
+export interface ProcessRuntimeDeps extends LaunchOptions {
   logDir: string;
   flavor: BuildFlavor;
   platform: Platform;
@@ -57,18 +60,17 @@ type DescribeLaunch = (source: EnvironmentSource) => Pick<ChildLaunch, 'args' | 
 export class DovrinProcessRuntime {
   readonly #deps: ProcessRuntimeDeps;
   readonly #session: ProcessRuntimeSession;
-  readonly #program: string;
   readonly #agent: SupervisedChild;
   readonly #gateway: SupervisedChild;
   #ports: RuntimePorts | undefined;
   #isSwept = false;
+  #isFormLogged = false;
   #isStarting = false;
   #startError: string | undefined;
 
   constructor(deps: ProcessRuntimeDeps, session: ProcessRuntimeSession) {
     this.#deps = deps;
     this.#session = session;
-    this.#program = deps.platform.executable(join(deps.resourcesDir, AGENT_PROGRAM));
     this.#agent = this.#supervise('agent', (source) => ({
       args: ['--desktop-run-agent', '--port', String(source.ports.agent), '--desktop-secrets-stdin'],
       env: buildAgentEnv(source),
@@ -103,9 +105,10 @@ export class DovrinProcessRuntime {
     }
     if (child) return { phase: 'running', endpoint: `stdio:pid=${child.pid}` };
     if (this.#isStarting) return { phase: 'starting' };
-    if (!(await isFile(this.#program))) return { phase: 'framework-missing', error: 'PelvoDevu 本地运行时未安装' };
+    const absence = findMissingRuntime(this.#deps);
+    if (absence) return { phase: 'framework-missing', error: absence };
     const { missing } = this.#deps.runtimes;
-    if (missing.length > 0) {
+    if (missing.length > 0 && !this.#deps.sourceRoot) {
       return { phase: 'framework-missing', error: `内置运行时不可用：${missing.join('、')}，不会回退到本机 PATH` };
     }
     const error = this.#startError ?? (this.#agent.isCrashLooping ? '本地服务启动后一再退出' : undefined);
@@ -120,7 +123,7 @@ export class DovrinProcessRuntime {
     if (!this.#isSwept) {
       this.#isSwept = true;
       // Leftover processes may lock the files that are about to be replaced.
-      await sweepLeftovers(this.#program, platform, log);
+      await sweepLeftovers(this.#deps, platform, log);
     }
     await runtimes.prepare(signal, onUnpack);
     await memory
@@ -137,7 +140,7 @@ export class DovrinProcessRuntime {
     try {
       await files.prepare();
       await this.#agent.start(signal);
-      if (this.#agent.ended) await files.applyPostSyncRuntimePatches(AbortSignal.any([signal, this.#agent.ended]));
+      await this.#applyPatches();
       const { ended } = this.#agent;
       if (ended && this.agentPort !== undefined) await waitForUp(this.agentPort, AbortSignal.any([signal, ended]));
     } catch (error) {
@@ -173,6 +176,23 @@ export class DovrinProcessRuntime {
     await Promise.all([this.#agent.stop(), this.#gateway.stop()]);
   }
 
+  async #applyPatches(): Promise<void> {
+    const { ended } = this.#agent;
+    if (ended) await this.#deps.files.applyPostSyncRuntimePatches(AbortSignal.any([this.#session.signal, ended]));
+  }
+
+  async #verify({ kind, command, entryScript }: LaunchForm): Promise<void> {
+    if (kind === 'source') return;
+    const { flavor, log } = this.#deps;
+    try {
+      await verifyExeIntegrity(command, flavor, log);
+      if (entryScript) await verifyExeIntegrity(entryScript, flavor, log);
+    } catch (error) {
+      log.error(`[dovrin] ${formatError(error)}`);
+      throw new Error('程序文件已损坏或被改动，请重新安装 PelvoDevu', { cause: error });
+    }
+  }
+
   #supervise(role: ChildRole, describe: DescribeLaunch): SupervisedChild {
     const { log, platform } = this.#deps;
     const { onExit } = this.#session;
@@ -182,31 +202,37 @@ export class DovrinProcessRuntime {
   async #launch(role: ChildRole, describe: DescribeLaunch): Promise<ChildLaunch> {
     const { resourcesDir, logDir, flavor, platform, log } = this.#deps;
     const { workspaceDir, memory } = this.#session;
-    await verifyExeIntegrity(this.#program, flavor, log).catch((error: unknown) => {
-      log.error(`[dovrin] ${formatError(error)}`);
-      throw new Error('程序文件已损坏或被改动，请重新安装 PelvoDevu', { cause: error });
-    });
+    // The agent may have rewritten its configuration since it started, and the gateway reads it only now.
+    if (role === 'gateway') await this.#applyPatches();
+    if (!this.#isFormLogged) log.info(describeLaunchForms(this.#deps));
+    this.#isFormLogged = true;
+    const form = resolveLaunchForm(this.#deps);
+    await this.#verify(form);
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
     const services = this.#deps.agentEnvironment();
     const runtimes = this.#deps.runtimes.environment();
     const memoryEnvironment = await memory.environment();
     this.#ports ??= await choosePorts();
+    const { args, ...launch } = describe({
+      workspaceDir,
+      resourcesDir,
+      logDir,
+      form,
+      flavor,
+      ports: this.#ports,
+      device,
+      proxy,
+      runtimes,
+      memory: memoryEnvironment,
+      services,
+    });
     return {
-      command: this.#program,
+      ...launch,
+      command: form.command,
+      args: form.entryScript ? [form.entryScript, ...args] : args,
       cwd: workspaceDir,
       secrets: this.#deps.buildSecretsFrame(role, device.deviceId),
-      ...describe({
-        workspaceDir,
-        resourcesDir,
-        logDir,
-        ports: this.#ports,
-        device,
-        proxy,
-        runtimes,
-        memory: memoryEnvironment,
-        services,
-      }),
     };
   }
 }

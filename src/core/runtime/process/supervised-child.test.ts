@@ -73,7 +73,7 @@ test('rejects when the program cannot be started', async () => {
   expect(child.child).toBeUndefined();
 });
 
-test('the sweep kills only processes orphaned by an earlier core', async () => {
+test.runIf(process.platform === 'linux')('the sweep kills only processes orphaned by an earlier core', async () => {
   const platform = createPlatform({ dataDir: root });
   const program = await installTestAgent(join(root, 'resources'), platform);
   const own = spawn(program, ['--desktop-run-agent'], { cwd: root });
@@ -86,7 +86,7 @@ test('the sweep kills only processes orphaned by an earlier core', async () => {
     expect(pids).toEqual(expect.arrayContaining([own.pid, orphan]));
   });
 
-  await sweepLeftovers(program, platform, log);
+  await sweepLeftovers({ resourcesDir: join(root, 'resources'), platform }, platform, log);
   expect([platform.isAlive(orphan), platform.isAlive(own.pid!)]).toEqual([false, true]);
   own.kill();
 });

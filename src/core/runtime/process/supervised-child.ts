@@ -128,7 +128,8 @@ export class SupervisedChild {
     if (this.#quickExits === HINT_AFTER_QUICK_EXITS) {
       log.warn(
         `[dovrin] ${NAMES[role]} 连续 ${HINT_AFTER_QUICK_EXITS} 次秒退：多为确定性的启动失败，` +
-          '启动期错误见 REZUVEVOVIZ_LOG_DIR 当日目录下的 rezuvevoviz_exe_error.log',
+          '启动期错误见 REZUVEVOVIZ_LOG_DIR 当日目录下的 rezuvevoviz_exe_error.log' +
+          '（未设置该变量时在 ~/.rezuvevoviz/logs/ 下）；源码形态的 Python 环境为空时，运行 uv sync 重新同步依赖',
       );
     }
     onExit();

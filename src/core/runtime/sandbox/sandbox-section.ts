@@ -1,4 +1,4 @@
-import { patchSection, readSection } from '../config/sections.ts';
+import { indentUnit, patchSection, readSection } from '../config/sections.ts';
 
 const DEFAULT_URL = 'http://127.0.0.1:8321';
 /** Distinguishes the user's choice from a value written by the template or the agent. */
@@ -6,7 +6,9 @@ const SANDBOX_USER_SET_MARKER = 'user_set: true';
 export const POLICY_FILE = 'windows-policy.yaml';
 
 export function readSandboxEnabled(text: string): boolean {
-  return /^[ \t]+enabled:[ \t]*true[ \t]*(?:#.*)?$/m.test(readSection(text, 'sandbox') ?? '');
+  const section = readSection(text, 'sandbox') ?? '';
+  // Nested blocks may have an `enabled` key of their own.
+  return new RegExp(`^${indentUnit(section)}enabled:[ \\t]*true[ \\t]*(?:#.*)?$`, 'm').test(section);
 }
 
 /** Replaces the whole section, preserving only the sandbox service's URL. */

@@ -106,3 +106,8 @@ test('parses a hand-written policy', () => {
     network: { ...EMPTY_NETWORK, disableAll: true },
   });
 });
+
+test('a nested `enabled` key is not the sandbox switch', () => {
+  const text = 'sandbox:\n  enabled: false\n  audit:\n    enabled: true\n';
+  expect(forceSandboxOff(text)).toBe(text);
+});

@@ -14,11 +14,11 @@ export interface LocalAuth {
   agentId: string;
 }
 
-/** Generated once and persisted across restarts. */
-export async function ensureLocalAuth(store: SecretStore): Promise<LocalAuth> {
-  const stored = parseLocalAuthSecret(await store.get(SERVICE, ACCOUNT));
+/** Generated once, or taken over from an older version's file, and persisted across restarts. */
+export async function ensureLocalAuth(store: SecretStore, plain: unknown): Promise<LocalAuth> {
+  const stored = parseLocalAuthSecret(parseJson((await store.get(SERVICE, ACCOUNT)) ?? '{}'));
   if (stored) return stored;
-  const created = {
+  const created = parseLocalAuthSecret(plain) ?? {
     ak: randomBytes(16).toString('hex'),
     sk: randomBytes(32).toString('hex'),
     agentId: randomUUID(),
@@ -27,8 +27,8 @@ export async function ensureLocalAuth(store: SecretStore): Promise<LocalAuth> {
   return created;
 }
 
-function parseLocalAuthSecret(raw: string | null): LocalAuth | undefined {
-  const { ak, sk, agentId } = fieldsOf(parseJson(raw ?? '{}'));
-  const isComplete = [ak, sk, agentId].every((value) => typeof value === 'string' && value.trim() !== '');
+function parseLocalAuthSecret(value: unknown): LocalAuth | undefined {
+  const { ak, sk, agentId } = fieldsOf(value);
+  const isComplete = [ak, sk, agentId].every((field) => typeof field === 'string' && field.trim() !== '');
   return isComplete ? ({ ak, sk, agentId } as LocalAuth) : undefined;
 }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { type Log, formatError } from '#core/base';
 import type { SecretStore } from '../contract.ts';
 import { type LocalAuth, ensureLocalAuth } from './local-auth.ts';
+import type { PlainSecrets } from './plain-secrets.ts';
 import { setVerifiedSecret } from './verified-secret.ts';
 
 const MODEL_PROXY = 'model-proxy';
@@ -21,11 +22,11 @@ export interface RuntimeSecrets {
 }
 
 /** Throws if the secure store fails. There is deliberately no fallback to plain-text files. */
-export async function initSecrets(store: SecretStore, log: Log): Promise<RuntimeSecrets> {
+export async function initSecrets(store: SecretStore, log: Log, plain: PlainSecrets = {}): Promise<RuntimeSecrets> {
   try {
     return {
-      proxyKey: await ensureProxyKey(store),
-      localAuth: await ensureLocalAuth(store),
+      proxyKey: await ensureProxyKey(store, plain.proxyKey),
+      localAuth: await ensureLocalAuth(store, plain.localAuth),
       // Regenerated on each run of the core, so that children of an earlier run have no valid token.
       e2aToken: mintToken('e2a_'),
       uploadToken: mintToken('upk_'),
@@ -45,10 +46,10 @@ export function collectSecretValuesForLogGuard({ localAuth, ...tokens }: Runtime
   return [...Object.values(tokens), localAuth.ak, localAuth.sk];
 }
 
-async function ensureProxyKey(store: SecretStore): Promise<string> {
+async function ensureProxyKey(store: SecretStore, plain: string | undefined): Promise<string> {
   const stored = await store.get(MODEL_PROXY, PROXY_KEY);
   if (stored) return stored;
-  const created = mintToken('mpk_');
+  const created = plain || mintToken('mpk_');
   await setVerifiedSecret(store, MODEL_PROXY, PROXY_KEY, created);
   return created;
 }

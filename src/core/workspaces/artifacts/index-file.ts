@@ -10,6 +10,7 @@ export class IndexFile {
   #db: Promise<ArtifactIndexDb | undefined> | undefined;
   #isClosed = false;
 
+  /** With an empty path, the index is never opened. */
   constructor(path: string, log: Log) {
     this.#path = path;
     this.#log = log;
@@ -17,7 +18,7 @@ export class IndexFile {
 
   /** Resolves to undefined if the index is unavailable. Everything works without it, only slower. */
   open(): Promise<ArtifactIndexDb | undefined> {
-    if (this.#isClosed) return Promise.resolve(undefined);
+    if (this.#isClosed || !this.#path) return Promise.resolve(undefined);
     this.#db ??= openArtifactIndexDb(this.#path, this.#log);
     return this.#db;
   }

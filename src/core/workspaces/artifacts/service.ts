@@ -9,7 +9,10 @@ import { ArtifactReader, type ArtifactReaderDeps } from './reader.ts';
 import { ArtifactScanner, type ArtifactScannerDeps } from './scanner.ts';
 
 export type ConversationArtifactServiceDeps = ArtifactReaderDeps &
-  Pick<ArtifactScannerDeps, 'listConversations' | 'hasActiveRun'>;
+  Pick<ArtifactScannerDeps, 'listConversations' | 'hasActiveRun'> & {
+    /** In safe mode there is no index, and every listing reads the conversations. */
+    isSafeMode?: boolean;
+  };
 
 interface UserArtifacts {
   index: IndexFile;
@@ -31,7 +34,7 @@ export class ConversationArtifactService implements UserArea {
 
   async enter({ root, signal }: UserScope): Promise<void> {
     const deps = this.#deps;
-    const index = new IndexFile(join(root, ARTIFACT_DB_FILENAME), deps.log);
+    const index = new IndexFile(deps.isSafeMode ? '' : join(root, ARTIFACT_DB_FILENAME), deps.log);
     const reader = new ArtifactReader(deps);
     const scanner = new ArtifactScanner({ ...deps, index, reader, signal });
     this.#user = { index, reader, scanner, listing: new ArtifactListing({ ...deps, index, reader, scanner }) };

@@ -133,7 +133,7 @@ test('finds cloud sandbox artifacts only in sandbox folders', async () => {
   expect(found).toEqual([{ name: 'report.docx', path: join(root, 'pelvodevu-sandbox-1/out/report.docx') }]);
 });
 
-test('shares files on platforms that have a share panel', async () => {
+test.runIf(process.platform === 'linux')('shares files on platforms that have a share panel', async () => {
   const screen = { x: 0, y: 0, width: 1000, height: 800 };
   const second = { x: 1000, y: 0, width: 1000, height: 800 };
   const displays = [screen, second].map((bounds, index) => ({ bounds, workArea: bounds, scaleFactor: 1 + index }));
@@ -167,4 +167,11 @@ test('accepts a root and its descendants after resolving ".." segments', () => {
     ['C:\\a.txt', ['C:\\', ' '], false],
   ];
   for (const [target, roots, expected] of cases) expect(windows.isPathUnderRoots(target, roots)).toBe(expected);
+});
+
+test("lists a link to a file with the file's size", async () => {
+  await writeFile(join(home, 'big'), 'x'.repeat(5000));
+  await symlink('../big', join(root, 'link'));
+  const disk = new LocalDisk({ path: systemPath, listDrives: async () => [] });
+  expect(await disk.listLocalDirectory(root)).toMatchObject({ entries: [{ name: 'link', size: 5000 }] });
 });

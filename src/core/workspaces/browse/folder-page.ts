@@ -1,5 +1,5 @@
 import type { Dirent, Stats } from 'node:fs';
-import { lstat, opendir } from 'node:fs/promises';
+import { opendir, stat } from 'node:fs/promises';
 import type { FolderPage, PageOptions } from '#shared/files/files';
 import { errorCode } from '#shared/lib/errors';
 import { FirstInOrder, compareNames } from './order.ts';
@@ -57,7 +57,7 @@ function wholeNumber(value: number | undefined, fallback: number): number {
 /** Resolves to undefined if the file no longer exists. */
 export async function fileFacts(path: string): Promise<{ size: number; modifiedAt?: string } | undefined> {
   try {
-    return describeStats(await lstat(path));
+    return describeStats(await stat(path));
   } catch {
     return undefined;
   }

@@ -7,6 +7,7 @@ import { resolveExistingDir } from '../existing-dir.ts';
 interface GitLimits {
   timeoutMs?: number;
   maxBuffer?: number;
+  env?: Record<string, string>;
 }
 
 /** Runs git in a folder and resolves with its stdout. Rejects with git's error message. */
@@ -32,13 +33,13 @@ const SETTINGS = [
 const FORMAT_ARGS = ['--no-pager', '--no-optional-locks', ...SETTINGS.flatMap((setting) => ['-c', setting])];
 
 export function createGit(getProgram: () => string): RunGit {
-  return async (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS } = {}) => {
+  return async (folder, args, { timeoutMs = GIT_TIMEOUT_MS, maxBuffer = GIT_MAX_BUFFER_STATUS, env } = {}) => {
     const cwd = await resolveExistingDir(folder);
     return new Promise((resolve, reject) => {
       const options = {
         cwd,
         // A password prompt would hang forever.
-        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0' }),
+        env: buildRuntimeEnv({ GIT_TERMINAL_PROMPT: '0', ...env }),
         timeout: timeoutMs,
         maxBuffer,
         windowsHide: true,

@@ -7,6 +7,7 @@ import { ZarnError, errorCode } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
+import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
 import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
@@ -27,11 +28,13 @@ const PATCH_FORMAT = ['--patch', '--no-color', '--no-ext-diff', '--no-textconv',
 export class ReviewGitService {
   readonly #deps: ReviewGitDeps;
   readonly #git: RunGit;
+  readonly #inspect: RunGit;
   readonly #watches = new Map<string, WorktreeWatch>();
 
   constructor(deps: ReviewGitDeps) {
     this.#deps = deps;
     this.#git = createGit(deps.getGit);
+    this.#inspect = withoutRepositoryPrograms(this.#git);
   }
 
   /** Returns the repository root. */
@@ -48,7 +51,7 @@ export class ReviewGitService {
     const top = await this.resolveWorktree(root);
     const base = (await this.#exists(root, 'HEAD')) ? 'HEAD' : '--cached';
     const [patch, untracked] = await Promise.all([
-      this.#git(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
+      this.#inspect(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
       this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
     ]);
     const tracked = parseGitDiffPatch(decodePatch(patch)).map((file) =>
@@ -104,7 +107,7 @@ export class ReviewGitService {
   /** Returns a string that changes whenever the working tree changes. */
   async fingerprint(root: string): Promise<string> {
     const [status, head, top] = await Promise.all([
-      this.#git(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
+      this.#inspect(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
       this.#gitText(root, ['rev-parse', 'HEAD']).catch(() => ''),
       this.#gitText(root, ['rev-parse', '--show-toplevel']).catch(() => root),
     ]);

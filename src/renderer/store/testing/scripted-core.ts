@@ -149,6 +149,7 @@ export class ScriptedCore {
       },
     },
     log: { write: () => {} },
+    permissions: { listLimits: () => ({}), setLimit: () => {} },
     models: { list: () => this.models, getDefault: () => this.defaultModel },
     rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
     workspaces: {

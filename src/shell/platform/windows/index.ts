@@ -12,7 +12,7 @@ import { createAutoLaunch } from './auto-launch.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
-import { isAlive, killTree, listProcesses } from './processes.ts';
+import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
 import { readRegistryTextSync } from './registry-text.ts';
 import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
@@ -46,6 +46,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     childrenLeadGroups: false,
     killTree,
     listProcesses,
+    reapSoftdeleteHolders,
     isAlive,
     terminal: createWindowsTerminalTools(env),
     holdsWorkingFolders: true,

@@ -3,6 +3,8 @@ import { runTool, toolOutput } from '../run-tool.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 
 const LIST_TIMEOUT_MS = 8000;
+const KILL_TIMEOUT_MS = 5000;
+const SOFTDELETE_TIMEOUT_MS = 20_000;
 const NOT_FOUND = 128;
 
 export function killTreeArgs(pid: number): string[] {
@@ -12,10 +14,12 @@ export function killTreeArgs(pid: number): string[] {
 export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
   try {
-    const { code } = await runTool('taskkill', killTreeArgs(pid));
+    const { code } = await runTool('taskkill', killTreeArgs(pid), { timeoutMs: KILL_TIMEOUT_MS });
     if (code !== NOT_FOUND) return;
     const coreStartedAt = Math.floor(Date.now() - process.uptime() * 1000);
-    await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)));
+    await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)), {
+      timeoutMs: KILL_TIMEOUT_MS,
+    });
   } catch {
     // Best effort: there is no other way to kill it.
   }
@@ -31,6 +35,17 @@ export function endOrphansScript(parentPid: number, since: number): string {
     `Where-Object CreationDate -ge ([DateTimeOffset]::FromUnixTimeMilliseconds(${since}).LocalDateTime) | ` +
     'ForEach-Object { taskkill /PID $_.ProcessId /T /F *> $null }'
   );
+}
+
+/** Never rejects. */
+export async function reapSoftdeleteHolders(root: string, script: string): Promise<string> {
+  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, '-Root', root];
+  try {
+    const { stdout, stderr } = await runTool('powershell.exe', args, { timeoutMs: SOFTDELETE_TIMEOUT_MS });
+    return [stdout.trim(), stderr.trim()].filter(Boolean).join('\n');
+  } catch {
+    return '';
+  }
 }
 
 export function isAlive(pid: number): boolean {

@@ -1,0 +1,41 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FolderRules } from '#core/workspaces';
+import { withSandboxArtifacts } from './artifacts.ts';
+import { openLocalPath } from './open-path.ts';
+
+let home: string;
+
+beforeEach(async () => {
+  home = await mkdtemp(path.join(tmpdir(), 'local-files-'));
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+test('hands the desktop only an absolute, existing, local path', async () => {
+  const platform = { path, openPath: vi.fn(async () => {}) };
+  for (const refused of ['', '--help', '../..', `file://${home}`, `/${home}`, '\\\\host\\share', `${home}/gone`]) {
+    await expect(openLocalPath(platform, refused), refused).rejects.toThrow(/路径无效|不存在/);
+  }
+  await openLocalPath(platform, home);
+  expect(platform.openPath.mock.calls).toEqual([[home]]);
+});
+
+test("adds a sandbox's deliverables to the listing, except those that a conversation has", async () => {
+  const folders = new FolderRules(path);
+  const sandbox = path.join(home, 'pelvodevu-sandbox-1');
+  await mkdir(sandbox);
+  await writeFile(path.join(sandbox, 'a.pdf'), 'a');
+  const first = await withSandboxArtifacts({ ok: true, entries: [], truncated: false }, folders, [home]);
+  if (!first.ok) throw new Error(first.error);
+
+  await writeFile(path.join(sandbox, 'b.pdf'), 'bb');
+  const entries = [{ ...first.entries[0]!, conversationId: 'c', modifiedAt: null }];
+  expect(await withSandboxArtifacts({ ...first, entries }, folders, [home])).toMatchObject({
+    entries: [
+      { name: 'b.pdf', size: 2, conversationId: '', origin: 'cloud' },
+      { name: 'a.pdf', conversationId: 'c' },
+    ],
+  });
+});

@@ -1,0 +1,14 @@
+import { stat } from 'node:fs/promises';
+import { ZarnError } from '#shared/lib/errors';
+import type { Platform } from '#shell';
+import { isNetworkPath } from './admissions.ts';
+
+/** The desktop would also act on an option, a URL or a network share, and the path may come from the agent. */
+export async function openLocalPath(platform: Pick<Platform, 'path' | 'openPath'>, path: string): Promise<void> {
+  if (!platform.path.isAbsolute(path) || isNetworkPath(path)) throw new ZarnError('路径无效', 'INVALID_PATH');
+  const resolved = platform.path.resolve(path);
+  await stat(resolved).catch((error: unknown) => {
+    throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
+  });
+  await platform.openPath(resolved);
+}

@@ -1,0 +1,45 @@
+import { readdir } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { ask, headline, signIn, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney({ app: 'not-started', perTest: true });
+
+test('full access stays withdrawn when the browser loses its latest writes', async () => {
+  await startApp();
+  await signIn(page);
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '完全访问' }).click();
+  await page.getByRole('button', { name: '允许' }).click();
+  await ask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const stored = await page.evaluate(() => Object.entries<string>(localStorage));
+
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '默认权限' }).click();
+  await page.evaluate((entries) => entries.forEach(([key, value]) => localStorage.setItem(key, value)), stored);
+  await computer.closeWindow(page);
+
+  await startApp();
+  await page.getByRole('link', { name: '你好' }).first().click();
+  await page.getByTestId('chat-page').getByTestId('composer-permission').filter({ hasText: '默认权限' }).waitFor();
+  // The core holds the limit even against a page that asks for more.
+  await page.evaluate(async () => {
+    const [conversationId] = Object.keys(await zarn.permissions.listLimits());
+    await zarn.chat.send(conversationId!, '写文件：要问.md', { permissionProfile: 'full_access' });
+  });
+  await expect.poll(() => page.evaluate(() => zarn.approvals.list()), { timeout: 15_000 }).toHaveLength(1);
+});
+
+test('safe mode lists artifacts without an index', async () => {
+  await startApp({}, ['--safe-mode']);
+  await signIn(page);
+  await startTask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(await page.evaluate(() => zarn.files.listConversationArtifacts())).toMatchObject({ ok: true });
+  const files = await readdir(computer.dataDir, { recursive: true });
+  expect(files.filter((name) => name.includes('conversation-artifacts.db'))).toEqual([]);
+});
