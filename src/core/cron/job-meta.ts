@@ -6,7 +6,7 @@ import { KeyedFile } from './keyed-file.ts';
 const CRON_TASK_NAME_MAX_CHARS = 60;
 const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
 
-/** Desktop-side data for a gateway job. It outlives the job while the job's runs are still shown. */
+/** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
 export interface CronJobMeta {
   scope: CronScope;
   source: CronSource;

@@ -108,13 +108,11 @@ export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: Cron
 /** Returns the patch that normalizes the job's expression and delivers its runs to the conversation in `meta`. */
 export function gatewayRowCorrections(row: GatewayCronJobRow, meta: CronJobMeta): CronJobPatch {
   const expression = toGatewayFiveFieldCron(row.cron_expr ?? '');
-  const conversation = meta.sidebarSessionId ?? '';
+  const conversation = meta.sidebarSessionId;
   return {
     ...(expression && expression !== row.cron_expr && { cron_expr: expression }),
-    ...((row.delivery_session_id ?? '') !== conversation && {
-      delivery_session_id: conversation,
-      last_session_id: conversation,
-    }),
+    // A job that the agent created may deliver to a conversation that isn't linked here yet.
+    ...(conversation && row.delivery_session_id !== conversation && { delivery_session_id: conversation }),
   };
 }
 

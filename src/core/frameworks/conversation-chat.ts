@@ -1,10 +1,16 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatFacet, HistoryReadOptions } from './contract.ts';
 
+type RoutedOperation =
+  | 'send'
+  | 'abort'
+  | 'getMessages'
+  | 'getHistoryPage'
+  | 'renameConversation'
+  | 'deleteConversation';
+
 /** The operations on an existing conversation, which are the same for every framework. */
-export interface ConversationChat extends Required<
-  Omit<ChatFacet, 'listConversations' | 'createConversation' | 'checkCapacity'>
-> {
+export interface ConversationChat extends Required<Pick<ChatFacet, RoutedOperation>> {
   getFullMessages(conversationId: string, options?: HistoryReadOptions): Promise<ChatMessage[]>;
 }
 

@@ -130,6 +130,12 @@ export class RezuveVovizFramework implements LocalFramework {
     this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;
     this.askUser = turns.questions.askUser;
+    /** A turn that ends during a read still counts as running, because the read may have missed its end. */
+    const watchRunning = (id: string) => {
+      const running = () => [...turns.runningRunIds(id), ...scheduling.runningRunKeys(id)];
+      const before = running();
+      return (runKey: string) => before.includes(runKey) || running().includes(runKey);
+    };
     this.chat = {
       async send(conversationId, ...turn) {
         // The conversation may have been deleted, or the user signed out, while the message was being checked.
@@ -140,17 +146,18 @@ export class RezuveVovizFramework implements LocalFramework {
       },
       checkCapacity: (conversationId) => checkCapacity(request, conversationId),
       abort: (conversationId) => turns.abort(conversationId),
-      listConversations: (options) => sessions.list(options?.isCancelled),
-      async getMessages(id, limit = INTERACTIVE_MESSAGES) {
+      listConversations: (options) => scheduling.listConversations(options?.isCancelled),
+      async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
         const runs = await scheduling.transcripts(id);
-        return files.withoutPending(withMissingRuns(id, await readMessages(client, id, limit), runs, limit <= 0));
+        const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
+        return files.withoutPending(withMissingRuns(id, read, runs, limit <= 0));
       },
       async getHistoryPage(id, page) {
         if (page.cursor !== null) return readHistoryPage(client, id, page);
         const runs = await scheduling.transcripts(id);
         let release = () => {};
         try {
-          const read = await readHistoryPage(client, id, page, () => {
+          const read = await readHistoryPage(client, id, { ...page, isRunning: watchRunning(id) }, () => {
             release = client.holdStreams();
           });
           const messages = withMissingRuns(id, read.messages, runs, !read.hasMore);

@@ -1,49 +1,105 @@
+import type { Log } from '#core/base';
 import type {
   CronJobMetaStore,
+  CronJobPatch,
   CronRunEnrichmentStore,
   CronSessionBindingStore,
   CronSessionTranscriptStore,
 } from '#core/cron';
+import { withTimeout } from '#shared/lib/async';
 import type { LocalSessions } from '../sessions/sessions.ts';
+
+const LOOKUP_TIMEOUT_MS = 3_000;
+const FORGET_TIMEOUT_MS = 5_000;
+/** Covers both the connection to the gateway and the update. */
+const UPDATE_TIMEOUT_MS = 6_000;
 
 export interface CronRemovalDeps {
   meta: CronJobMetaStore;
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'rows' | 'cronIdOf' | 'discard'>;
+  sessions: Pick<LocalSessions, 'rows' | 'cronIdOf' | 'hide' | 'discard'>;
+  /** Never rejects. */
+  patchJobs(jobIds: ReadonlySet<string>, patch: CronJobPatch): Promise<void>;
+  log: Pick<Log, 'info'>;
+}
+
+export interface WorkspaceRemovalHandoff {
+  workspaceId: string;
+  sessionIds: string[];
+  jobIds: string[];
 }
 
 /** Returns the ids of the jobs linked to a conversation. Call it before deleting the conversation. */
 export async function cronJobIdsForConversation(deps: CronRemovalDeps, conversationId: string): Promise<Set<string>> {
   const metas = await deps.meta.all();
   const linked = [...metas].filter(([, meta]) => meta.sidebarSessionId === conversationId).map(([id]) => id);
+  const ran = (await deps.transcripts.list(conversationId)).flatMap(({ taskId }) => taskId ?? []);
   const owner = await deps.sessions.cronIdOf(conversationId).catch(() => undefined);
-  return new Set(owner ? [...linked, owner] : linked);
+  return new Set([...linked, ...ran, ...(owner ? [owner] : [])]);
 }
 
 /** Unlinks the jobs, so their next run starts a new conversation, and deletes their other conversations. */
-export async function forgetDeletedCronConversation(
+export async function forgetDeletedCronConversations(
   deps: CronRemovalDeps,
-  conversationId: string,
+  conversationIds: readonly string[],
   jobIds: ReadonlySet<string>,
 ): Promise<void> {
-  const rows = jobIds.size > 0 ? await deps.sessions.rows().catch(() => []) : [];
-  const others = rows.filter((row) => row.cron_id && jobIds.has(row.cron_id)).map((row) => row.session_id);
-  await forgetSessions(deps, new Set([conversationId, ...others]));
-  await deps.sessions.discard(others.filter((id) => id !== conversationId));
+  await forgetSessions(deps, new Set(conversationIds));
+  if (jobIds.size === 0) return;
+  await deps.meta.change((metas) => {
+    for (const [id, { sidebarSessionId, ...meta }] of metas)
+      if (sidebarSessionId && jobIds.has(id)) metas.set(id, meta);
+  });
+  // Not awaited: the deletion must succeed even if the gateway is down.
+  void deps.patchJobs(jobIds, { last_session_id: '', delivery_session_id: '' });
+  const rows = await deps.sessions.rows().catch(() => []);
+  const others = rows
+    .filter(({ session_id, cron_id = '' }) => jobIds.has(cron_id.trim()) && !conversationIds.includes(session_id))
+    .map((row) => row.session_id);
+  deps.sessions.hide(others);
+  await forgetSessions(deps, new Set(others));
+  await deps.sessions.discard(others);
 }
 
-/** Unlinks the workspace and its conversations from all jobs. Returns the ids of those conversations. */
-export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, workspaceId: string): Promise<string[]> {
-  const bound = [...(await deps.bindings.all())].filter(([, id]) => id === workspaceId).map(([sessionId]) => sessionId);
-  const metas = [...(await deps.meta.all()).values()].filter((meta) => meta.workspaceId === workspaceId);
-  const sessionIds = new Set([...bound, ...metas.flatMap(({ sidebarSessionId }) => sidebarSessionId ?? [])]);
-  await forgetSessions(deps, sessionIds);
-  await deps.meta.change((all) => {
-    for (const [id, { workspaceId: own, ...meta }] of all) if (own === workspaceId) all.set(id, meta);
+/** Hides the workspace's conversations and unlinks its jobs, without contacting the agent or the gateway. */
+export async function detachWorkspaceForRemoval(deps: CronRemovalDeps, id: string): Promise<WorkspaceRemovalHandoff> {
+  const workspaceId = id.trim();
+  if (!workspaceId) return { workspaceId, sessionIds: [], jobIds: [] };
+  const bound = [...(await deps.bindings.all())].filter(([, each]) => each === workspaceId);
+  const sessionIds = new Set(bound.map(([sessionId]) => sessionId));
+  const jobIds = new Set<string>();
+  for (const [jobId, { workspaceId: own, sidebarSessionId }] of await deps.meta.all()) {
+    if (own === workspaceId && sidebarSessionId) sessionIds.add(sidebarSessionId);
+    if (own === workspaceId || sessionIds.has(sidebarSessionId ?? '')) jobIds.add(jobId);
+  }
+  deps.sessions.hide([...sessionIds]);
+  await deps.bindings.change((workspaces) => {
+    for (const [sessionId] of bound) workspaces.delete(sessionId);
   });
-  return [...sessionIds];
+  await deps.meta.change((metas) => {
+    for (const [jobId, { workspaceId: _, ...meta }] of metas) if (jobIds.has(jobId)) metas.set(jobId, meta);
+  });
+  deps.log.info(`[workspace-remove] detached workspace=${workspaceId} sessions=${sessionIds.size} jobs=${jobIds.size}`);
+  return { workspaceId, sessionIds: [...sessionIds], jobIds: [...jobIds] };
+}
+
+/** Deletes the detached conversations and all others of their jobs. Every wait has a timeout. */
+export async function cleanupWorkspaceRemoval(deps: CronRemovalDeps, handoff: WorkspaceRemovalHandoff): Promise<void> {
+  const { workspaceId, sessionIds } = handoff;
+  const startedAt = Date.now();
+  const within = <T>(ms: number, work: Promise<T>) => withTimeout(work, ms, () => undefined).catch(() => undefined);
+  const jobIds = new Set(handoff.jobIds);
+  for (const sessionId of sessionIds) {
+    const found = await within(LOOKUP_TIMEOUT_MS, cronJobIdsForConversation(deps, sessionId));
+    for (const jobId of found ?? []) jobIds.add(jobId);
+  }
+  await deps.sessions.discard(sessionIds);
+  if (sessionIds.length > 0) await within(FORGET_TIMEOUT_MS, forgetDeletedCronConversations(deps, sessionIds, jobIds));
+  if (jobIds.size > 0) await within(UPDATE_TIMEOUT_MS, deps.patchJobs(jobIds, { workspace_id: '', project_dir: '' }));
+  const counts = `sessions=${sessionIds.length} jobs=${jobIds.size} elapsedMs=${Date.now() - startedAt}`;
+  deps.log.info(`[workspace-remove] cleanup done workspace=${workspaceId} ${counts}`);
 }
 
 async function forgetSessions(deps: CronRemovalDeps, sessionIds: ReadonlySet<string>): Promise<void> {

@@ -32,7 +32,7 @@ export interface ScheduledRunsDeps {
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'isDeleted' | 'nameUntitled'>;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'correctCronSessionTitle'>;
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
   files: Pick<FileModerator, 'moderate'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
@@ -67,7 +67,12 @@ export class ScheduledRuns {
       .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, limit);
     const enriched = await this.#deps.enrichment.enrich(runs);
-    return enriched.map((run) => (this.#live.has(run.id) ? { ...run, active: true } : run));
+    const metas = await this.#deps.meta.all();
+    return enriched.map((run) => {
+      // The meta outlives its job, so the runs of a removed task keep its name.
+      const taskName = run.taskName || metas.get(run.taskId)?.taskName;
+      return { ...run, ...(taskName && { taskName }), ...(this.#live.has(run.id) && { active: true }) };
+    });
   }
 
   openTurns(): OpenTurn[] {
@@ -146,7 +151,7 @@ export class ScheduledRuns {
       ...(isEnd && { assistantText: push.content, finishedAt: Date.now() }),
       ...(isEnd && hasFailed(push) && { failed: true }),
     });
-    if (title) await sessions.nameUntitled(conversationId, title).catch(() => undefined);
+    if (title) await sessions.correctCronSessionTitle(conversationId, title).catch(() => undefined);
     return userPrompt;
   }
 

@@ -9,6 +9,7 @@ import type { CronTaskInput } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { GatewayWebEvents } from '../gateway/web-client.ts';
+import { type AgentSessionRow, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 import { withMissingRuns } from './runs.ts';
@@ -21,7 +22,8 @@ let gateway: GatewayWebEvents;
 let events: FrameworkEvent[];
 let permissions: string[];
 let workspaces: string[];
-let sessions: { session_id: string; cron_id?: string }[];
+let sessions: AgentSessionRow[];
+let bindings: ReturnType<typeof openCronSessionBindings>;
 let deleted: string[];
 
 const TASK: CronTaskInput = { name: '周报', prompt: '写周报', schedule: { kind: 'interval', everyMs: 3_600_000 } };
@@ -39,12 +41,14 @@ const rpc = {
     return jobs.get(id)!;
   },
   delete: async (id: string) => void jobs.delete(id),
+  listRuns: async () => [{ id: 'r1', taskId: 'j1', startedAt: 1, status: 'success' }],
   close: () => undefined,
 };
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'scheduling-'));
   [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
+  bindings = openCronSessionBindings(folder);
   const silent = () => undefined;
   scheduling = new Scheduling({
     recordsDir: folder,
@@ -65,14 +69,17 @@ beforeEach(async () => {
     },
     signal: new AbortController().signal,
     diffs: { receive: () => false, handleDisconnect: silent },
-    bindings: openCronSessionBindings(folder),
+    bindings,
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
       cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
       isDeleted: (id: string) => deleted.includes(id),
       delete: async (id: string) => void deleted.push(id),
       discard: async (ids: string[]) => void deleted.push(...ids),
-      nameUntitled: async () => undefined,
+      hide: () => undefined,
+      list: async (_: unknown, isShown: (row: AgentSessionRow) => boolean) =>
+        sessions.filter(isShown).map(mapSessionRow),
+      correctCronSessionTitle: async () => undefined,
     } as unknown as LocalSessions,
     permissions: {
       begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
@@ -96,12 +103,13 @@ function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'succes
 const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
 const jobOf = (id: string) => jobs.get(id);
 
-test('a task gets its folder on creation and releases it on removal', async () => {
+test('a removed task keeps its folder, and its runs keep its name', async () => {
   const { id } = await scheduling.facet.create(TASK);
   expect(jobOf(id)).toMatchObject({ cron_expr: '0 */1 * * *', workspace_id: 'ws-new', project_dir: '/ws-new' });
   expect(await scheduling.facet.update(id, { enabled: false })).toMatchObject({ name: '周报', enabled: false });
   await scheduling.facet.remove(id);
-  expect([jobs.size, workspaces]).toEqual([0, []]);
+  expect([jobs.size, workspaces]).toEqual([0, ['ws-new']]);
+  expect(await scheduling.facet.listRuns()).toMatchObject([{ taskName: '周报' }]);
   await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
 });
 
@@ -163,4 +171,40 @@ test('a task is reassigned when its conversation or workspace is removed', async
   await scheduling.forgetWorkspace('ws-new');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
   expect(withMissingRuns('s1', [], await scheduling.transcripts('s1'), true)).toEqual([]);
+});
+
+test('a job that is not linked yet keeps the conversations the agent gave it', async () => {
+  const links = { delivery_session_id: 's', last_session_id: 'l' };
+  jobs.set('chat', { id: 'chat', cron_expr: '0 9 * * *', created_at: 100, ...links });
+  scheduling.start();
+  await expect.poll(() => jobOf('chat')?.workspace_id).toBe('ws-again');
+  expect(jobOf('chat')).toMatchObject(links);
+});
+
+test('removing a workspace detaches a job whose conversation is bound there, and deletes its other ones', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  sessions = [{ session_id: 's1', cron_id: id }, { session_id: 's0', cron_id: id }, { session_id: 'mine' }];
+  push(id, 'r1', 'success', '好');
+  await expect.poll(() => jobOf(id)?.delivery_session_id).toBe('s1');
+  await bindings.change((all) => void all.set('s1', 'ws-other'));
+  await scheduling.forgetWorkspace('ws-other');
+  await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', delivery_session_id: '' });
+  expect(deleted).toEqual(['s1', 's0']);
+});
+
+test('the list hides the empty source session of a task and dates its conversation by the last run', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'success', '好');
+  await ended().toBe(1);
+  const job = { id, session_id: 'source', last_session_id: 'asked', updated_at: 500 };
+  await writeFile(join(folder, 'cron_jobs.json'), JSON.stringify({ jobs: [job] }));
+  sessions = [
+    { session_id: 's1', updated_at: 100 },
+    { session_id: 'source' },
+    { session_id: 'asked', last_user_message_at: 7 },
+  ];
+  expect(await scheduling.listConversations()).toMatchObject([
+    { id: 's1', updatedAt: 500_000 },
+    { id: 'asked', updatedAt: 7000 },
+  ]);
 });

@@ -6,7 +6,8 @@ import {
   CronSessionTranscriptStore,
   openCronJobMeta,
 } from '#core/cron';
-import type { FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
+import type { Conversation } from '#shared/chat/chat';
+import type { CancelTest, FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
@@ -14,11 +15,13 @@ import type { FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 import { type CreateCronRpc, GatewayLink } from './gateway-link.ts';
 import { watchCronJobs } from './jobs-watch.ts';
+import { applyCronFireTimestamps, isOrphanCronSourceRow, readCronJobsFile } from './listing.ts';
 import {
   type CronRemovalDeps,
+  cleanupWorkspaceRemoval,
   cronJobIdsForConversation,
   detachWorkspaceForRemoval,
-  forgetDeletedCronConversation,
+  forgetDeletedCronConversations,
 } from './removal.ts';
 import { ScheduledRuns } from './runs.ts';
 import { type CronWorkspaces, ScheduledTasks } from './tasks.ts';
@@ -79,7 +82,7 @@ export class Scheduling {
     this.#link = link;
     this.#tasks = tasks;
     this.#runs = runs;
-    this.#records = records;
+    this.#records = { ...records, patchJobs: (jobIds, patch) => tasks.patchJobs(jobIds, patch) };
     this.facet = {
       list: () => tasks.list(),
       create: (task) => tasks.create(task),
@@ -121,18 +124,41 @@ export class Scheduling {
     return this.#records.transcripts.list(conversationId);
   }
 
+  /** The agent stores a scheduled run under its id, with or without a prefix. */
+  runningRunKeys(conversationId: string): string[] {
+    const live = this.#runs.openTurns().filter((turn) => turn.conversationId === conversationId);
+    return live.flatMap(({ runId }) => [runId, `cron-${runId}`]);
+  }
+
+  /** Lists the user's conversations, without the empty sessions that tasks leave behind. */
+  async listConversations(isCancelled?: CancelTest): Promise<Conversation[]> {
+    const [jobs, metas] = await Promise.all([
+      readCronJobsFile(this.#deps.cronJobsPath),
+      this.#records.meta.all().catch(() => []),
+    ]);
+    const sidebars = new Map([...metas].map(([id, meta]) => [id, meta.sidebarSessionId]));
+    const rows = await this.#deps.sessions.list(isCancelled, (row) => !isOrphanCronSourceRow(row, jobs, sidebars));
+    return applyCronFireTimestamps(rows, jobs, sidebars);
+  }
+
   async deleteConversation(conversationId: string): Promise<void> {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
-    await forgetDeletedCronConversation(this.#records, conversationId, jobIds);
-    // Not awaited: the deletion must succeed even if the gateway is down.
-    if (jobIds.size > 0) void this.#tasks.reconcile();
+    await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);
+    if (jobIds.size > 0) this.#deps.sink.onEvent({ type: 'task-changed' });
   }
 
   /** Detaches a removed workspace and deletes its conversations in the background. */
   async forgetWorkspace(workspaceId: string): Promise<void> {
-    const sessionIds = await detachWorkspaceForRemoval(this.#records, workspaceId);
-    this.#deps.log.info(`[workspace-remove] detached workspace=${workspaceId} sessions=${sessionIds.length}`);
-    void this.#deps.sessions.discard(sessionIds).then(() => this.#tasks.reconcile());
+    const { log, sink } = this.#deps;
+    const handoff = await detachWorkspaceForRemoval(this.#records, workspaceId);
+    const cleanUp = async () => {
+      await cleanupWorkspaceRemoval(this.#records, handoff);
+      if (handoff.sessionIds.length + handoff.jobIds.length === 0) return;
+      sink.onEvent({ type: 'conversation-changed', markUnread: false });
+      sink.onEvent({ type: 'task-changed' });
+      await this.#tasks.reconcile();
+    };
+    cleanUp().catch((error) => log.warn(`[workspace-remove] 后台清理失败 ${workspaceId}: ${formatError(error)}`));
   }
 }

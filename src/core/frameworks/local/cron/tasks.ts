@@ -25,7 +25,7 @@ import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
   ensureCronWorkspace(createdAt: number): Promise<Workspace>;
-  /** Removes a deleted task's folder if it is empty. */
+  /** Removes the folder of a task that couldn't be created, if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
   pathExists(workspaceId: string): Promise<boolean>;
   resolveProjectDir(workspaceId: string): Promise<string | undefined>;
@@ -35,6 +35,7 @@ export interface ScheduledTasksDeps {
   rpc(): Promise<GatewayCronJobRpc>;
   meta: CronJobMetaStore;
   workspaces: CronWorkspaces;
+  sessions: { isDeleted(conversationId: string): boolean };
   /** Aborted when the user's session ends. After that, `workspaces` belongs to the next user. */
   signal: AbortSignal;
   log: Log;
@@ -84,11 +85,12 @@ export class ScheduledTasks {
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
-  /** Keeps the task's conversation and its past runs. */
+  /** Keeps the task's meta, folder, conversation and past runs. */
   async remove(id: string): Promise<void> {
     const rpc = await this.#deps.rpc();
     const row = await rpc.get(id);
     if (row && !isUserCronJob(row)) throw new FrameworkError('系统任务不可删除', 'TASK_PROTECTED');
+    if (row) await this.#remember(row);
     await rpc.delete(id);
     this.#deps.onChange();
     await this.reconcile();
@@ -108,15 +110,19 @@ export class ScheduledTasks {
   reconcile(): Promise<void> {
     return this.#reconcileQueue.run(async () => {
       try {
-        // Read the meta before the jobs, so a job created in between isn't mistaken for a deleted one.
-        const known = await this.#deps.meta.all();
         const rpc = await this.#deps.rpc();
         const rows = await this.#readRows(rpc);
         for (const row of rows) await this.#correct(rpc, row);
-        await this.#pruneDeleted(known, rows);
       } catch (error) {
         this.#deps.log.warn(`[cron] 定时任务未能同步: ${formatError(error)}`);
       }
+    });
+  }
+
+  /** Waits for running reconciliations, which could undo the patch. Never rejects: a job may be gone already. */
+  patchJobs(jobIds: ReadonlySet<string>, patch: CronJobPatch): Promise<void> {
+    return this.#reconcileQueue.run(async () => {
+      await Promise.allSettled([...jobIds].map(async (id) => (await this.#deps.rpc()).update(id, patch)));
     });
   }
 
@@ -145,6 +151,13 @@ export class ScheduledTasks {
   async #correct(rpc: GatewayCronJobRpc, row: GatewayCronJobRow): Promise<void> {
     const meta = (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META;
     const patch: CronJobPatch = { ...gatewayRowCorrections(row, meta), ...(await this.#folderOf(row, meta)) };
+    // The gateway may have been down when the conversation was deleted. A run would bring it back.
+    for (const field of ['delivery_session_id', 'last_session_id'] as const) {
+      const sessionId = patch[field] ?? row[field];
+      if (typeof sessionId !== 'string' || !this.#deps.sessions.isDeleted(sessionId)) continue;
+      if (row[field]) patch[field] = '';
+      else delete patch[field];
+    }
     if (Object.keys(patch).length === 0) return;
     try {
       await rpc.update(row.id, patch);
@@ -173,17 +186,6 @@ export class ScheduledTasks {
     }
   }
 
-  /** Drops the meta of deleted jobs, unless a conversation still shows their runs. */
-  async #pruneDeleted(known: ReadonlyMap<string, CronJobMeta>, rows: readonly GatewayCronJobRow[]): Promise<void> {
-    const ids = new Set(rows.map(({ id }) => id));
-    const gone = [...known].filter(([id, meta]) => !ids.has(id) && !meta.sidebarSessionId);
-    if (gone.length === 0) return;
-    await this.#deps.meta.change((metas) => {
-      for (const [id, meta] of gone) if (metas.get(id) === meta) metas.delete(id);
-    });
-    for (const [, { workspaceId }] of gone) if (workspaceId) await this.#releaseFolder(workspaceId);
-  }
-
   async #releaseFolder(workspaceId: string): Promise<void> {
     const metas = await this.#deps.meta.all();
     if ([...metas.values()].some((meta) => meta.workspaceId === workspaceId)) return;
@@ -198,11 +200,15 @@ export class ScheduledTasks {
 
   async #record(row: GatewayCronJobRow, changes: Partial<CronJobMeta>): Promise<CronTask> {
     await this.#amend(row.id, changes);
-    await this.#deps.meta.change((metas) => {
-      metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
-    });
+    await this.#remember(row);
     this.#deps.onChange();
     return mapGatewayCronJob(row, await this.#deps.meta.get(row.id));
+  }
+
+  #remember(row: GatewayCronJobRow): Promise<void> {
+    return this.#deps.meta.change((metas) => {
+      metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
+    });
   }
 
   #amend(id: string, changes: Partial<CronJobMeta>): Promise<void> {

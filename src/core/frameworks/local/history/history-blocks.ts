@@ -2,11 +2,19 @@ import { CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { parseExpertToolResult } from '../experts/expert-results.ts';
-import { extractBlocks, mapChatFileEntry, outputText, parseHistoryToolInput, toMillis } from '../records/records.ts';
+import {
+  extractBlocks,
+  extractText,
+  mapChatFileEntry,
+  outputText,
+  parseHistoryToolInput,
+  toMillis,
+} from '../records/records.ts';
 import { redactSensitiveToolArgs, redactSensitiveToolText } from '../records/redaction.ts';
 import { toolOutputLooksFailed, toolPayloadLooksFailed } from '../records/tool-failures.ts';
 
 const TOOL_RESULT_LENGTH = 2_000;
+export const STOPPED_TOOL_TEXT = '工具执行已停止';
 
 /** Converts one answer record to blocks, excluding files. */
 export function recordBlocks(record: Fields): ChatBlock[] {
@@ -15,10 +23,18 @@ export function recordBlocks(record: Fields): ChatBlock[] {
     return [{ type: 'text', text: '上下文已压缩', trace: 'compact', compactStats: extractCompactStats(record) }];
   }
   if (record.event_type === 'chat.reasoning') {
-    return typeof content === 'string' && content.trim() ? [{ type: 'thinking', text: content }] : [];
+    const text = extractText(content);
+    return text.trim() ? [{ type: 'thinking', text }] : [];
   }
   const tools = extractHistoryToolBlocks(record);
-  return tools.length > 0 ? tools : extractBlocks(content).map(withoutLeadingBreaks);
+  // The content of a result record is the tool's output. That of a call is what the agent said before the call.
+  if (tools.some((block) => block.type === 'tool_result')) return tools;
+  return [...extractBlocks(content).map(withoutLeadingBreaks).map(withoutSecrets), ...tools];
+}
+
+function withoutSecrets(block: ChatBlock): ChatBlock {
+  if (block.type === 'tool_use') return { ...block, toolInput: redactSensitiveToolArgs(block.toolInput) };
+  return block.type === 'tool_result' ? { ...block, toolOutput: redactSensitiveToolText(block.toolOutput) } : block;
 }
 
 /** The agent separates streamed paragraphs with blank lines, which are redundant between blocks. */
@@ -58,7 +74,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   const toolName = String(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name ?? 'tool');
   const raw = record.result ?? record.tool_output ?? nested.result ?? '';
   const isCancelled = raw === CANCELLED_TOOL_RESULT;
-  const toolOutput = isCancelled ? '工具执行已停止' : outputText(raw, TOOL_RESULT_LENGTH);
+  const toolOutput = isCancelled ? STOPPED_TOOL_TEXT : outputText(raw, TOOL_RESULT_LENGTH);
   const hasFailed =
     isCancelled ||
     (toolPayloadLooksFailed(record) ?? toolPayloadLooksFailed(nested) ?? toolOutputLooksFailed(toolOutput));
@@ -72,7 +88,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   };
 }
 
-function extractCompactStats(record: Fields): CompactStats {
+export function extractCompactStats(record: Fields): CompactStats {
   const metadata = fieldsOf(record.compact_metadata);
   const before = fieldsOf(metadata.before);
   const after = fieldsOf(metadata.after);

@@ -1,48 +1,77 @@
-import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { createHash } from 'node:crypto';
+import type { BlockOf, ChatBlock, ChatMessage, HistoryView } from '#shared/chat/chat';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
-import type { Fields } from '#shared/lib/fields';
-import { extractBlocks, extractText } from '../records/records.ts';
-import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
+import { type Fields, idOf } from '#shared/lib/fields';
+import { extractBlocks } from '../records/records.ts';
+import { STOPPED_TOOL_TEXT } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
+import { StoredTurn } from './stored-turn.ts';
 
-interface StoredTurn {
-  runKey: string;
-  question?: Fields;
-  blocks: ChatBlock[];
-  endedAt: number;
-  /** The terminal record, if the turn has ended. */
-  end?: Fields;
+export interface HistoryMapping extends HistoryView {
+  /** Tells an unfinished answer from a finished one if the agent writes no record for a turn's end. */
+  isRunning?(runKey: string): boolean;
+  /** The records are an older page, so all their turns are over. */
+  hasNewer?: boolean;
 }
 
+type TurnState = 'finished' | 'failed' | 'stopped' | 'open';
+
 /** Builds messages from the records of complete turns, given oldest first. */
-export function historyMessages(conversationId: string, records: readonly Fields[]): ChatMessage[] {
-  const turns = collectTurns(records);
-  return turns.flatMap((turn, index) => [
+export function mapHistoryRecords(
+  conversationId: string,
+  records: readonly Fields[],
+  mapping: HistoryMapping,
+): ChatMessage[] {
+  const turns = collectTurns(records, mapping.teamTimeline === true);
+  const newest = mapping.hasNewer ? undefined : (turns.findLast((turn) => turn.question) ?? turns.at(-1));
+  return turns.flatMap((turn) => [
     ...questionMessage(conversationId, turn),
-    ...answerMessages(conversationId, turn, index === turns.length - 1),
+    ...answerMessages(conversationId, turn, stateOf(turn, turn === newest, mapping)),
   ]);
 }
 
-function collectTurns(records: readonly Fields[]): StoredTurn[] {
+function collectTurns(records: readonly Fields[], teamTimeline: boolean): StoredTurn[] {
   const windows = collectWireTurnWindows(records);
   const turns = new Map<string, StoredTurn>();
-  let current = '';
+  const turnOf = (runKey: string) => {
+    if (!turns.has(runKey)) turns.set(runKey, new StoredTurn(runKey, teamTimeline));
+    return turns.get(runKey)!;
+  };
+  let current: StoredTurn | undefined;
   for (const record of records) {
-    current = recordRunKey(record) ?? current;
-    const runKey = resolveProductTurnRid(record, windows) ?? current;
-    const turn: StoredTurn = turns.get(runKey) ?? { runKey, blocks: [], endedAt: 0 };
-    turns.set(runKey, turn);
-    turn.endedAt = Math.max(turn.endedAt, recordTime(record) ?? 0);
-    if (record.role === 'user') turn.question = record;
-    else if (isEnd(record)) turn.end = record;
-    else turn.blocks.push(...recordBlocks(record), ...extractHistoryFileBlocks(record));
+    const own = recordRunKey(record);
+    const produced = resolveProductTurnRid(record, windows);
+    if (produced) {
+      turnOf(produced).add(record);
+      continue;
+    }
+    // The rest of a resumed turn may be stored under the id of the request that resumed it.
+    const startsRun = own !== undefined && (own.startsWith('cron-') || current?.end !== undefined);
+    if (!current || record.role === 'user' || (startsRun && !turns.has(own))) {
+      current = turnOf(own ?? stableRecordId(record));
+    }
+    (turns.get(own ?? '') ?? current).add(record);
   }
   return [...turns.values()];
 }
 
-function isEnd(record: Fields): boolean {
-  return ['chat.final', 'chat.error', 'chat.aborted'].includes(String(record.event_type));
+/** The same in every read, so that the window doesn't show the turn twice. */
+function stableRecordId(record: Fields): string {
+  const id = idOf(record.id)?.replaceAll('#', '-');
+  return id ?? `record-${createHash('sha256').update(JSON.stringify(record)).digest('hex').slice(0, 16)}`;
+}
+
+function stateOf(turn: StoredTurn, isNewest: boolean, { isRunning }: HistoryMapping): TurnState {
+  if (turn.end) return ({ final: 'finished', error: 'failed', aborted: 'stopped' } as const)[turn.end.kind];
+  if (isNewest && isRunning?.(turn.runKey)) return 'open';
+  const blocks = turn.parts.flatMap((part) => (part.memberName ? [] : part.blocks));
+  const last = blocks.findLast((block) => block.type !== 'file' && !(block.type === 'text' && block.trace));
+  if (last?.type === 'tool_result' && last.isError && last.toolOutput === STOPPED_TOOL_TEXT) return 'stopped';
+  const breaksOff = last ? last.type === 'tool_use' || last.type === 'thinking' : turn.parts.length === 0;
+  if (!breaksOff || !turn.question) return 'finished';
+  // The phone may have started the turn, in which case this process doesn't know that it is running.
+  return isNewest ? 'open' : 'stopped';
 }
 
 function questionMessage(conversationId: string, { runKey, question }: StoredTurn): ChatMessage[] {
@@ -58,27 +87,43 @@ function questionMessage(conversationId: string, { runKey, question }: StoredTur
   ];
 }
 
-function answerMessages(conversationId: string, turn: StoredTurn, isLast: boolean): ChatMessage[] {
-  const { runKey, end, endedAt } = turn;
-  const message = { conversationId, role: 'assistant' as const, createdAt: endedAt };
-  const id = `${runKey}:assistant`;
-  const blocks = [...turn.blocks, ...todoSnapshot(turn.blocks)];
-  if (end?.event_type === 'chat.error') {
-    // The error is a separate message, so it doesn't mix with the partial answer.
-    const text = extractText(end.content) || '生成失败';
-    const error: ChatMessage = {
+/** Errors and warnings are separate messages, so they don't mix with the answer. */
+function answerMessages(conversationId: string, turn: StoredTurn, state: TurnState): ChatMessage[] {
+  const id = `${turn.runKey}:assistant`;
+  const message = { conversationId, role: 'assistant' as const, createdAt: turn.endedAt };
+  const first = turn.parts.find((part) => !part.memberName);
+  const answers = turn.parts.map((part, index): ChatMessage => {
+    const { at, blocks, ...member } = part;
+    return {
       ...message,
-      id: blocks.length > 0 ? `${id}#b-error` : id,
-      blocks: [{ type: 'text', text, trace: 'error' }],
-      historyError: true,
+      ...member,
+      id: part === first ? id : `${id}#t-${index}`,
+      blocks: state === 'open' ? withRunningTools(blocks) : blocks,
+      ...(index < turn.parts.length - 1 && { createdAt: at }),
+      ...(state === 'open' && { historyOpen: true }),
     };
-    return blocks.length > 0 ? [{ ...message, id, blocks }, error] : [error];
+  });
+  const ofLeader = answers.filter((answer) => !answer.memberName);
+  const closing = ofLeader.at(-1);
+  closing?.blocks.push(...todoSnapshot(ofLeader.flatMap((answer) => answer.blocks)));
+
+  if (state === 'stopped') {
+    if (closing) closing.historyAborted = true;
+    else answers.push({ ...message, id, blocks: [], historyAborted: true });
   }
-  if (end?.event_type === 'chat.aborted' || (!end && !isLast)) {
-    return [{ ...message, id, blocks, historyAborted: true }];
+  if (turn.end?.kind === 'error') {
+    const blocks: ChatBlock[] = [{ type: 'text', text: turn.end.text, trace: 'error' }];
+    answers.push({ ...message, id: answers.length > 0 ? `${id}#b-error` : id, blocks, historyError: true });
   }
-  if (blocks.length === 0) return [];
-  return [end ? { ...message, id, blocks } : { ...message, id, blocks: withRunningTools(blocks), historyOpen: true }];
+  const warnings = turn.warnings.map(({ text, at }, index): ChatMessage => ({
+    ...message,
+    id: `${id}#b-warning-${index}`,
+    blocks: [{ type: 'text', text, trace: 'warning' }],
+    createdAt: at,
+    historyWarning: true,
+    ...(state === 'open' && { historyOpen: true }),
+  }));
+  return [...warnings, ...answers].sort((a, b) => a.createdAt - b.createdAt);
 }
 
 /** Returns the agent's to-do list as of the end of the turn. */
@@ -88,9 +133,17 @@ function todoSnapshot(blocks: readonly ChatBlock[]): ChatBlock[] {
   return todos.length > 0 ? [{ type: 'todo_snapshot', todos }] : [];
 }
 
+/** A result without a matching id belongs to the latest unanswered call of the same tool. */
 function withRunningTools(blocks: ChatBlock[]): ChatBlock[] {
-  const answered = new Set(blocks.flatMap((block) => (block.type === 'tool_result' ? [block.toolCallId] : [])));
+  const running: BlockOf<'tool_use'>[] = [];
+  for (const block of blocks) {
+    if (block.type === 'tool_use') running.push(block);
+    if (block.type !== 'tool_result') continue;
+    const byId = block.toolCallId ? running.findIndex((call) => call.toolCallId === block.toolCallId) : -1;
+    const index = byId >= 0 ? byId : running.findLastIndex((call) => call.toolName === block.toolName);
+    if (index >= 0) running.splice(index, 1);
+  }
   return blocks.map((block) =>
-    block.type === 'tool_use' && !answered.has(block.toolCallId) ? { ...block, toolStatus: 'running' } : block,
+    block.type === 'tool_use' && running.includes(block) ? { ...block, toolStatus: 'running' } : block,
   );
 }

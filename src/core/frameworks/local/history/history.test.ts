@@ -129,7 +129,9 @@ describe('the end of a turn', () => {
   });
 
   it('marks a running turn as open and a stopped one as aborted', async () => {
-    agent.model.rounds.push({ tools: [{ name: 'run_command', args: { command: 'sleep 60' } }] });
+    agent.model.rounds.push({
+      tools: [{ name: 'run_command', args: { command: 'node -e "setTimeout(() => {}, 60000)"' } }],
+    });
     const turn = await send('stopped', '等待');
     while (!turn.frames.some((frame) => frame.eventType === 'chat.tool_call')) {
       await new Promise((resolve) => setTimeout(resolve, 5));

@@ -1,35 +1,36 @@
 import { measureSync } from '#core/base';
 import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
-import { errorCode, errorMessage } from '#shared/lib/errors';
-import { type Fields, isFields, textOf } from '#shared/lib/fields';
-import { FrameworkError } from '../../errors.ts';
-import type { RezuveVovizClient } from '../link/client.ts';
-import { historyMessages } from './history-messages.ts';
+import type { Fields } from '#shared/lib/fields';
+import type { HistoryPageOptions, HistoryReadOptions } from '../../contract.ts';
+import { isCursorProtocolUnavailable } from './history-errors.ts';
+import { type HistoryMapping, mapHistoryRecords } from './history-messages.ts';
+import {
+  HISTORY_CURSOR_PAGE_SIZE,
+  type HistoryClient,
+  type RecordPage,
+  type RecordRead,
+  readCursorHistory,
+  readPagedHistory,
+  readRecordPage,
+  throwIfCancelled,
+} from './history-records.ts';
 import { recordTime } from './history-turns.ts';
 
-type Client = Pick<RezuveVovizClient, 'request'>;
-
-const PAGE_RECORDS = 200;
 /** Batch size when reading further back to find the question that starts a page's oldest turn. */
 const REMAINDER_RECORDS = 40;
-const NO_HISTORY = 'invalid page_idx or session history not found';
-
-interface RecordPage {
-  /** Newest first. */
-  records: Fields[];
-  nextCursor: string | null;
-}
 
 /** Returns a conversation's messages, oldest first. A limit of 0 or less reads all of them. */
-export async function readMessages(client: Client, conversationId: string, limit: number): Promise<ChatMessage[]> {
-  const records =
-    limit > 0 ? await readPagedHistory(client, conversationId, limit) : await readCursorHistory(client, conversationId);
-  const ordered = oldestFirst(records);
-  // A limited read may start mid-turn. Drop that partial turn so it doesn't look complete.
-  const firstQuestion = ordered.findIndex((record) => record.role === 'user');
-  return measureSync('history.map', conversationId, () =>
-    historyMessages(conversationId, ordered.slice(Math.max(0, firstQuestion))),
-  );
+export async function readMessages(
+  client: HistoryClient,
+  conversationId: string,
+  limit: number,
+  options: HistoryReadOptions & HistoryMapping = {},
+): Promise<ChatMessage[]> {
+  const read =
+    limit > 0
+      ? await readPagedHistory(client, conversationId, limit, options)
+      : await readCursorHistory(client, conversationId, options);
+  return messagesOf(conversationId, read, options);
 }
 
 /**
@@ -37,99 +38,63 @@ export async function readMessages(client: Client, conversationId: string, limit
  * the newest records are read; more requests may follow to find that question.
  */
 export async function readHistoryPage(
-  client: Client,
+  client: HistoryClient,
   conversationId: string,
-  { cursor, limit }: { cursor: string | null; limit: number },
+  options: HistoryPageOptions & HistoryMapping,
   onNewest = () => {},
 ): Promise<ChatHistoryPage> {
+  const readPage = (cursor: string | null, limit: number) => {
+    throwIfCancelled(options);
+    return readRecordPage(client, conversationId, cursor, { limit, bytes: null });
+  };
+  const cursor = options.cursor ?? null;
   let page: RecordPage;
   try {
-    page = await readRecordPage(client, conversationId, cursor, Math.min(Math.max(1, limit), PAGE_RECORDS));
+    page = await readPage(cursor, clampHistoryPageLimit(options.limit));
     onNewest();
   } catch (error) {
     if (cursor !== null || !isCursorProtocolUnavailable(error)) throw error;
-    return { messages: await readMessages(client, conversationId, Infinity), nextCursor: null, hasMore: false };
+    const read = await readPagedHistory(client, conversationId, 0, options, 'fallback');
+    return { messages: messagesOf(conversationId, read, options), nextCursor: null, hasMore: false };
   }
   const { records } = page;
   while (page.nextCursor !== null && records.at(-1)?.role !== 'user') {
     const from = page.nextCursor;
-    page = await readRecordPage(client, conversationId, from, REMAINDER_RECORDS);
+    page = await readPage(from, REMAINDER_RECORDS);
     const question = page.records.findIndex((record) => record.role === 'user');
     const hasOvershot = question >= 0 && question < page.records.length - 1;
     // Read again, only up to the question, so the next cursor points at a turn boundary.
-    if (hasOvershot) page = await readRecordPage(client, conversationId, from, question + 1);
+    if (hasOvershot) page = await readPage(from, question + 1);
     records.push(...page.records);
   }
   return {
-    messages: historyMessages(conversationId, oldestFirst(records)),
+    messages: mapHistoryRecords(conversationId, oldestFirst(records), { ...options, hasNewer: cursor !== null }),
     nextCursor: page.nextCursor,
     hasMore: page.nextCursor !== null,
   };
 }
 
-async function readCursorHistory(client: Client, conversationId: string): Promise<Fields[]> {
-  const records: Fields[] = [];
-  let cursor: string | null = null;
-  try {
-    do {
-      const page: RecordPage = await readRecordPage(client, conversationId, cursor, PAGE_RECORDS);
-      records.push(...page.records);
-      cursor = page.nextCursor;
-    } while (cursor !== null);
-  } catch (error) {
-    if (!isCursorProtocolUnavailable(error)) throw error;
-    return readPagedHistory(client, conversationId, Infinity);
-  }
-  return records;
+function clampHistoryPageLimit(limit: number): number {
+  if (!Number.isFinite(limit)) return HISTORY_CURSOR_PAGE_SIZE;
+  return Math.min(Math.max(1, Math.floor(limit)), HISTORY_CURSOR_PAGE_SIZE);
 }
 
-async function readRecordPage(
-  client: Client,
-  conversationId: string,
-  cursor: string | null,
-  limit: number,
-): Promise<RecordPage> {
-  const result = await client.request('history.get', { session_id: conversationId, cursor, limit });
-  const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
-  return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
-}
-
-/** Reads history with the legacy protocol, which uses numbered pages of a fixed size. */
-async function readPagedHistory(client: Client, conversationId: string, limit: number): Promise<Fields[]> {
-  const records: Fields[] = [];
-  for (let page = 1; page <= Math.ceil(limit / PAGE_RECORDS); page += 1) {
-    let result: Fields;
-    try {
-      result = await client.request('history.get', { session_id: conversationId, page_idx: page });
-    } catch (error) {
-      if (page === 1 && isMissingHistory(error)) return [];
-      throw error;
-    }
-    const received = recordsOf(result);
-    records.push(...received);
-    if (received.length === 0 || page === result.total_pages) break;
-  }
-  return records;
-}
-
-function recordsOf(result: Fields): Fields[] {
-  return Array.isArray(result.messages) ? result.messages.filter(isFields) : [];
-}
-
-/** Records with equal timestamps keep the order in which the agent wrote them. */
-function oldestFirst(records: readonly Fields[]): Fields[] {
-  const time = (record: Fields | undefined) => (record && recordTime(record)) ?? 0;
-  const isOldestFirst = time(records[0]) < time(records.at(-1));
-  return (isOldestFirst ? [...records] : records.toReversed()).sort((a, b) => time(a) - time(b));
-}
-
-function isCursorProtocolUnavailable(error: unknown): boolean {
-  return (
-    errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR' ||
-    /invalid page_idx|session history not found|cursor history requires JSONL/i.test(errorMessage(error))
+function messagesOf(conversationId: string, { records, isWhole }: RecordRead, mapping: HistoryMapping): ChatMessage[] {
+  const ordered = oldestFirst(records);
+  // A partial read may start mid-turn. Drop that turn so it doesn't look complete.
+  const start = isWhole ? 0 : ordered.findIndex((record) => record.role === 'user');
+  return measureSync('history.map', conversationId, () =>
+    mapHistoryRecords(conversationId, ordered.slice(Math.max(0, start)), mapping),
   );
 }
 
-function isMissingHistory(error: unknown): boolean {
-  return error instanceof FrameworkError && error.code === 'FRAMEWORK_RPC_FAILED' && error.message === NO_HISTORY;
+/** Records with equal or missing timestamps keep the order in which the agent wrote them. */
+function oldestFirst(records: readonly Fields[]): Fields[] {
+  const times = records.flatMap((record) => recordTime(record) ?? []);
+  const written = (times[0] ?? 0) < (times.at(-1) ?? 0) ? records : records.toReversed();
+  let time = 0;
+  return written
+    .map((record) => ({ record, time: (time = recordTime(record) ?? time) }))
+    .sort((a, b) => a.time - b.time)
+    .map(({ record }) => record);
 }

@@ -41,12 +41,13 @@ export async function fetchAllSessionListRows(
     const { sessions, total } = await fetchPage({ limit: SESSION_LIST_PAGE_SIZE, offset: rows.length });
     const received = Array.isArray(sessions) ? sessions.map(fieldsOf) : [];
     rows.push(...received);
-    if (received.length < SESSION_LIST_PAGE_SIZE || (typeof total === 'number' && rows.length >= total)) break;
+    if (received.length < SESSION_LIST_PAGE_SIZE || (typeof total === 'number' && total >= 0 && rows.length >= total))
+      break;
   }
   return rows.flatMap((row) => rowFromMetadata('', row) ?? []);
 }
 
-/** Reads the agent's sessions from disk, skipping corrupt ones. */
+/** Reads the agent's sessions from disk, skipping corrupt and unreadable ones. */
 export async function readSessionRowsFromDisk(sessionsDir: string): Promise<AgentSessionRow[]> {
   const ids = await folderNames(sessionsDir);
   const rows: AgentSessionRow[] = [];
@@ -60,7 +61,7 @@ export async function readSessionRowsFromDisk(sessionsDir: string): Promise<Agen
 
 export async function readSessionRowFromDisk(sessionsDir: string, id: string): Promise<AgentSessionRow | undefined> {
   const file = join(sessionsDir, id, SESSION_METADATA_FILE);
-  const text = await measureAsync('fs.read', MEASURED, () => readTextFile(file));
+  const text = await measureAsync('fs.read', MEASURED, () => readTextFile(file)).catch(() => undefined);
   if (text === undefined) return undefined;
   const metadata = parseJson(text);
   return isFields(metadata) ? rowFromMetadata(id.trim(), metadata) : undefined;

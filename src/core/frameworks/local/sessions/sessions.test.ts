@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { openCronSessionBindings } from '#core/cron';
@@ -47,10 +47,32 @@ describe('conversations', () => {
     while (agent.client.isConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
     await mkdir(join(agent.sessionsDir, 'damaged'));
     await writeFile(join(agent.sessionsDir, 'damaged', 'metadata.json'), '{"title": "ha');
+    await mkdir(join(agent.sessionsDir, 'unreadable', 'metadata.json'), { recursive: true });
     expect(await openSessions().list()).toEqual(listed);
+    await rm(join(agent.sessionsDir, 'unreadable'), { recursive: true });
     agent.start();
     await agent.client.connect();
     expect(await openSessions().list()).toEqual(listed);
+  });
+
+  it('are created with their expert', async () => {
+    const sent: unknown[] = [];
+    const request = async (_method: string, params?: object) => (sent.push(params), { session_id: 's' });
+    const created = await openSessions({ client: { isConnected: () => true, request } }).create({
+      devuMode: 'devu',
+      expertId: 'e',
+    });
+    expect([created, sent]).toMatchObject([{ expertId: 'e' }, [{ expert_id: 'e' }]]);
+  });
+
+  it('take the name of their task only in place of a placeholder title', async () => {
+    const rows = [
+      await sessions.create({ devuMode: 'devu' }),
+      await sessions.create({ title: '我的', devuMode: 'devu' }),
+    ];
+    for (const { id } of rows) await sessions.correctCronSessionTitle(id, '喝水');
+    const listed = await sessions.list();
+    expect(rows.map(({ id }) => listed.find((row) => row.id === id)?.title)).toEqual(['喝水', '我的']);
   });
 
   it('stay in the list when the agent refuses', async () => {

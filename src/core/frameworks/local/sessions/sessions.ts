@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { preferConversationTitle } from '#shared/chat/message-order';
+import { withTimeout } from '#shared/lib/async';
 import { textOf } from '#shared/lib/fields';
 import type { CancelTest, NewConversation } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
@@ -18,9 +19,13 @@ import {
 
 const CREATE_TIMEOUT_MS = 60_000;
 const DISCARD_TIMEOUT_MS = 3_000;
+const DISCARD_BATCH_TIMEOUT_MS = 3_500;
 /** Limits the load on the agent, which may be running other turns. */
 const DISCARD_CONCURRENCY = 3;
 const DEFAULT_TITLE = '新对话';
+/** Titles that the desktop or the agent gives a session when it has no better one. */
+const PLACEHOLDER_TITLE =
+  /^(?:新对话|新会话|新任务|未命名|定时任务|untitled|new (?:chat|session)|cron(?:[_-][\w-]+)?)?$/i;
 
 export interface LocalSessionsDeps {
   client: Pick<RezuveVovizClient, 'request' | 'isConnected'>;
@@ -39,6 +44,7 @@ export class LocalSessions {
   readonly #titles = new Map<string, string>();
   /** Work modes of the conversations created by this process, which the agent may not have saved yet. */
   readonly #devuModes = new Map<string, DevuMode>();
+  readonly #cronTitleFixAttempts = new Set<string>();
   /** Conversations that are deleted or being deleted. */
   readonly #deletedConversationIds = new Set<string>();
 
@@ -47,13 +53,16 @@ export class LocalSessions {
   }
 
   /** Works without a running agent, so conversations are listed while it is still starting. */
-  async list(isCancelled?: CancelTest): Promise<Conversation[]> {
+  async list(isCancelled?: CancelTest, isShown = (_row: AgentSessionRow) => true): Promise<Conversation[]> {
     const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.all()]);
-    return rows.map(mapSessionRow).map((row) => {
-      const workspaceId = workspaces.get(row.id);
-      const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
-      return { ...row, title, ...(workspaceId && { workspaceId }) };
-    });
+    return rows
+      .filter(isShown)
+      .map(mapSessionRow)
+      .map((row) => {
+        const workspaceId = workspaces.get(row.id);
+        const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
+        return { ...row, title, ...(workspaceId && { workspaceId }) };
+      });
   }
 
   /** Returns the agent's sessions, excluding those being deleted. */
@@ -69,8 +78,8 @@ export class LocalSessions {
     return this.#deletedConversationIds.has(conversationId);
   }
 
-  async create({ title = DEFAULT_TITLE, workspaceId, devuMode }: NewConversation): Promise<Conversation> {
-    const id = await this.#createDesktopSession(title, devuMode);
+  async create({ title = DEFAULT_TITLE, workspaceId, devuMode, expertId }: NewConversation): Promise<Conversation> {
+    const id = await this.#createDesktopSession(title, devuMode, expertId);
     this.#devuModes.set(id, devuMode);
     if (workspaceId) await this.#deps.bindings.change((workspaces) => void workspaces.set(id, workspaceId));
     const now = Date.now();
@@ -82,6 +91,7 @@ export class LocalSessions {
       updatedAt: now,
       devuMode,
       ...(workspaceId && { workspaceId }),
+      ...(expertId && { expertId }),
     };
   }
 
@@ -90,11 +100,15 @@ export class LocalSessions {
     this.#rememberSessionTitle(conversationId, title);
   }
 
-  /** Sets the title only if the conversation has none. */
-  async nameUntitled(conversationId: string, title: string): Promise<void> {
+  /** Replaces a placeholder title with the task's name. Each conversation gets one attempt. */
+  async correctCronSessionTitle(conversationId: string, title: string): Promise<void> {
+    const isPlaceholder = (text: string) => text === conversationId || PLACEHOLDER_TITLE.test(text.trim());
     const row = await this.#readRow(conversationId);
-    const current = row?.title?.trim();
-    if (row && (!current || current === conversationId)) await this.rename(conversationId, title);
+    if (!row || isPlaceholder(title) || this.#cronTitleFixAttempts.has(conversationId)) return;
+    const current = preferConversationTitle(row.title ?? row.label, this.#titles.get(conversationId), conversationId);
+    if (!isPlaceholder(current)) return;
+    this.#cronTitleFixAttempts.add(conversationId);
+    await this.rename(conversationId, title);
   }
 
   /** Marks the conversation as deleted first, so a concurrent list doesn't include it. */
@@ -110,19 +124,24 @@ export class LocalSessions {
     this.#titles.delete(conversationId);
   }
 
-  /** Deletes the conversations of a removed workspace or task. They are hidden at once, even if the agent fails. */
-  async discard(conversationIds: readonly string[]): Promise<void> {
+  /** Marks conversations as deleted without telling the agent. */
+  hide(conversationIds: readonly string[]): void {
     for (const id of conversationIds) {
       this.#deletedConversationIds.add(id);
       this.#titles.delete(id);
     }
+  }
+
+  /** Deletes the conversations of a removed workspace or task. They are hidden at once, even if the agent fails. */
+  async discard(conversationIds: readonly string[]): Promise<void> {
+    this.hide(conversationIds);
     const { client, endTurns } = this.#deps;
     for (let start = 0; start < conversationIds.length; start += DISCARD_CONCURRENCY) {
       const batch = conversationIds.slice(start, start + DISCARD_CONCURRENCY).map(async (id) => {
         void endTurns(id);
         await client.request('session.delete', { session_id: id }, DISCARD_TIMEOUT_MS);
       });
-      await Promise.allSettled(batch);
+      await withTimeout(Promise.allSettled(batch), DISCARD_BATCH_TIMEOUT_MS, () => undefined);
     }
   }
 
@@ -143,21 +162,30 @@ export class LocalSessions {
     return { hasTeam: row?.expert_type === 'team', devuMode };
   }
 
-  /** Returns the id of the scheduled task that created the conversation. */
+  /** Returns the id of the scheduled task that created the conversation, even if that is already hidden. */
   async cronIdOf(conversationId: string): Promise<string | undefined> {
-    return (await this.#readRow(conversationId))?.cron_id?.trim() || undefined;
+    return (await this.#readStoredRow(conversationId.trim()))?.cron_id?.trim() || undefined;
   }
 
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
     const id = conversationId.trim();
+    return this.#deletedConversationIds.has(id) ? undefined : this.#readStoredRow(id);
+  }
+
+  async #readStoredRow(id: string): Promise<AgentSessionRow | undefined> {
     // The id is used in a path, so reject separators.
-    if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id) || this.#deletedConversationIds.has(id))
-      return undefined;
+    if (!id || /[\\/]/.test(id) || isInternalDovrinSessionId(id)) return undefined;
     return readSessionRowFromDisk(this.#deps.sessionsDir, id);
   }
 
-  async #createDesktopSession(title: string, devuMode: string): Promise<string> {
-    const params = { channel_id: 'desktop', title, create_token: randomUUID(), devu_mode: devuMode };
+  async #createDesktopSession(title: string, devuMode: string, expertId?: string): Promise<string> {
+    const params = {
+      channel_id: 'desktop',
+      title,
+      create_token: randomUUID(),
+      devu_mode: devuMode,
+      ...(expertId && { expert_id: expertId }),
+    };
     const id = textOf((await this.#deps.client.request('session.create', params, CREATE_TIMEOUT_MS)).session_id);
     if (!id) throw new FrameworkError('session.create 未返回 session_id', 'RPC_FAILED');
     this.#rememberSessionTitle(id, title);

@@ -53,6 +53,10 @@ export class ChatTurns {
     this.#content = new ContentEmitter(deps);
   }
 
+  runningRunIds(conversationId: string): string[] {
+    return this.#of(conversationId).map((turn) => turn.runId);
+  }
+
   hasActiveRun(): boolean {
     return this.#turns.size > 0;
   }
@@ -211,7 +215,8 @@ export class ChatTurns {
   #handleOutsideTurn(conversationId: string, frame: E2aResponseFrame, ended: Turn | undefined): void {
     const latest = ended ?? this.#latest.get(conversationId);
     const to = { conversationId, runId: ended?.runId ?? frame.requestId, isTeam: !latest || isTeam(latest) };
-    if (!isLast(frame) && this.#content.emitLasting(to, frame)) return;
+    // The window shows a file only in a turn that it knows.
+    if (!isLast(frame) && this.#content.emitLasting(latest ? audienceOf(latest) : to, frame)) return;
     // Nothing else of a stopped, failed or superseded turn is of interest.
     if (ended && (ended.endedAs !== 'done' || this.#latest.get(conversationId) !== ended)) return;
     if (frame.failure) {

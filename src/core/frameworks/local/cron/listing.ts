@@ -1,0 +1,45 @@
+import { readTextFile } from '#core/base';
+import { type GatewayCronJobRow, isGatewayCronJobRow } from '#core/cron';
+import type { Conversation } from '#shared/chat/chat';
+import { fieldsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
+import { toMillis } from '../records/records.ts';
+import type { AgentSessionRow } from '../sessions/sessions-rows.ts';
+
+/** Maps job ids to the conversations that show their runs. */
+type SidebarSessions = ReadonlyMap<string, string | undefined>;
+
+/** Reads the gateway's file, so the conversation list doesn't wait for the gateway. Never rejects. */
+export async function readCronJobsFile(path: string): Promise<GatewayCronJobRow[]> {
+  const content = parseJson((await readTextFile(path).catch(() => undefined)) ?? '');
+  const jobs = Array.isArray(content) ? content : fieldsOf(content).jobs;
+  return Array.isArray(jobs) ? jobs.filter(isGatewayCronJobRow) : [];
+}
+
+/** A conversation counts as updated when its task last ran. Returns the same array if nothing changed. */
+export function applyCronFireTimestamps(
+  conversations: Conversation[],
+  jobs: readonly GatewayCronJobRow[],
+  sidebarSessions: SidebarSessions,
+): Conversation[] {
+  const firedAt = new Map<string, number>();
+  for (const job of jobs) {
+    const sessionId = textOf(sidebarSessions.get(job.id.trim())) ?? textOf(job.last_session_id);
+    if (sessionId) firedAt.set(sessionId, Math.max(firedAt.get(sessionId) ?? 0, toMillis(job.updated_at) ?? 0));
+  }
+  const isLater = ({ id, updatedAt }: Conversation) => (firedAt.get(id) ?? 0) > updatedAt;
+  if (!conversations.some(isLater)) return conversations;
+  return conversations.map((row) => (isLater(row) ? { ...row, updatedAt: firedAt.get(row.id)! } : row));
+}
+
+/** Whether the row is a session that a task left empty, because its runs are shown in another conversation. */
+export function isOrphanCronSourceRow(
+  { session_id: id, last_user_message_at: askedAt = 0 }: AgentSessionRow,
+  jobs: readonly GatewayCronJobRow[],
+  sidebarSessions: SidebarSessions,
+): boolean {
+  if (askedAt > 0) return false;
+  const job = jobs.find((each) => textOf(each.session_id) === id || textOf(each.last_session_id) === id);
+  const canonical = job && sidebarSessions.get(job.id.trim());
+  return !!canonical && canonical !== id;
+}

@@ -1,0 +1,167 @@
+import { type Fields, isFields, textOf } from '#shared/lib/fields';
+import type { HistoryReadOptions } from '../../contract.ts';
+import type { RezuveVovizClient } from '../link/client.ts';
+import {
+  declaredCeiling,
+  isCursorProtocolUnavailable,
+  isHistorySnapshotChanged,
+  isMissingHistory,
+  rejectedCursorParam,
+  traceErrorDetail,
+} from './history-errors.ts';
+
+export type HistoryClient = Pick<RezuveVovizClient, 'request'>;
+
+export const HISTORY_CURSOR_PAGE_SIZE = 200;
+
+export interface PageSize {
+  limit: number;
+  bytes: number | null;
+}
+
+/** The page size of bulk reads. It is lowered for the rest of the process when the agent rejects it. */
+const bulkCursorPage: PageSize = { limit: 1000, bytes: 4 * 1024 * 1024 };
+
+export interface RecordPage {
+  /** Newest first. */
+  records: Fields[];
+  nextCursor: string | null;
+}
+
+export interface RecordRead {
+  records: Fields[];
+  /** False if older records may exist. */
+  isWhole: boolean;
+}
+
+export function throwIfCancelled({ isCancelled }: HistoryReadOptions): void {
+  if (isCancelled?.()) throw new Error('历史读取已取消');
+}
+
+export async function readRecordPage(
+  client: HistoryClient,
+  conversationId: string,
+  cursor: string | null,
+  { limit, bytes }: PageSize,
+): Promise<RecordPage> {
+  const params = { session_id: conversationId, cursor, limit, ...(bytes !== null && { max_bytes: bytes }) };
+  const result = await client.request('history.get', params);
+  const next = result.has_more === true ? textOf(result.next_cursor) : undefined;
+  return { records: recordsOf(result), nextCursor: next === undefined || next === cursor ? null : next };
+}
+
+/** Reads the whole history, newest page first. */
+export async function readCursorHistory(
+  client: HistoryClient,
+  conversationId: string,
+  options: HistoryReadOptions,
+): Promise<RecordRead> {
+  const trace = (event: string, fields: Fields) => options.trace?.(event, { sessionId: conversationId, ...fields });
+  let canDowngrade = options.largePages === true;
+  let canRetry = true;
+  for (let attempt = 'first'; ; attempt = 'retry') {
+    const size = options.largePages ? { ...bulkCursorPage } : { limit: HISTORY_CURSOR_PAGE_SIZE, bytes: null };
+    const startedAt = Date.now();
+    const records: Fields[] = [];
+    let pages = 0;
+    const progress = () => ({ pages, records: records.length, ms: Date.now() - startedAt, limit: size.limit });
+    trace('cursor.start', { ...size, attempt });
+    try {
+      let cursor: string | null = null;
+      do {
+        throwIfCancelled(options);
+        const page: RecordPage = await readRecordPage(client, conversationId, cursor, size);
+        records.push(...page.records);
+        pages += 1;
+        cursor = page.nextCursor;
+      } while (cursor !== null);
+      trace('cursor.done', progress());
+      return { records, isWhole: true };
+    } catch (error) {
+      const failure = { ...progress(), ...traceErrorDetail(error) };
+      if (options.isCancelled?.()) {
+        trace('cursor.fail', { ...failure, cancelled: true });
+        throw error;
+      }
+      const rejected = rejectedCursorParam(error);
+      if (canDowngrade && rejected) {
+        canDowngrade = false;
+        // A concurrent read may have lowered the size already, which is just as good a reason to try again.
+        const isLowered = size.limit !== bulkCursorPage.limit || size.bytes !== bulkCursorPage.bytes;
+        if (isLowered || downgradeCursorPage(error)) {
+          trace('cursor.downgrade', { rejected, ...bulkCursorPage });
+          continue;
+        }
+      }
+      if (canRetry && isHistorySnapshotChanged(error)) {
+        canRetry = false;
+        trace('cursor.retry', { reason: 'snapshot' });
+        continue;
+      }
+      if (isCursorProtocolUnavailable(error)) {
+        trace('fallback', failure);
+        return readPagedHistory(client, conversationId, 0, options, 'fallback');
+      }
+      trace(options.strict ? 'cursor.fail' : 'cursor.partial', failure);
+      if (options.strict) throw error;
+      return { records, isWhole: false };
+    }
+  }
+}
+
+/** Lowers the value that the agent rejected. Returns whether anything changed. */
+export function downgradeCursorPage(error: unknown, size = bulkCursorPage): boolean {
+  const rejected = rejectedCursorParam(error);
+  const ceiling = declaredCeiling(error);
+  if (rejected === 'limit') {
+    const limit = ceiling ?? HISTORY_CURSOR_PAGE_SIZE;
+    if (limit >= size.limit) return false;
+    size.limit = Math.max(1, limit);
+    return true;
+  }
+  if (!rejected || size.bytes === null) return false;
+  size.bytes = ceiling !== undefined && ceiling < size.bytes ? ceiling : null;
+  return true;
+}
+
+/** Reads history with the legacy protocol, which uses numbered pages. A limit of 0 or less reads all of them. */
+export async function readPagedHistory(
+  client: HistoryClient,
+  conversationId: string,
+  limit: number,
+  options: HistoryReadOptions,
+  reason = 'page',
+): Promise<RecordRead> {
+  const trace = (event: string, fields: Fields) =>
+    options.trace?.(event, { sessionId: conversationId, reason, ...fields });
+  const maxPages = limit > 0 ? Math.ceil(limit / HISTORY_CURSOR_PAGE_SIZE) : Infinity;
+  const startedAt = Date.now();
+  const records: Fields[] = [];
+  let pages = 0;
+  let isWhole = false;
+  let failure: Fields = {};
+  trace('page_idx.start', { limit, all: limit <= 0 });
+  try {
+    while (!isWhole && pages < maxPages) {
+      throwIfCancelled(options);
+      pages += 1;
+      const result = await client.request('history.get', { session_id: conversationId, page_idx: pages });
+      const received = recordsOf(result);
+      records.push(...received);
+      isWhole = received.length === 0 || (typeof result.total_pages === 'number' && pages >= result.total_pages);
+    }
+  } catch (error) {
+    failure = traceErrorDetail(error);
+    isWhole = pages === 1 && records.length === 0 && !options.isCancelled?.() && isMissingHistory(error);
+    if (options.strict && !isWhole) {
+      trace('page_idx.fail', { pages, ...failure });
+      throw error;
+    }
+  }
+  trace('page_idx.done', { pages, records: records.length, ms: Date.now() - startedAt, ...failure });
+  return { records, isWhole };
+}
+
+function recordsOf(result: Fields): Fields[] {
+  return Array.isArray(result.messages) ? result.messages.filter(isFields) : [];
+}
