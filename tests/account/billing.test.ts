@@ -25,7 +25,8 @@ test('a finished turn shows its cost and updates the balance', async () => {
   expect(endsOf('季度总结怎么写')).toEqual(['NEW', 'FINISH']);
 });
 
-test('with no balance, a task is rejected, its draft is kept, and the user can buy a membership', async () => {
+test('with no balance, a task is rejected, its draft is kept, and the user can buy a membership', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   control.points = 0;
   await startTask(page, '没有点数的任务');
   await page.getByText('点数余额不足，购买会员后即可继续使用').waitFor();

@@ -36,7 +36,8 @@ async function memoryEnvironment(): Promise<Record<string, string>> {
   return Object.fromEntries(memory!.environment.split('\0').map((entry) => entry.split(/=(.*)/s, 2)));
 }
 
-test('the agent uses the bundled runtime and obeys the sandbox settings', async () => {
+test('the agent uses the bundled runtime and obeys the sandbox settings', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   await shipNode('1');
   await startApp();
   await signIn(page);

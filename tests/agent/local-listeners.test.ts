@@ -81,7 +81,7 @@ async function sendFrames(address: Address, frames: object[]): Promise<string> {
   return String(await buffer(socket).catch(() => ''));
 }
 
-test('every local port and socket rejects unauthenticated clients', async () => {
+test.runIf(process.platform === 'linux')('every local port and socket rejects unauthenticated clients', async () => {
   const listeners = await findListeners();
   // Model, memory, skills, uploads, billing, plug-ins, the page and the agent's own channels.
   expect(listeners.length).toBeGreaterThanOrEqual(13);

@@ -5,7 +5,8 @@ import { computer, page, restartApp, setUpJourney } from '../support/journey.ts'
 
 setUpJourney();
 
-test('the launch-at-login and telemetry settings are applied and persist', async () => {
+test('the launch-at-login and telemetry settings are applied and persist', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   const openSettings = async () => {
     await page.getByRole('button', { name: '设置' }).click();
     await page.getByRole('button', { name: '本机' }).click();

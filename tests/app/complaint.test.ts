@@ -86,7 +86,7 @@ test('storage of the embedded page survives a restart and is cleared on sign-out
   expect((await submit()).complainDesc).toMatch(/\)新的$/);
 });
 
-test('the embedded browser exits when the app is killed', async () => {
+test.runIf(process.platform === 'linux')('the embedded browser exits when the app is killed', async () => {
   await complain();
   const isRunning = () => processesOf(join(computer.dataDir, 'pelvoDevuDebug/embedded-browser')).length > 0;
   expect(await isRunning()).toBe(true);

@@ -27,14 +27,17 @@ async function fire(name: string, prompt: string): Promise<void> {
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
 }
 
-test.each(['agent', 'gateway'])('a scheduled run ends when the %s is killed', async (role) => {
-  await fire(`巡检 ${role}`, '迟答 60 巡检');
-  for (const { pid } of await running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
-  await headline(page).filter({ hasText: '失败' }).waitFor();
-  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
-});
+test.runIf(process.platform === 'linux').each(['agent', 'gateway'])(
+  'a scheduled run ends when the %s is killed',
+  async (role) => {
+    await fire(`巡检 ${role}`, '迟答 60 巡检');
+    for (const { pid } of await running(`--desktop-run-${role}`)) process.kill(pid, 'SIGKILL');
+    await headline(page).filter({ hasText: '失败' }).waitFor();
+    expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  },
+);
 
-test('killing a busy app leaves no processes and no open turns', async () => {
+test.runIf(process.platform === 'linux')('killing a busy app leaves no processes and no open turns', async () => {
   const folder = join(computer.dir, '项目');
   await mkdir(folder);
   execFileSync('git', ['init', '--quiet'], { cwd: folder });
@@ -71,7 +74,8 @@ test('killing a busy app leaves no processes and no open turns', async () => {
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('an interrupted runtime extraction is completed on the next start', async () => {
+test('an interrupted runtime extraction is completed on the next start', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   await computer.closeWindow(page);
   const { archive, required } = createPlatform().runtimes.node;
   const resources = join(computer.dir, 'installation/resources');

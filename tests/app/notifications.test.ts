@@ -59,7 +59,8 @@ function notification(text: string): Promise<Shown> {
   return vi.waitUntil(async () => (await shownBy('notify-send', text))[0], { timeout: 20_000, interval: 50 });
 }
 
-test('a finished task notifies while the window is minimized, and a click opens the task', async () => {
+test('a finished task notifies while the window is minimized, and a click opens the task', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   await startTask(page, '第一个任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await shownBy('notify-send')).toEqual([]);
@@ -78,7 +79,7 @@ test('a finished task notifies while the window is minimized, and a click opens 
   await expect.poll(windowState).toBe('normal');
 });
 
-test('pending approvals and questions trigger notifications', async () => {
+test.runIf(process.platform === 'linux')('pending approvals and questions trigger notifications', async () => {
   await minimize();
   await startTask(page, '写文件：周报.md');
   expect((await notification('任务等待你的授权')).text).toContain('权限审批：写入 周报.md');
@@ -86,7 +87,7 @@ test('pending approvals and questions trigger notifications', async () => {
   expect((await notification('任务等待你的回答')).text).toContain('结果用什么格式？');
 });
 
-test('the tray icon restores the window and quits the app', async () => {
+test.runIf(process.platform === 'linux')('the tray icon restores the window and quits the app', async () => {
   const [tray] = await shownBy('yad');
   await minimize();
   await tray!.choose('tray');

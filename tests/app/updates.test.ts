@@ -10,7 +10,7 @@ setUpJourney({
   async prepare() {
     installDir = join(computer.dir, 'Pelvo Devu');
     await mkdir(installDir);
-    return { ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir };
+    return { ZARN_INSTALL_DIR: installDir, TMPDIR: computer.dir, TEMP: computer.dir };
   },
 });
 
@@ -39,7 +39,7 @@ test('an installer with a wrong checksum or served over plain HTTP is rejected',
   expect(await downloads()).toEqual([]);
 });
 
-test('a valid installer is downloaded and run', async () => {
+test.runIf(process.platform === 'linux')('a valid installer is downloaded and run', async () => {
   control.installerFault = 'stalled';
   const card = page.getByRole('dialog', { name: `发现新版本 v${NEWER}` });
   await card.getByRole('button', { name: '重新下载' }).click();

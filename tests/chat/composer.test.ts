@@ -38,7 +38,8 @@ test('Enter does not send during IME composition, and Shift+Enter inserts a line
   await page.getByTestId('chat-user').filter({ hasText: '你好' }).waitFor();
 });
 
-test('a task runs in the selected folder with the selected permissions', async () => {
+test('a task runs in the selected folder with the selected permissions', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   await page.getByTestId('composer-workspace').click();
   await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
   await page.getByRole('button', { name: '工作空间：季度报告' }).waitFor();

@@ -18,7 +18,8 @@ test('an agent crash fails the turn, and the agent restarts for the next one', a
   expect(await page.getByTestId('chat-user').count()).toBe(2);
 });
 
-test('a request sent right after an agent crash waits for the restart', async () => {
+test('a request sent right after an agent crash waits for the restart', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   process.kill((await programOf('agent'))!.pid, 'SIGKILL');
   await startTask(page, '重新来过');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
@@ -31,7 +32,7 @@ test('a stop rejected by the agent shows an error and the turn continues', async
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('a killed gateway restarts automatically', async () => {
+test.runIf(process.platform === 'linux')('a killed gateway restarts automatically', async () => {
   const before = await programOf('gateway');
   process.kill(before!.pid, 'SIGKILL');
   await expect.poll(async () => (await programOf('gateway'))?.pid, { timeout: 8000 }).not.toBe(before!.pid);

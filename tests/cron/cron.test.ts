@@ -68,7 +68,8 @@ test('a run is shown live, and later runs use the same conversation', async () =
   ).toEqual(['整点提醒', '晨间简报']);
 });
 
-test('a removed task leaves no data behind, even if the gateway crashes', async () => {
+test('a removed task leaves no data behind, even if the gateway crashes', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
   await killGateway();

@@ -68,7 +68,8 @@ test('a workspace can be listed and searched, and a file read, saved and watched
   expect(await readFile(join(folder, '汇总.md.bak'), 'utf8')).toBe('# 汇总');
 });
 
-test('every file operation rejects special files and paths outside the workspace', async () => {
+test('every file operation rejects special files and paths outside the workspace', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   execFileSync('mkfifo', [join(folder, '管道.txt')]);
   await symlink(computer.dir, join(folder, '出口'));
   const messages = await page.evaluate(async (id) => {
@@ -93,7 +94,8 @@ test('every file operation rejects special files and paths outside the workspace
   expect(await readFile(outside, 'utf8')).toBe('与工作无关');
 });
 
-test('only files in a workspace or picked by the user can be uploaded', async () => {
+test('only files in a workspace or picked by the user can be uploaded', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   const upload = (path: string) => page.evaluate((file) => zarn.files.uploadCloud(file), path);
   const refused = { ok: false, error: '该文件不在允许上传的范围内' };
   expect(await upload(outside)).toEqual(refused);

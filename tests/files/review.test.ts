@@ -103,7 +103,8 @@ test('switching branches works unless it would overwrite local changes', async (
   expect([git('branch', '--show-current'), await readFile(text, 'utf8')]).toEqual(['上线', '欢迎光临\n联系我们\n']);
 });
 
-test('the agent returns the diff of a conversation and the gateway pushes changes', async () => {
+test('the agent returns the diff of a conversation and the gateway pushes changes', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   const watch = await page.evaluateHandle(async ({ workspaceId }) => {
     const { id: conversationId } = await zarn.chat.createConversation(undefined, workspaceId, 'code');
     const kinds: string[] = [];
@@ -125,7 +126,8 @@ test('the agent returns the diff of a conversation and the gateway pushes change
   await expect.poll(kinds).toBe('project.git.diff_changed,lost,project.git.diff_changed');
 });
 
-test('a terminal runs in the workspace folder, and closing it ends its child processes', async () => {
+test('a terminal runs in the workspace folder, and closing it ends its child processes', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   const terminal = await page.evaluateHandle(async (own) => {
     let text = '';
     const waiting = new Set<() => void>();

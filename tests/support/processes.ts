@@ -6,7 +6,7 @@ export interface RunningProcess {
   environment: string;
 }
 
-/** Returns every process whose command line or environment contains the folder path. */
+/** Returns every process whose command line or environment contains the folder path. Linux only. */
 export function processesOf(folder: string): RunningProcess[] {
   const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid);
   const processes = pids.map((pid) => ({

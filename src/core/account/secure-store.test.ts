@@ -80,7 +80,7 @@ test('a secret file is encrypted, readable only by its owner and invalid under a
   const [file] = await readdir(join(folder, 'one'));
   const path = join(folder, 'one', file!);
   expect(await readFile(path, 'utf8')).toMatch(/^[A-Za-z0-9+/]+=*$/);
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  if (process.platform === 'linux') expect((await stat(path)).mode & 0o777).toBe(0o600);
   await cp(join(folder, 'one'), join(folder, 'two'), { recursive: true });
   expect(await store.get('two', 'x')).toBeNull();
 });

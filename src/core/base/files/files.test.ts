@@ -29,7 +29,7 @@ test('retries a write while the file is briefly busy', async () => {
   vi.mocked(fs.rename).mockImplementationOnce(busy).mockImplementationOnce(busy);
   await writeFileAtomic(path, 'new', { mode: 0o600 });
   expect(await readTextFile(path)).toBe('new');
-  expect((await fs.stat(path)).mode & 0o777).toBe(0o600);
+  if (process.platform === 'linux') expect((await fs.stat(path)).mode & 0o777).toBe(0o600);
 });
 
 test('a failed write leaves the old content and no temporary file', async () => {

@@ -112,7 +112,14 @@ test('a single process keeps the computer awake while the setting is on', async 
   const platform = createPlatform();
   const file = join(dataDir, 'pids');
   const awake = new KeepAwake({
-    platform: { sleepBlocker: ['sh', '-c', `echo $$ >> ${file}; exec cat`] },
+    platform: {
+      sleepBlocker: [
+        process.execPath,
+        '-e',
+        `fs.appendFileSync(process.argv[1], process.pid + '\\n'); process.stdin.resume()`,
+        file,
+      ],
+    },
     log: { warn() {} },
   });
   awake.set(true);

@@ -131,51 +131,47 @@ test('handles a subfolder of a repository without commits', async () => {
   await expect(service.getDiff(top)).rejects.toThrow('未找到 Git');
 });
 
-test.runIf(process.platform === 'linux')(
-  'reads only the start of untracked files and does not follow symlinks',
-  async () => {
-    await put('big.log', 'line of text\n'.repeat(400_000));
-    await put('one-line.json', 'x'.repeat(3_000_000));
-    await put('gbk.csv', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a]));
-    await put('movie.mp4', Buffer.alloc(10_000));
-    await symlink('/dev/zero', join(top, 'link'));
-    gitIn(top, 'init', '--quiet', 'nested');
-    const { gitDiff } = await service.getDiff(top);
-    const seen = Object.values(gitDiff!.files).map(({ filePath, linesAdded, isTruncated, isBinary, hunks }) => [
-      basename(filePath),
-      { linesAdded, isTruncated, isBinary },
-      hunks[0]?.lines[0],
-    ]);
-    expect(seen).toEqual([
-      ['big.log', { linesAdded: 5000, isTruncated: true, isBinary: false }, '+line of text'],
-      ['gbk.csv', { linesAdded: 1, isTruncated: false, isBinary: false }, '+你好'],
-      ['link', { linesAdded: 1, isTruncated: false, isBinary: false }, '+/dev/zero'],
-      ['movie.mp4', { linesAdded: 0, isTruncated: false, isBinary: true }, undefined],
-      ['nested', { linesAdded: 0, isTruncated: false, isBinary: false }, undefined],
-      ['one-line.json', { linesAdded: 0, isTruncated: true, isBinary: false }, undefined],
-    ]);
-  },
-);
+test('reads only the start of untracked files and does not follow symlinks', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  await put('big.log', 'line of text\n'.repeat(400_000));
+  await put('one-line.json', 'x'.repeat(3_000_000));
+  await put('gbk.csv', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a]));
+  await put('movie.mp4', Buffer.alloc(10_000));
+  await symlink('/dev/zero', join(top, 'link'));
+  gitIn(top, 'init', '--quiet', 'nested');
+  const { gitDiff } = await service.getDiff(top);
+  const seen = Object.values(gitDiff!.files).map(({ filePath, linesAdded, isTruncated, isBinary, hunks }) => [
+    basename(filePath),
+    { linesAdded, isTruncated, isBinary },
+    hunks[0]?.lines[0],
+  ]);
+  expect(seen).toEqual([
+    ['big.log', { linesAdded: 5000, isTruncated: true, isBinary: false }, '+line of text'],
+    ['gbk.csv', { linesAdded: 1, isTruncated: false, isBinary: false }, '+你好'],
+    ['link', { linesAdded: 1, isTruncated: false, isBinary: false }, '+/dev/zero'],
+    ['movie.mp4', { linesAdded: 0, isTruncated: false, isBinary: true }, undefined],
+    ['nested', { linesAdded: 0, isTruncated: false, isBinary: false }, undefined],
+    ['one-line.json', { linesAdded: 0, isTruncated: true, isBinary: false }, undefined],
+  ]);
+});
 
-test.runIf(process.platform === 'linux')(
-  'ignores repository config that would change the output or run a program',
-  async () => {
-    await put('a.txt', 'old\n\nend\n');
-    commit();
-    const program = join(home, 'program');
-    await writeFile(program, `#!/bin/sh\ntouch '${home}/started'\n`);
-    await chmod(program, 0o755);
-    for (const name of ['core.fsmonitor', 'diff.external', 'core.pager']) git('config', name, program);
-    for (const name of ['diff.noprefix', 'diff.suppressBlankEmpty', 'color.ui']) git('config', name, 'true');
-    git('config', 'color.ui', 'always');
-    await put('a.txt', 'new\n\nend\n');
-    await rm(join(home, 'started'), { force: true });
-    const { gitDiff } = await service.getDiff(top);
-    expect(gitDiff!.files[join(top, 'a.txt')]!.hunks[0]!.lines).toEqual(['-old', '+new', ' ', ' end']);
-    await service.fingerprint(top);
-    await expect(readFile(join(home, 'started'))).rejects.toThrow('ENOENT');
-  },
-);
+test('ignores repository config that would change the output or run a program', async ({ skip }) => {
+  skip(process.platform !== 'linux');
+  await put('a.txt', 'old\n\nend\n');
+  commit();
+  const program = join(home, 'program');
+  await writeFile(program, `#!/bin/sh\ntouch '${home}/started'\n`);
+  await chmod(program, 0o755);
+  for (const name of ['core.fsmonitor', 'diff.external', 'core.pager']) git('config', name, program);
+  for (const name of ['diff.noprefix', 'diff.suppressBlankEmpty', 'color.ui']) git('config', name, 'true');
+  git('config', 'color.ui', 'always');
+  await put('a.txt', 'new\n\nend\n');
+  await rm(join(home, 'started'), { force: true });
+  const { gitDiff } = await service.getDiff(top);
+  expect(gitDiff!.files[join(top, 'a.txt')]!.hunks[0]!.lines).toEqual(['-old', '+new', ' ', ' end']);
+  await service.fingerprint(top);
+  await expect(readFile(join(home, 'started'))).rejects.toThrow('ENOENT');
+});
 
 test('creates a local branch for a remote one only once', async () => {
   await put('a', 'x');

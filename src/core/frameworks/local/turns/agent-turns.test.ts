@@ -114,7 +114,9 @@ it('resumes with the answer from the user', async () => {
 });
 
 it('stops a running command', async () => {
-  agent.model.rounds.push({ tools: [{ name: 'run_command', args: { command: 'sleep 60' } }] });
+  agent.model.rounds.push({
+    tools: [{ name: 'run_command', args: { command: 'node -e "setTimeout(() => {}, 60000)"' } }],
+  });
   await send('等待');
   await event('tool');
   await framework.chat.abort(conversationId);
