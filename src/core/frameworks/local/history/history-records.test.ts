@@ -32,6 +32,12 @@ it('takes a missing history for an empty one only on the first page', async () =
   await expect(readPagedHistory(agentWith(page('a'), missing), 'c', 0, { strict: true })).rejects.toBe(missing);
 });
 
+it('does not repeat records that move to the next numbered page during the read', async () => {
+  const numbered = (...ids: string[]) => ({ messages: ids.map((id) => ({ id })), total_pages: 2 });
+  const { records } = await readPagedHistory(agentWith(numbered('d', 'c'), numbered('c', 'b')), 'c', 0, {});
+  expect(records.map(({ id }) => id)).toEqual(['d', 'c', 'b']);
+});
+
 it('stops before the next request once cancelled', async () => {
   const agent = agentWith(page('a', '1'));
   const isCancelled = () => agent.sent.length > 0;

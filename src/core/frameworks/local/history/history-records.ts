@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import type { HistoryReadOptions } from '../../contract.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
@@ -147,7 +148,7 @@ export async function readPagedHistory(
       pages += 1;
       const result = await client.request('history.get', { session_id: conversationId, page_idx: pages });
       const received = recordsOf(result);
-      records.push(...received);
+      records.push(...withoutOverlap(records, received));
       isWhole = received.length === 0 || (typeof result.total_pages === 'number' && pages >= result.total_pages);
     }
   } catch (error) {
@@ -160,6 +161,15 @@ export async function readPagedHistory(
   }
   trace('page_idx.done', { pages, records: records.length, ms: Date.now() - startedAt, ...failure });
   return { records, isWhole };
+}
+
+/** Pages are counted from the newest record, so one that is written during the read makes the next page overlap. */
+function withoutOverlap(read: readonly Fields[], page: Fields[]): Fields[] {
+  const [first] = page;
+  if (first?.id === undefined) return page;
+  const start = read.findLastIndex((record) => record.id === first.id && isDeepStrictEqual(record, first));
+  const overlap = start < 0 ? [] : read.slice(start);
+  return isDeepStrictEqual(overlap, page.slice(0, overlap.length)) ? page.slice(overlap.length) : page;
 }
 
 function recordsOf(result: Fields): Fields[] {

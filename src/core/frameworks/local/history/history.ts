@@ -54,7 +54,12 @@ export async function readHistoryPage(
     onNewest();
   } catch (error) {
     if (cursor !== null || !isCursorProtocolUnavailable(error)) throw error;
-    const read = await readPagedHistory(client, conversationId, 0, options, 'fallback');
+    const request: HistoryClient['request'] = async (method, params) => {
+      const result = await client.request(method, params);
+      if (params?.page_idx === 1) onNewest();
+      return result;
+    };
+    const read = await readPagedHistory({ request }, conversationId, 0, options, 'fallback');
     return { messages: messagesOf(conversationId, read, options), nextCursor: null, hasMore: false };
   }
   const { records } = page;
