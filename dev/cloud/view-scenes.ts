@@ -47,7 +47,7 @@ const BROKEN_DIAGRAMS = [
 ];
 
 function diagramScene(trigger: string, shows: string, blocks: string[]): Scene {
-  return { trigger, shows, play: () => ({ text: `图如下：\n\n${blocks.join('\n\n')}\n\n画完了。` }) };
+  return { trigger, shows, play: () => ({ thinking: '画图更清楚。', text: `图如下：\n\n${blocks.join('\n\n')}\n\n画完了。` }) };
 }
 
 /** Scenes that exercise the chat view: tool rows, sub-agents and diagrams. */
