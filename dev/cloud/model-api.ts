@@ -3,7 +3,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
-import { type SceneAnswer, type SceneTurn, playScene } from './model-scenes.ts';
+import { playScene } from './model-scenes.ts';
+import type { SceneAnswer, SceneTurn } from './scene.ts';
 import { defineService } from './service.ts';
 
 export const COMPLETIONS_PATH = '/model/v1/chat/completions';

@@ -1,35 +1,8 @@
 import { FAULT_WORDS } from '../agent/faults.ts';
 import { longAnswer, markdownAnswer } from './model-texts.ts';
 import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
+import type { Scene, SceneAnswer, SceneTurn } from './scene.ts';
 import { VIEW_SCENES } from './view-scenes.ts';
-
-/** The state of the current turn, derived from the request's messages. */
-export interface SceneTurn {
-  question: string;
-  /** The previous question. */
-  earlier?: string;
-  /** Tool results since the question, in order. */
-  results: string[];
-}
-
-export interface SceneAnswer {
-  thinking?: string;
-  text?: string;
-  tools?: { name: string; args: object }[];
-  /** Streaming speed. Defaults to 200 chunks of 4 characters per second. */
-  pace?: { characters: number; piecesPerSecond: number };
-  /** Fails the request with this HTTP status. */
-  status?: number;
-  /** Drops the connection after the text. */
-  breaks?: boolean;
-}
-
-export interface Scene {
-  /** The first scene whose trigger occurs in the question is played. */
-  trigger: string;
-  shows: string;
-  play(turn: SceneTurn): SceneAnswer;
-}
 
 const NEW_FILE = '工作总结.md';
 

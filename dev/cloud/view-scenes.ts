@@ -1,5 +1,5 @@
-import type { Scene } from './model-scenes.ts';
 import { HOSTILE_SVG } from './plantuml.ts';
+import type { Scene } from './scene.ts';
 
 const TOOL_OF_EACH_KIND = [
   { name: 'bash', args: { command: 'ls 资料', timeout: 30 } },
@@ -47,7 +47,11 @@ const BROKEN_DIAGRAMS = [
 ];
 
 function diagramScene(trigger: string, shows: string, blocks: string[]): Scene {
-  return { trigger, shows, play: () => ({ thinking: '画图更清楚。', text: `图如下：\n\n${blocks.join('\n\n')}\n\n画完了。` }) };
+  return {
+    trigger,
+    shows,
+    play: () => ({ thinking: '画图更清楚。', text: `图如下：\n\n${blocks.join('\n\n')}\n\n画完了。` }),
+  };
 }
 
 /** Scenes that exercise the chat view: tool rows, sub-agents and diagrams. */
