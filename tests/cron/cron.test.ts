@@ -68,7 +68,7 @@ test('a run is shown live, and later runs use the same conversation', async () =
   ).toEqual(['整点提醒', '晨间简报']);
 });
 
-test('a removed task leaves no data behind, even if the gateway crashes', async ({ skip }) => {
+test('a removed task leaves only its meta and folder behind, even if the gateway crashes', async ({ skip }) => {
   skip(process.platform !== 'linux');
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
@@ -82,11 +82,14 @@ test('a removed task leaves no data behind, even if the gateway crashes', async 
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('button', { name: '删除', exact: true }).click();
   await taskRow('整点提醒').waitFor({ state: 'detached' });
-  for (const trace of ['喝水-5c1d', task!.id, task!.conversationId!]) {
-    await expect.poll(() => tracesOf(trace), { timeout: 8000 }).toEqual([]);
+  await expect.poll(() => tracesOf(task!.conversationId!), { timeout: 8000 }).toEqual([]);
+  for (const trace of ['喝水-5c1d', task!.id]) {
+    await expect
+      .poll(() => tracesOf(trace), { timeout: 8000 })
+      .toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
   }
   const folders = await readdir(join(computer.dataDir, 'Documents/PelvoDevu工作空间'));
-  expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(1);
+  expect(folders.filter((name) => name.startsWith('定时任务-'))).toHaveLength(2);
 });
 
 test('a file delivered by a task is moderated, and a rejected one cannot be opened', async () => {
