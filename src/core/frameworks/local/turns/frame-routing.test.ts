@@ -143,6 +143,13 @@ describe('after the end of a turn', () => {
     ]);
   });
 
+  test('a file that names only the conversation belongs to it', async () => {
+    await start();
+    final('r1', ANSWER);
+    event('other', 'chat.file', { session_id: 'c1', files: [{ name: 'a.txt' }] });
+    await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'file', runId: 'r1' }));
+  });
+
   test('its text and its failure do not reach the next turn', async () => {
     const first = await start();
     await framework.chat.abort('c1');
