@@ -1,4 +1,5 @@
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
+import type { Environment } from '#shared/chat/chat';
 import { errorCode, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
 import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
@@ -39,6 +40,17 @@ export function friendlyIpcErrorMessage(error: unknown, fallback: string): strin
   const known = TEXT_BY_CODE[errorCode(error) ?? ''];
   if (known) return known;
   const text = error instanceof Error || typeof error === 'string' ? failureText(error) : '';
-  const message = text.replace(/^(?:[a-z][a-z0-9]*)?Error:\s*/i, '').trim();
+  const message = text
+    .replace(/^Error invoking remote method '[^']*':\s*/i, '')
+    .replace(/^(?:[a-z][a-z0-9]*)?Error:\s*/i, '')
+    .trim();
   return isModelGatewayBusyText(message) ? MODEL_GATEWAY_BUSY_MESSAGE : message || fallback;
+}
+
+/** Returns the user-facing text of a failed switch to the target environment. */
+export function friendlyEnvironmentError(error: unknown, target: Environment): string {
+  const text = friendlyIpcErrorMessage(error, target === '本地' ? '切回本地失败' : '云端不可用');
+  if (/框架未注册:\s*cloud|cloud.*未注册/is.test(text)) return '云端暂不可用';
+  const isLocalMissing = target === '本地' && /框架未注册:\s*rezuvevoviz|rezuvevoviz.*未注册/is.test(text);
+  return isLocalMissing ? '本地框架未就绪，请稍后重试' : text;
 }

@@ -25,3 +25,14 @@ export function baseMessageId(id: string): string {
   const suffix = id.indexOf('#');
   return suffix < 0 ? id : id.slice(0, suffix);
 }
+
+/** The ids under which a run's answer may be stored, without "#" suffixes. */
+export function assistantIdsForRun(run: Pick<ChatRun, 'runId' | 'userMessageId' | 'syncInteractionId'>): Set<string> {
+  const syncedId = run.syncInteractionId && assistantMessageIdForRunId(run.syncInteractionId);
+  return new Set([assistantIdForRun(run), run.runId, syncedId].filter((id): id is string => !!id));
+}
+
+/** False for the ids that this window makes up while it doesn't know the run. */
+export function isStableMessageId(id: string): boolean {
+  return id.trim() !== '' && !/^(?:local-assistant|sending|unknown)-/.test(id);
+}

@@ -1,5 +1,6 @@
 import { describe, expect, it, test } from 'vitest';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { hashMessageContent, textsSimilar } from './message-content.ts';
 import {
   conversationMessagesUnchanged,
   mergeConversationMessages,
@@ -101,4 +102,31 @@ test.each<[string, ChatMessage, boolean]>([
   ['an added stop flag', message('a:assistant', '答', { historyAborted: true }), false],
 ])('compares message lists with %s', (_, next, unchanged) => {
   expect(conversationMessagesUnchanged([message('a:assistant', '答')], [next])).toBe(unchanged);
+});
+
+test('a snapshot and the same answer stored under another id become one message', () => {
+  const question = message('a:user', '一');
+  const file: ChatBlock = { type: 'file', url: '/w/表.xlsx' };
+  const snapshot = message('a:assistant', [{ type: 'text', text: '报告已经 写好' }, file], { transient: true });
+  const stored = message('cloud-msg-1', '报告已经写好了。');
+  const merged = mergeConversationMessages([question, snapshot], [stored]);
+  expect(merged).toEqual([question, { ...stored, blocks: [...stored.blocks, file] }]);
+  expect(resolvePreviousRunSnapshot({ ...endedRun, output: '报告已经写好' }, merged)).toBeUndefined();
+
+  const repeated = [message('b:user', '再说一遍'), message('b:assistant', '报告已经写好了。')];
+  expect(mergeConversationMessages(merged, repeated)).toEqual([...merged, ...repeated]);
+});
+
+test.each([
+  ['今天的天气非常好适合出门', '今天天气非常好，适合出门', false],
+  ['今天的天气非常好适合出门散步', '今天的天气非常好，适合出门散步', true],
+  ['123456789', '123456780', false],
+  ['a'.repeat(69), 'a'.repeat(100), false],
+  ['', ' ', false],
+])('similarity of %j and %j', (a, b, isSimilar) => {
+  expect(textsSimilar(a, b)).toBe(isSimilar);
+});
+
+test('the content hash is stable', () => {
+  expect(hashMessageContent(message('a:user', 'abc', { createdAt: 0 }))).toBe('18tmhqt');
 });

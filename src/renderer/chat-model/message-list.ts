@@ -1,36 +1,97 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
-import { assistantIdForRun, baseMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
-import { mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
+import { sameHandoffPhase } from './handoff.ts';
+import { assistantTextsCompatible, hashMessageContent, normalizedMessageContent } from './message-content.ts';
+import { foldAssistantMessagesById, foldSameTurnAssistantSnapshots } from './message-folds.ts';
+import { assistantIdsForRun, baseMessageId, isStableMessageId, userIdSiblingOfAssistant } from './message-ids.ts';
+import { answerText, mediaKeys, messageHasVisibleBlocks, sameMessage } from './messages.ts';
 import { assistantMessageFromRun, isRunActive, type ChatRun } from './run.ts';
+import { syncedTurnRenamer } from './synced-turns.ts';
 
 /**
  * Merges stored messages into the local ones. Local-only messages are kept, a live snapshot is replaced once its answer
- * is fully stored, and unchanged messages keep their identity.
+ * is fully stored, a turn that is known under several ids appears once, and unchanged messages keep their identity.
  */
 export function mergeConversationMessages(
-  local: readonly ChatMessage[],
-  stored: readonly ChatMessage[],
+  shown: readonly ChatMessage[],
+  incoming: readonly ChatMessage[],
 ): ChatMessage[] {
+  const rename = syncedTurnRenamer(shown, incoming);
+  const local = shown.map(rename);
+  const stored = foldAssistantMessagesById(incoming.map(rename));
   const isOutdated = (message: ChatMessage) =>
-    message.transient && !message.riskRejected && holdsAnswer(stored, message.id, mediaKeys([message]));
+    message.transient && !message.riskRejected && holdsAnswer(stored, new Set([baseMessageId(message.id)]), message);
   const kept = local.filter((message) => !isOutdated(message));
-  const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [message.id] : [])));
-  const merged = new Map(kept.map((message) => [message.id, message]));
+  const snapshotIds = new Set(kept.flatMap((message) => (message.transient ? [baseMessageId(message.id)] : [])));
+  const earlier = new Map(local.map((message) => [mergeKey(message), message]));
+  const merged = new Map(kept.map((message) => [mergeKey(message), message]));
   for (const message of stored) {
     if (snapshotIds.has(baseMessageId(message.id))) continue;
-    const known = merged.get(message.id);
-    if (!known || !sameMessage(known, message)) merged.set(message.id, message);
+    const key = mergeKey(message);
+    const known = earlier.get(key);
+    const next = known ? withLocalMarks(message, known) : message;
+    merged.set(key, known && sameMessage(known, next) ? known : next);
   }
-  return sortMessagesKeepingRunPairs([...merged.values()]);
+  return foldSameTurnAssistantSnapshots(sortMessagesKeepingRunPairs([...merged.values()]));
 }
 
-/** Whether the list contains the complete answer, including its files. */
-function holdsAnswer(messages: readonly ChatMessage[], answerId: string, media: readonly string[]): boolean {
-  const parts = messages.filter((message) => message.role === 'assistant' && baseMessageId(message.id) === answerId);
-  if (parts.some((message) => message.historyOpen) || !parts.some(messageHasVisibleBlocks)) return false;
-  const storedMedia = new Set(mediaKeys(parts));
-  return media.every((key) => storedMedia.has(key));
+function mergeKey(message: ChatMessage): string {
+  return isStableMessageId(message.id) ? message.id : hashMessageContent(message);
+}
+
+/** Carries over what only this window knows about a message. */
+function withLocalMarks(stored: ChatMessage, known: ChatMessage): ChatMessage {
+  const { syncInteractionId, stopRequest, expertIdentity, expertNone, references } = known;
+  return {
+    ...(syncInteractionId && { syncInteractionId }),
+    ...(stopRequest && { stopRequest }),
+    ...(expertIdentity && { expertIdentity }),
+    ...(expertNone && { expertNone }),
+    ...(references && !stored.riskRejected && { references }),
+    ...stored,
+  };
+}
+
+function answerParts(messages: readonly ChatMessage[], answerIds: ReadonlySet<string>): ChatMessage[] {
+  return messages.filter(({ role, id }) => role === 'assistant' && answerIds.has(baseMessageId(id)));
+}
+
+function hasMediaOf(snapshot: ChatMessage, messages: readonly ChatMessage[]): boolean {
+  const held = new Set(mediaKeys(messages));
+  return mediaKeys([snapshot]).every((key) => held.has(key));
+}
+
+/** Whether the list contains the snapshot's complete answer, including its files, under one of the ids. */
+function holdsAnswer(messages: readonly ChatMessage[], answerIds: ReadonlySet<string>, snapshot: ChatMessage): boolean {
+  const parts = answerParts(messages, answerIds);
+  if (parts.some((part) => part.historyOpen) || !parts.some(messageHasVisibleBlocks)) return false;
+  return hasMediaOf(snapshot, parts);
+}
+
+/** Whether the list already holds the run's answer, under one of the run's ids or with the same content and files. */
+export function assistantMessageAlreadyMaterialized(
+  snapshot: ChatMessage,
+  messages: readonly ChatMessage[],
+  run: ChatRun,
+): boolean {
+  // A stored message gets its phase only when it is displayed.
+  const isOfPhase = (message: ChatMessage) => !message.handoffPhase || sameHandoffPhase(message, snapshot);
+  const answerIds = assistantIdsForRun(run).add(baseMessageId(snapshot.id));
+  if (holdsAnswer(messages.filter(isOfPhase), answerIds, snapshot)) return true;
+
+  const asked = messages.findIndex(({ id }) => id === run.userMessageId);
+  const later = messages.slice(asked + 1);
+  const nextQuestion = later.findIndex(({ role }) => role === 'user');
+  const signature = normalizedMessageContent(snapshot);
+  return (nextQuestion < 0 ? later : later.slice(0, nextQuestion)).some(
+    (message) =>
+      isOfPhase(message) &&
+      !message.historyOpen &&
+      messageHasVisibleBlocks(message) &&
+      hasMediaOf(snapshot, [message]) &&
+      (normalizedMessageContent(message) === signature ||
+        assistantTextsCompatible(answerText(message), answerText(snapshot))),
+  );
 }
 
 /**
@@ -43,23 +104,56 @@ export function resolvePreviousRunSnapshot(
 ): ChatMessage | undefined {
   if (!run || isRunActive(run)) return undefined;
   const snapshot = assistantMessageFromRun(run);
-  const answerId = assistantIdForRun(run);
-  if (!snapshot || !answerId || run.riskRejected) return snapshot;
-  const isHeld = run.joinedMidway
-    ? messages.some((message) => baseMessageId(message.id) === answerId)
-    : holdsAnswer(messages, answerId, mediaKeys([snapshot]));
-  return isHeld ? undefined : snapshot;
+  if (!snapshot || run.riskRejected) return snapshot;
+  if (run.joinedMidway && answerParts(messages, assistantIdsForRun(run)).length > 0) return undefined;
+  return assistantMessageAlreadyMaterialized(snapshot, messages, run) ? undefined : snapshot;
 }
 
-/** Inserts an answer after its question, replacing any existing parts of it. */
+/** Returns the list with the answer of a finished run in it. */
+export function withRunAnswer(messages: readonly ChatMessage[], run: ChatRun | undefined): readonly ChatMessage[] {
+  const answer = resolvePreviousRunSnapshot(run, messages);
+  if (!answer || !run) return messages;
+  if (!run.riskRejected) return upsertAssistantInConversation(messages, answer);
+  // Rejected content must also go where it was stored under the sync id.
+  const rejected = new Set(answerParts(messages, assistantIdsForRun(run).add(answer.id)));
+  const asked = messages.findIndex(({ id }) => id === run.userMessageId);
+  const nextTurn = asked < 0 ? undefined : messages.find(({ role }, index) => index > asked && role === 'user');
+  return upsertRiskRemindMessage(messages, answer, {
+    isRejected: (message) => rejected.has(message),
+    nextTurnUserId: nextTurn?.id,
+  });
+}
+
+/** Marks a completed run as settled once its answer is stored, so that the stored answer is shown instead. */
+export function settleRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
+  if (run?.status !== 'completed' || !run.runId || run.settledRunId) return run;
+  const snapshot = assistantMessageFromRun(run);
+  const stored = messages.filter((message) => !message.transient);
+  const isStored = snapshot && assistantMessageAlreadyMaterialized(snapshot, stored, run);
+  return isStored ? { ...run, settledRunId: run.runId } : run;
+}
+
+/** Inserts an answer after its question, replacing any existing parts of it. Messages of team members stay. */
 export function upsertAssistantInConversation(messages: readonly ChatMessage[], answer: ChatMessage): ChatMessage[] {
-  const isPartOfAnswer = (message: ChatMessage) =>
-    message.role === 'assistant' && baseMessageId(message.id) === baseMessageId(answer.id);
-  const kept = messages.filter((message) => !isPartOfAnswer(message));
-  const asked = kept.findLastIndex((message) => message.id === userIdSiblingOfAssistant(answer.id));
+  const parts = new Set(answerParts(messages, new Set([baseMessageId(answer.id)])));
+  const kept = messages.filter((message) => !parts.has(message) || message.memberName);
+  const questionId = userIdSiblingOfAssistant(answer.id);
+  const asked = kept.findLastIndex((message) => message.id === questionId);
   const nextQuestion = kept.findIndex((message, index) => index > asked && message.role === 'user');
   const isLast = asked < 0 || nextQuestion < 0;
   return kept.toSpliced(isLast ? kept.length : nextQuestion, 0, answer);
+}
+
+/** Replaces the rejected messages with one notice. Without any, the notice goes before the next turn. */
+export function upsertRiskRemindMessage(
+  messages: readonly ChatMessage[],
+  notice: ChatMessage,
+  { isRejected, nextTurnUserId }: { isRejected: (message: ChatMessage) => boolean; nextTurnUserId?: string },
+): ChatMessage[] {
+  const first = messages.findIndex(isRejected);
+  if (first >= 0) return messages.filter((message) => !isRejected(message)).toSpliced(first, 0, notice);
+  const nextTurn = messages.findIndex(({ id }) => id === nextTurnUserId?.trim());
+  return messages.toSpliced(nextTurn > 0 ? nextTurn : messages.length, 0, notice);
 }
 
 /** Whether both lists render the same. */

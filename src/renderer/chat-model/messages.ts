@@ -30,7 +30,7 @@ export function isErrorTraceBlock(block: ChatBlock): block is BlockOf<'text'> {
 }
 
 export function messageHasVisibleBlocks(message: ChatMessage): boolean {
-  return message.role === 'user' || message.blocks.some(isVisibleBlock);
+  return message.role === 'user' || !!message.handoffPrevious || message.blocks.some(isVisibleBlock);
 }
 
 function isVisibleBlock(block: ChatBlock): boolean {
@@ -56,9 +56,25 @@ export function mediaKeys(messages: readonly ChatMessage[]): string[] {
   );
 }
 
+/** The distinct files of the messages, for the log. */
+export function artifactFileLabels(messages: readonly ChatMessage[]): string[] {
+  const files = messages.flatMap(({ blocks }) => blocks.filter((block) => block.type === 'file'));
+  return [...new Set(files.map(mediaKey))].filter(Boolean);
+}
+
 /** Identifies a file or image by its URL, or else by its name. */
-function mediaKey(block: BlockOf<'file' | 'image'>): string {
-  return (block.url || (block.type === 'file' && block.name) || '').trim();
+export function mediaKey({ url, name }: { url?: string; name?: string }): string {
+  return (url || name || '').trim();
+}
+
+/** Splits the list before each user message. */
+export function splitTurns(messages: readonly ChatMessage[]): ChatMessage[][] {
+  const turns: ChatMessage[][] = [];
+  for (const message of messages) {
+    if (message.role === 'user' || turns.length === 0) turns.push([message]);
+    else turns.at(-1)!.push(message);
+  }
+  return turns;
 }
 
 export function isNonBlank(text: string | undefined): text is string {
@@ -68,17 +84,30 @@ export function isNonBlank(text: string | undefined): text is string {
 /** The renderer timestamps a user message slightly earlier than the agent does. */
 const SAME_MOMENT_MS = 2000;
 
+const COMPARED_FIELDS = [
+  'historyError',
+  'historyWarning',
+  'historyAborted',
+  'historyOpen',
+  'transient',
+  'riskRejected',
+  'stopRequest',
+  'syncInteractionId',
+  'syncCompletedAt',
+  'expertId',
+  'expertNone',
+  'handoffPhase',
+] as const;
+
 /** Whether two messages render the same and sort to the same position. */
 export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
   return (
     a === b ||
     (a.id === b.id &&
       a.role === b.role &&
-      a.historyError === b.historyError &&
-      a.historyWarning === b.historyWarning &&
-      a.historyAborted === b.historyAborted &&
-      a.historyOpen === b.historyOpen &&
-      a.transient === b.transient &&
+      COMPARED_FIELDS.every((field) => a[field] === b[field]) &&
+      a.references?.length === b.references?.length &&
+      JSON.stringify(a.handoffPrevious) === JSON.stringify(b.handoffPrevious) &&
       Math.abs(a.createdAt - b.createdAt) < SAME_MOMENT_MS &&
       a.blocks.length === b.blocks.length &&
       a.blocks.every((block, index) => sameBlock(block, b.blocks[index]!)))

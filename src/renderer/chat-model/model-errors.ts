@@ -6,10 +6,18 @@ const CONTEXT_FULL = '上下文压缩已达上限，建议开始新对话或减�
 
 /** The agent's own error codes. */
 const TEXT_BY_CODE: Record<number, string> = {
+  120000: '所需工具不存在（专家包可能不完整）',
   123000: '智能体调度异常',
   123008: '智能体调度异常',
   123023: '智能体运行时异常',
   120002: '当前任务类型不支持',
+  123025: '子智能体未找到（包可能不完整）',
+  132002: '专家团执行异常',
+  132003: '专家团成员不存在（可能包已卸载）',
+  132005: '专家团正忙，请稍后操作',
+  132006: '专家团状态不一致，建议重新发起',
+  132007: '远程成员连接失败',
+  132008: '远程成员连接失败',
   153000: CONTEXT_FULL,
   153001: CONTEXT_FULL,
   153003: CONTEXT_FULL,
@@ -35,6 +43,9 @@ const TEXT_BY_CODE: Record<number, string> = {
   199010: '沙箱环境异常',
 };
 
+/** The agent's notice that it is repeating a failed model call. */
+export const RETRY_NOTICE_RE = /\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重试/i;
+
 /** The first match wins, because one message often mentions several causes. */
 const KNOWN_ERRORS: [RegExp, string][] = [
   // This is the connection to the agent, not to the model.
@@ -57,7 +68,8 @@ const KNOWN_ERRORS: [RegExp, string][] = [
     '模型服务连接失败，请检查网络或代理',
   ],
   [/timeout|超时/i, '模型响应超时，请稍后重试'],
-  [/\bretry(?:ing)?\b.{0,20}\d+\s*\/\s*\d+|自动重试/i, '模型调用失败，已自动重试'],
+  [/WinError 183|文件已存在|无法创建|FileExistsError/i, '团队工作区初始化失败（残留文件冲突），请重试或重启应用'],
+  [RETRY_NOTICE_RE, '模型调用失败，已自动重试'],
   [/181001|model call failed/i, '模型调用失败'],
 ];
 
@@ -83,12 +95,22 @@ export function extractErrorCode(text: string): number | undefined {
 /** Returns the user-facing text for a failed turn. */
 export function friendlyModelError(error: unknown): string {
   const text = errorText(error);
-  return mapKnownError(text) ?? (text ? `处理失败：${text.slice(0, 200)}` : '处理失败，请稍后重试');
+  const known = mapKnownError(text);
+  if (text && !known) console.warn('[friendlyModelError] unmapped error text:', text);
+  return known ?? (text ? `处理失败：${text.slice(0, 200)}` : '处理失败，请稍后重试');
 }
 
 /** Returns the user-facing text for an error that the turn recovered from. */
 export function friendlyModelWarning(warning: unknown): string {
-  return mapKnownError(errorText(warning)) ?? '处理失败，请稍后重试';
+  const text = errorText(warning);
+  const known = mapKnownError(text);
+  if (text && !known) console.warn('[friendlyModelWarning] unmapped warning text:', text);
+  return known ?? '处理失败，请稍后重试';
+}
+
+/** For sentences that mention the retry themselves. */
+export function dropRetriedSuffix(warning: string): string {
+  return warning.replace(/，已自动重试$/, '');
 }
 
 function errorText(error: unknown): string {

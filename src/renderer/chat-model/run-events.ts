@@ -2,10 +2,23 @@ import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { RISK_REJECTED } from '#shared/chat/risk';
+import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
+import type { ExpertHandoff } from '#shared/skills/expert-plans';
+import { stampHandoffMessage } from './handoff.ts';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
-import { endedRun, isRunActive, newRun, type ChatRun, type ChatRunTool, type TerminalRunStatus } from './run.ts';
-import { pushTimelineSegment } from './timeline.ts';
+import { RETRY_NOTICE_RE } from './model-errors.ts';
+import {
+  assistantMessageFromRun,
+  EMPTY_BASELINE,
+  endedRun,
+  isRunActive,
+  newRun,
+  type ChatRun,
+  type ChatRunTool,
+  type TerminalRunStatus,
+} from './run.ts';
+import { pushTimelineSegment, upsertCompaction } from './timeline.ts';
 
 const UNKNOWN_TOOL = '未知工具';
 
@@ -50,6 +63,10 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
       return addThinking(current, event);
     case 'tool':
       return addTool(current, event, now);
+    case 'compaction':
+      return { ...current, timeline: upsertCompaction(current.timeline, { at: now, ...event.mark }) };
+    case 'status':
+      return event.warning ? addWarning(current, event.warning) : current;
     default:
       return current;
   }
@@ -60,7 +77,7 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
  * adopts the event's run id.
  */
 function ownRun(run: ChatRun, runId: string | undefined): ChatRun | undefined {
-  if (runId === undefined || runId === run.runId) return run;
+  if (runId === undefined || runId === run.runId || runId === run.syncInteractionId) return run;
   const key = runKeyFromMessageId(run.userMessageId);
   if (key !== undefined && key !== runId) return undefined;
   const named: ChatRun = { ...run, runId, userMessageId: userMessageIdForRunId(runId) };
@@ -107,9 +124,74 @@ function addThinking(run: ChatRun, event: EventOf<'thinking'>): ChatRun {
 
 function addTool(run: ChatRun, event: EventOf<'tool'>, now: number): ChatRun {
   const toolId = event.toolCallId;
-  const tools = upsertTool(run.tools, event, now);
-  if (tools.length === run.tools.length) return { ...run, tools };
-  return { ...run, tools, timeline: [...(run.timeline ?? []), { kind: 'tool', key: `tool-${toolId}`, toolId }] };
+  const { expertHandoff } = event;
+  if (expertHandoff && expertHandoff.planId === run.expertHandoff?.planId) return run;
+  const next: ChatRun = { ...run, tools: upsertTool(run.tools, event, now) };
+  if (next.tools.length > run.tools.length) {
+    next.timeline = [...(run.timeline ?? []), { kind: 'tool', key: `tool-${toolId}`, toolId }];
+  }
+  if (event.toolName === TODO_TOOL && event.input !== undefined) next.todos = todosOfCall(event.input);
+  // The model is called again after a tool, and what it wrote so far is final.
+  const { output, thinking, timeline, bubbleThinking } = next;
+  next.genBaseline = { output, thinking, timeline, bubbleThinking };
+  return expertHandoff ? handOff(next, expertHandoff, now) : next;
+}
+
+const NO_CONTENT = {
+  thinking: '',
+  output: '',
+  tools: [],
+  files: [],
+  timeline: undefined,
+  todos: undefined,
+  references: undefined,
+  genBaseline: EMPTY_BASELINE,
+  bubbleThinking: undefined,
+  warnings: undefined,
+} satisfies Partial<ChatRun>;
+
+/** Closes the answer so far, so that the expert's answer starts empty. */
+function handOff(run: ChatRun, expertHandoff: ExpertHandoff, now: number): ChatRun {
+  const before = assistantMessageFromRun({ ...run, status: 'completed' }, now)!;
+  return {
+    ...run,
+    ...NO_CONTENT,
+    expertHandoff,
+    handoffPrevious: stampHandoffMessage(before, expertHandoff, 'before'),
+    expertIdentity: undefined,
+    expertNone: undefined,
+  };
+}
+
+/** A repeated model call writes its text again, so the text of the failed one is removed. */
+function addWarning(run: ChatRun, text: string): ChatRun {
+  const kept = RETRY_NOTICE_RE.test(text) ? rollbackToGenBaseline(run) : run;
+  return { ...kept, warnings: [...(run.warnings ?? []), text] };
+}
+
+export function rollbackToGenBaseline(run: ChatRun): ChatRun {
+  if (!run.genBaseline) return run;
+  const { output, thinking, timeline, bubbleThinking } = run.genBaseline;
+  return { ...run, output, thinking, timeline, bubbleThinking };
+}
+
+/** Puts a question's tool call back into progress after its answer could not be submitted. */
+export function ensureAskUserToolRunning(
+  tools: readonly ChatRunTool[],
+  promptId: string,
+  startedAt: number,
+  now = Date.now(),
+): ChatRunTool[] {
+  const index = tools.findIndex(({ id }) => id === promptId);
+  const running = { status: 'running' as const, updatedAt: now };
+  if (index < 0) return [...tools, { id: promptId, name: 'ask_user', startedAt, ...running }];
+  return tools.with(index, { ...tools[index]!, ...running, isError: undefined });
+}
+
+export function completeAskUserTools(tools: readonly ChatRunTool[], promptId: string, now = Date.now()): ChatRunTool[] {
+  return tools.map((tool) =>
+    tool.id === promptId ? { ...tool, status: 'completed', updatedAt: now, isError: undefined } : tool,
+  );
 }
 
 export function upsertTool(tools: readonly ChatRunTool[], event: EventOf<'tool'>, now = Date.now()): ChatRunTool[] {
@@ -125,6 +207,10 @@ export function upsertTool(tools: readonly ChatRunTool[], event: EventOf<'tool'>
     startedAt: known?.startedAt ?? event.timestamp ?? now,
     updatedAt: event.timestamp ?? now,
     displayName: event.displayName || known?.displayName,
+    skillName: event.skillName || known?.skillName,
+    resourceCalls: event.resourceCalls?.length ? event.resourceCalls : known?.resourceCalls,
+    dynamicExpertTeam: event.dynamicExpertTeam ?? known?.dynamicExpertTeam,
+    expertHandoff: event.expertHandoff ?? known?.expertHandoff,
     input: event.input ?? known?.input,
     output: event.output ?? known?.output,
     // A call that was interrupted for approval stays marked as failed until its real result arrives.
@@ -164,6 +250,7 @@ function fileKey(file: FileBlock): string | undefined {
 
 function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): ChatRun {
   if (event.type === 'error' && event.errorCode === RISK_REJECTED) return withheldRun(run, event.error, now);
+  if (run.riskRejected) return run;
   const status: TerminalRunStatus = event.type === 'done' ? 'completed' : event.type;
   const message = event.type === 'done' ? event.message : undefined;
   const finalText = message ? answerText(message) : '';
@@ -174,6 +261,10 @@ function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): Ch
     {
       ...withFinalText(run, finalText),
       files: message ? upsertFileBlocks(run.files, message.blocks) : run.files,
+      ...(message?.references && { references: upsertReferences(run.references, message.references) }),
+      syncInteractionId: message?.syncInteractionId ?? run.syncInteractionId,
+      // An answer that arrives after an error shows that the turn recovered from it.
+      ...(status === 'completed' && run.error && { warnings: [...(run.warnings ?? []), run.error] }),
       lastEventAt: now,
       endedAt: now,
       error: error?.error,
@@ -186,7 +277,7 @@ function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): Ch
 
 /** Clears everything that was streamed of an answer rejected by content safety. */
 function withheldRun(run: ChatRun, reminder: string, now: number): ChatRun {
-  const cleared = { thinking: '', output: '', tools: [], files: [], timeline: undefined, references: undefined };
+  const cleared = { ...NO_CONTENT, handoffPrevious: undefined, settledRunId: undefined };
   return endedRun({ ...run, ...cleared, riskRejected: true, error: reminder, endedAt: run.endedAt ?? now }, 'error');
 }
 

@@ -71,7 +71,7 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, object]>([
     { status: 'completed', output: '答' },
   ],
 ])('%s', (_, messages, fields, expected) => {
-  expect(reconcileRunWithHistory({ ...run, ...fields }, messages, silent)).toMatchObject(expected);
+  expect(reconcileRunWithHistory({ ...run, ...fields }, messages, { now: silent })).toMatchObject(expected);
 });
 
 const answered = [question, stored('r1:assistant', '答')];
@@ -85,5 +85,5 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
   ['has only its own snapshot', [question, stored('r1:assistant', '答', { transient: true })], {}, silent],
 ])('a run that %s is unchanged', (_, messages, fields, now) => {
   const given = { ...run, ...fields };
-  expect(reconcileRunWithHistory(given, messages, now)).toBe(given);
+  expect(reconcileRunWithHistory(given, messages, { now })).toBe(given);
 });

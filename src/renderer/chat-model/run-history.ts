@@ -1,6 +1,7 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
-import { assistantIdForRun, baseMessageId } from './message-ids.ts';
+import { normalizeExpertHandoffMessages } from './handoff.ts';
+import { assistantIdsForRun, baseMessageId } from './message-ids.ts';
 import { messageHasVisibleBlocks, answerText, textFromMessage, WARNING_SIGN } from './messages.ts';
 import { applyRunEvent } from './run-events.ts';
 import { endedRun, isRunActive, newRun, runWaitsForUser, type ChatRun } from './run.ts';
@@ -21,14 +22,14 @@ export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
  */
 export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
   if (!isRunActive(run) || !run.joinedMidway) return run;
-  const events = ownAnswers(run, messages).flatMap(({ blocks }) =>
-    blocks.flatMap((block) => eventsFromBlock(run, block)),
+  const events = ownAnswers(run, messages).flatMap(({ blocks, memberName }) =>
+    (memberName ? [] : blocks).flatMap((block) => eventsFromBlock(run, block)),
   );
   if (events.length === 0) return run;
-  const empty = newRun({ ...run, timeline: undefined });
+  const empty = newRun({ ...run, timeline: undefined, expertHandoff: undefined, handoffPrevious: undefined });
   const rebuilt = events.reduce((before, event) => applyRunEvent(before, event)!, empty);
-  const { thinking, output, tools, files, timeline } = rebuilt;
-  return { ...run, thinking, output, tools, files, timeline };
+  const { thinking, output, tools, files, timeline, todos, genBaseline, expertHandoff, handoffPrevious } = rebuilt;
+  return { ...run, thinking, output, tools, files, timeline, todos, genBaseline, expertHandoff, handoffPrevious };
 }
 
 function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
@@ -43,7 +44,10 @@ function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStr
     case 'tool_result': {
       const { toolName = '', toolCallId = toolName, isError } = block;
       const call = { type: 'tool' as const, conversationId, toolName, toolCallId, isError };
-      if (block.type === 'tool_result') return [{ ...call, phase: 'result', output: block.toolOutput }];
+      if (block.type === 'tool_result') {
+        const { toolOutput: output, dynamicExpertTeam, expertHandoff } = block;
+        return [{ ...call, phase: 'result', output, dynamicExpertTeam, expertHandoff }];
+      }
       return [{ ...call, phase: 'start', input: block.toolInput, displayName: block.displayName }];
     }
     default:
@@ -51,13 +55,21 @@ function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStr
   }
 }
 
+export interface ReconcileOptions {
+  /** False while members of a team may still be working although the turn is silent. */
+  allowFinalize?: boolean;
+  /** Whether the stored text replaces the streamed text. */
+  backfillOutput?: boolean;
+  now?: number;
+}
+
 /** Ends a silent run if history contains its answer or error. Otherwise returns the same run. */
 export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   run: R,
   messages: readonly ChatMessage[],
-  now = Date.now(),
+  { allowFinalize = true, backfillOutput = true, now = Date.now() }: ReconcileOptions = {},
 ): R | ChatRun {
-  if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now)) return run;
+  if (!isRunActive(run) || runWaitsForUser(run) || isStreamFresh(run, now) || !allowFinalize) return run;
 
   const stored = storedAnswersAfter(run.userMessageId, messages);
   const own = ownAnswers(run, stored);
@@ -65,10 +77,15 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
   if (own.some((message) => message.historyOpen)) return run;
   const failure = own.find((message) => message.historyError);
   if (failure) return failRunFromHistory(run, failure);
-  const last = own.at(-1);
-  if (last) return finalizeRunFromHistory(run, { ...last, blocks: own.flatMap((message) => message.blocks) });
+  const current = inCurrentPhase(run, stored);
+  const parts = ownAnswers(run, current);
+  const last = parts.at(-1);
+  // History may hold both phases of a handoff in one message, whose text must not become the expert's.
+  if (!last && own.length > 0) return finalizeRunFromHistory(run, own.at(-1)!, false);
+  if (last)
+    return finalizeRunFromHistory(run, { ...last, blocks: parts.flatMap(({ blocks }) => blocks) }, backfillOutput);
 
-  const unnamed = stored.findLast(
+  const unnamed = current.findLast(
     (message) =>
       !message.historyError &&
       !message.historyWarning &&
@@ -76,12 +93,20 @@ export function reconcileRunWithHistory<R extends ChatRun | undefined>(
       message.createdAt >= run.startedAt - CLOCK_SLACK_MS &&
       messageHasVisibleBlocks(message),
   );
-  return unnamed ? finalizeRunFromHistory(run, unnamed) : run;
+  return unnamed ? finalizeRunFromHistory(run, unnamed, backfillOutput) : run;
 }
 
 function ownAnswers(run: ChatRun, messages: readonly ChatMessage[]): ChatMessage[] {
-  const answerId = assistantIdForRun(run);
-  return messages.filter(({ id }) => baseMessageId(id) === answerId || id === run.runId);
+  const answerIds = assistantIdsForRun(run);
+  return messages.filter(({ id }) => answerIds.has(baseMessageId(id)));
+}
+
+/** After a handoff, only what the expert wrote belongs to the run's own content. */
+function inCurrentPhase({ expertHandoff, handoffPrevious }: ChatRun, answers: ChatMessage[]): ChatMessage[] {
+  if (!expertHandoff) return answers;
+  return normalizeExpertHandoffMessages(answers, handoffPrevious && [handoffPrevious]).filter(
+    (message) => message.handoffPhase === 'after' && message.expertHandoff?.planId === expertHandoff.planId,
+  );
 }
 
 function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessage[]): ChatMessage[] {
@@ -89,12 +114,12 @@ function storedAnswersAfter(userMessageId: string, messages: readonly ChatMessag
   return messages.slice(asked + 1).filter((message) => message.role === 'assistant' && !message.transient);
 }
 
-function finalizeRunFromHistory(run: ChatRun, message: ChatMessage): ChatRun {
+function finalizeRunFromHistory(run: ChatRun, message: ChatMessage, backfill: boolean): ChatRun {
   const wasStopped = run.status === 'stopping' || message.historyAborted;
   return endedRun(
     {
       ...run,
-      output: answerText(message) || run.output,
+      output: (backfill && answerText(message)) || run.output,
       endedAt: run.endedAt ?? message.createdAt,
       ...(wasStopped && { userStopped: true }),
     },

@@ -10,8 +10,10 @@ import type {
 import type { ResourceCall } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '#shared/skills/expert-plans';
+import { stampHandoffMessage } from './handoff.ts';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
+import { dropRetriedSuffix, friendlyModelWarning } from './model-errors.ts';
 
 export type RunStatus = 'submitting' | 'running' | 'stopping' | 'completed' | 'aborted' | 'error';
 export type TerminalRunStatus = Extract<RunStatus, 'completed' | 'aborted' | 'error'>;
@@ -98,9 +100,11 @@ export interface ChatRun {
 
 type RunInit = Pick<ChatRun, 'conversationId' | 'userMessageId' | 'userText' | 'status' | 'startedAt'>;
 
+export const EMPTY_BASELINE = { output: '', thinking: '' };
+
 /** Creates a run without content. */
 export function newRun(init: RunInit & Partial<ChatRun>): ChatRun {
-  return { ...init, thinking: '', output: '', tools: [], files: [] };
+  return { ...init, thinking: '', output: '', tools: [], files: [], genBaseline: EMPTY_BASELINE };
 }
 
 export function isRunActive(run: ChatRun | undefined): run is ActiveRun {
@@ -116,6 +120,11 @@ export function runWaitsForUser(run: ChatRun): boolean {
   return pendingApprovals(run).length > 0 || run.askUser !== undefined || run.hitlResuming === true;
 }
 
+/** Whether the run has nothing to show but its warnings. */
+export function runEndedWithoutOutput(run: ChatRun): boolean {
+  return !assistantMessageFromRun({ ...run, warnings: undefined });
+}
+
 /** Ends the run, clearing its questions and approvals and settling its running tools. */
 export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
   return {
@@ -126,6 +135,8 @@ export function endedRun(run: ChatRun, status: TerminalRunStatus): ChatRun {
     approval: undefined,
     askUser: undefined,
     hitlResuming: undefined,
+    resumingExpertPlanId: undefined,
+    resumingExpertNoPlanId: undefined,
     statusText: undefined,
   };
 }
@@ -138,16 +149,25 @@ function cutOffTool(tool: ChatRunTool, status: TerminalRunStatus): ChatRunTool {
 export function assistantMessageFromRun(run: ChatRun, now = Date.now()): ChatMessage | undefined {
   const blocks: ChatBlock[] = [];
   if (run.timeline?.length) blocks.push({ type: 'timeline', timeline: run.timeline });
-  if (isNonBlank(run.thinking)) blocks.push({ type: 'thinking', text: run.thinking.trim() });
+  const openBubble = run.bubbleThinking?.[(run.lastBubbleSeq ?? -1) + 1];
+  const thoughts = [run.thinking, openBubble].filter(isNonBlank).map((text) => text.trim());
+  if (thoughts.length > 0) blocks.push({ type: 'thinking', text: thoughts.join('\n\n') });
   for (const tool of run.tools) blocks.push(...toolBlocks(tool, run.status));
+  if (run.todos?.length) blocks.push({ type: 'todo_snapshot', todos: run.todos });
   if (isNonBlank(run.output)) blocks.push({ type: 'text', text: run.output });
   blocks.push(...run.files.filter((file) => file.url || file.name));
   if (blocks.length === 0 && run.status === 'error' && isNonBlank(run.error)) {
     const text = run.riskRejected ? run.error.trim() : `${WARNING_SIGN} ${run.error}`;
     blocks.push({ type: 'text', trace: 'error', text });
   }
-  if (blocks.length === 0) return undefined;
-  return {
+  const warning = run.status === 'error' && isNonBlank(run.error) ? undefined : run.warnings?.at(-1);
+  if (warning !== undefined) {
+    const text = `${WARNING_SIGN} 本轮曾发生异常（已自动恢复）：${dropRetriedSuffix(friendlyModelWarning(warning))}`;
+    blocks.push({ type: 'text', trace: 'warning', text });
+  }
+  const { syncInteractionId, expertIdentity, expertNone, expertHandoff, handoffPrevious } = run;
+  if (blocks.length === 0 && !handoffPrevious) return undefined;
+  const message: ChatMessage = {
     id: run.runId ? assistantMessageIdForRunId(run.runId) : `local-assistant-${run.startedAt}`,
     conversationId: run.conversationId,
     role: 'assistant',
@@ -156,7 +176,12 @@ export function assistantMessageFromRun(run: ChatRun, now = Date.now()): ChatMes
     transient: true,
     ...(run.references?.length && { references: run.references }),
     ...(run.riskRejected && { riskRejected: true }),
+    ...(syncInteractionId && { syncInteractionId }),
+    ...(expertIdentity && { expertIdentity }),
+    ...(expertNone && { expertNone }),
+    ...(handoffPrevious && { handoffPrevious }),
   };
+  return expertHandoff ? stampHandoffMessage(message, expertHandoff, 'after') : message;
 }
 
 /** A call that is still running counts as failed unless the run completed. */
@@ -177,6 +202,9 @@ function toolBlocks(tool: ChatRunTool, runStatus: RunStatus): ChatBlock[] {
       ...(tool.displayName && { displayName: tool.displayName }),
     },
   ];
-  if (tool.output !== undefined) blocks.push({ type: 'tool_result', ...common, toolOutput: tool.output });
+  const { output, dynamicExpertTeam, expertHandoff } = tool;
+  if (output === undefined) return blocks;
+  const outcome = { ...(dynamicExpertTeam && { dynamicExpertTeam }), ...(expertHandoff && { expertHandoff }) };
+  blocks.push({ type: 'tool_result', ...common, toolOutput: output, ...outcome });
   return blocks;
 }

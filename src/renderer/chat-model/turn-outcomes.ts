@@ -1,4 +1,5 @@
 import type { ExpertIdentity } from '#shared/chat/chat';
+import { isRiskRemindText } from '#shared/chat/risk';
 import { parseJson } from '#shared/lib/json';
 import type { TerminalRunStatus } from './run.ts';
 
@@ -75,12 +76,15 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
       const known = rows[index];
       // An empty completion may arrive after the error that caused it.
       if (outcome.noResponse && known && known.status !== 'completed') return;
-      const userText = turnText(outcome.userText);
+      const expertIdentity = parseExpertIdentity(outcome.expertIdentity);
+      const earlier = expertIdentity || outcome.expertNone ? undefined : known;
       const row = {
         ...outcome,
         conversationId,
-        userText,
-        ...(known?.riskRejected && { riskRejected: known.riskRejected }),
+        userText: turnText(outcome.userText),
+        expertIdentity: expertIdentity ?? earlier?.expertIdentity,
+        expertNone: outcome.expertNone ?? earlier?.expertNone,
+        riskRejected: outcome.riskRejected ?? earlier?.riskRejected,
       };
       write(conversationId, (known ? rows.with(index, row) : [...rows, row]).slice(-ROWS_PER_CONVERSATION));
     },
@@ -137,7 +141,21 @@ function parseOutcome(value: unknown): ChatRunOutcome | undefined {
     endedAt,
     error: textOr(row.error, '').trim() || undefined,
     noResponse: row.noResponse === true || undefined,
-    riskRejected: row.riskRejected === true || undefined,
+    expertIdentity: parseExpertIdentity(row.expertIdentity),
+    expertNone: row.expertNone === true || undefined,
+    riskRejected: row.riskRejected === true || isRiskRemindText(textOr(row.error, '')) || undefined,
+  };
+}
+
+function parseExpertIdentity(value: unknown): ExpertIdentity | undefined {
+  const stored = (value ?? {}) as Partial<ExpertIdentity>;
+  const name = textOr(stored.name, '').trim();
+  if (!name) return undefined;
+  return {
+    name,
+    type: stored.type === 'agent' || stored.type === 'team' ? stored.type : undefined,
+    avatar: textOr(stored.avatar, '') || undefined,
+    badge: textOr(stored.badge, '') || undefined,
   };
 }
 

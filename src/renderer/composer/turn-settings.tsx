@@ -1,9 +1,10 @@
-import { Folder } from 'lucide-react';
+import { Cloud, Folder } from 'lucide-react';
 import type { Conversation } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
-import { groupOf } from '../store/sidebar-groups.ts';
+import { conversationWorkspaceLabel, groupOf } from '../store/sidebar-groups.ts';
 import { ModelSelect } from './model-select.tsx';
 import { PermissionSelect } from './permission-select.tsx';
 import { WorkspaceSelector } from './workspace-selector.tsx';
@@ -51,10 +52,11 @@ function WorkspaceOfConversation({ conversation }: { conversation: Conversation 
     const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;
     return workspaces.find(({ id }) => id === workspaceId);
   });
+  const label = useAppStore(({ workspaces }) => conversation && conversationWorkspaceLabel(conversation, workspaces));
   return (
     <span className={styles.folder} title={workspace?.hostPath} data-testid="composer-folder">
-      <Folder />
-      <span className={styles.folderName}>{groupOf(workspace).label}</span>
+      {conversation && envOfConversation(conversation) === '云端' ? <Cloud /> : <Folder />}
+      <span className={styles.folderName}>{label ?? groupOf(workspace).label}</span>
     </span>
   );
 }

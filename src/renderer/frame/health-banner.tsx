@@ -1,14 +1,16 @@
 import { useEffect, useState } from 'react';
 import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
-import { useHealthStore } from '../store/index.ts';
+import { useAppStore, useHealthStore } from '../store/index.ts';
 import { failureText, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Shows why the agent is not ready. Hidden while it is running. */
 export function HealthBanner() {
   const health = useHealthStore((state) => state.health);
-  const isRunning = health?.phase === 'running';
+  // Tasks in the cloud don't need the local agent.
+  const isInCloud = useAppStore((state) => state.environment === '云端');
+  const isRunning = isInCloud || health?.phase === 'running';
   // Keep the last text during the closing animation.
   const [shown, setShown] = useState(isRunning ? undefined : health);
   if (!isRunning && shown !== health) setShown(health);

@@ -1,4 +1,4 @@
-import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
+import { INSUFFICIENT_BALANCE_CODE } from '#shared/account/billing';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -8,9 +8,10 @@ import { NoticeModal } from '../ui/notice-modal.tsx';
 /** Shows why a message could not be sent. */
 export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
+  const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
   if (!notice) return null;
-  if (notice !== MEMBERSHIP_REQUIRED_MESSAGE) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
+  if (!needsPoints) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
 
   function buy(): void {
     clearChatSendNotice();

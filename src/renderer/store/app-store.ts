@@ -5,6 +5,8 @@ import { type AppStoreDeps, createContext } from './context.ts';
 import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
 import { type ConversationListSlice, createConversationListSlice } from './conversation-list.ts';
 import { type ConversationsSlice, createConversationsSlice } from './conversations.ts';
+import { createCronChatSlice, type CronChatSlice } from './cron-chat.ts';
+import { createEnvironmentSlice, ENVIRONMENT_KEY, type EnvironmentSlice } from './environment.ts';
 import { createHistorySlice, type HistorySlice } from './history.ts';
 import { createLifecycleSlice, type LifecycleSlice } from './lifecycle.ts';
 import { createModelsSlice, MODEL_KEY, type ModelsSlice } from './models.ts';
@@ -16,6 +18,7 @@ import { createRoundCostsSlice, ROUND_COST_STORAGE_KEY, type RoundCostsSlice } f
 import type { RunsSlice } from './runs.ts';
 import { createSendingSlice, type SendingSlice } from './sending.ts';
 import { createStreamSlice, type StreamSlice } from './stream.ts';
+import { createTopicSyncSlice, type TopicSyncSlice } from './topic-sync.ts';
 import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
 import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 import { createWorkspaceFoldersSlice, type WorkspaceFoldersSlice } from './workspace-folders.ts';
@@ -29,6 +32,9 @@ export interface AppState
     ConversationsSlice,
     NewConversationSlice,
     HistorySlice,
+    TopicSyncSlice,
+    EnvironmentSlice,
+    CronChatSlice,
     RunsSlice,
     RoundCostsSlice,
     StreamSlice,
@@ -45,6 +51,7 @@ export const CHAT_STORAGE_KEYS = [
   CONVERSATION_BINDINGS_KEY,
   WORKSPACE_CHOICE_KEY,
   MODEL_KEY,
+  ENVIRONMENT_KEY,
   ROUND_COST_STORAGE_KEY,
   SESSION_RUN_OUTCOME_KEY,
   UNSENT_TEXTS_KEY,
@@ -62,6 +69,9 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createConversationsSlice(context),
       ...createNewConversationSlice(context),
       ...createHistorySlice(context),
+      ...createTopicSyncSlice(context),
+      ...createEnvironmentSlice(context),
+      ...createCronChatSlice(context),
       ...createRoundCostsSlice(context),
       ...createStreamSlice(context),
       ...createSendingSlice(context),

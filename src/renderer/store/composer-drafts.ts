@@ -4,6 +4,9 @@ import { without } from './records.ts';
 export interface ComposerDraftsSlice {
   /** Unsent text, keyed by `composerDraftKey`. */
   composerDrafts: Record<string, string>;
+  /** Text that the next open composer takes over, once. */
+  composerPrefill?: string;
+  setComposerPrefill(text: string | undefined): void;
   setComposerDraft(key: string, text: string): void;
 }
 
@@ -15,6 +18,7 @@ export function composerDraftKey(conversationId: string | undefined): string {
 export function createComposerDraftsSlice({ set, saveUnsentTexts }: StoreContext): ComposerDraftsSlice {
   return {
     composerDrafts: {},
+    setComposerPrefill: (composerPrefill) => set({ composerPrefill }),
     setComposerDraft(key, text) {
       set((state) => {
         const { composerDrafts } = state;

@@ -1,7 +1,8 @@
 import type { StoreApi } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
-import type { Conversation } from '#shared/chat/chat';
+import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import { conversationMessagesUnchanged } from '../chat-model/message-list.ts';
 import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import type { AppState } from './app-store.ts';
 import { type ConversationBinding, ConversationBindings, withBinding } from './conversation-bindings.ts';
@@ -9,12 +10,15 @@ import type { CurrentUser } from './current-user.ts';
 import type { HealthState } from './health.ts';
 import type { PageStorage } from './page-storage.ts';
 import { createRunKeeper, type RunKeeper } from './runs.ts';
+import { ChatTiming } from './timing.ts';
 import type { ToastState } from './toast.ts';
 import { createUnsentTextsKeeper } from './unsent-texts.ts';
 
 export interface AppStoreDeps {
   zarn: ZarnApi;
   storage: PageStorage;
+  /** Lasts until the window closes. */
+  windowStorage: PageStorage;
   turnOutcomes: TurnOutcomeLedger;
   user: CurrentUser;
   showToast: ToastState['showToast'];
@@ -41,11 +45,17 @@ export interface StoreContext extends AppStoreDeps, StateAccess {
   /** Persists drafts and queues. Call it after every change to them. */
   saveUnsentTexts(): void;
   warn(text: string): void;
+  info(text: string): void;
+  timing: ChatTiming;
+  /** Returns the conversation's row, whether it is listed or staged. */
+  findConversation(conversationId: string): Conversation | undefined;
+  changeMessages(conversationId: string, change: (messages: readonly ChatMessage[]) => readonly ChatMessage[]): void;
 }
 
 export function createContext(deps: AppStoreDeps, access: StateAccess): StoreContext {
   const { user } = deps;
   const bindings = user.own(() => new ConversationBindings(deps.storage));
+  const info = (text: string) => void deps.zarn.log.write('info', text).catch(() => undefined);
   const shared: Omit<StoreContext, 'runs'> = {
     ...deps,
     ...access,
@@ -60,6 +70,18 @@ export function createContext(deps: AppStoreDeps, access: StateAccess): StoreCon
     deletedIds: user.own(() => new Set()),
     heldEvents: user.own(() => new Map()),
     saveUnsentTexts: createUnsentTextsKeeper(deps.storage, user, access.get),
+    info,
+    timing: new ChatTiming(deps.storage, info),
+    findConversation: (conversationId) =>
+      access.get().conversations.find(({ id }) => id === conversationId) ??
+      shared.stagedConversations().get(conversationId),
+    changeMessages(conversationId, change) {
+      const { messages } = access.get();
+      const shown = messages[conversationId];
+      const next = change(shown ?? []);
+      if (shown && conversationMessagesUnchanged(shown, next)) return;
+      access.set({ messages: { ...messages, [conversationId]: [...next] } });
+    },
     warn: (text) => void deps.zarn.log.write('warn', text).catch(() => undefined),
   };
   return { ...shared, runs: createRunKeeper(shared) };

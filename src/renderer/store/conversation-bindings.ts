@@ -1,4 +1,5 @@
 import type { Conversation } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
 import { isPermissionProfile, type PermissionProfile } from '#shared/chat/permission';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
@@ -32,8 +33,25 @@ export class ConversationBindings {
   }
 
   bind(conversationId: string, changes: ConversationBinding): void {
-    this.#bindings.set(conversationId, { ...this.of(conversationId), ...changes });
-    this.#save();
+    this.bindAll([[conversationId, changes]]);
+  }
+
+  /** Writes the storage once, and only if something changed. */
+  bindAll(changesById: Iterable<readonly [string, ConversationBinding]>): void {
+    let hasChanged = false;
+    for (const [id, changes] of changesById) {
+      const before = this.of(id);
+      if (Object.entries(changes).every(([field, value]) => before[field as keyof ConversationBinding] === value))
+        continue;
+      this.#bindings.set(id, { ...before, ...changes });
+      hasChanged = true;
+    }
+    if (hasChanged) this.#save();
+  }
+
+  /** Returns the ids of the conversations whose binding matches. */
+  find(matches: (binding: ConversationBinding) => boolean): string[] {
+    return [...this.#bindings].filter(([, binding]) => matches(binding)).map(([id]) => id);
   }
 
   unbind(conversationId: string): void {
@@ -59,5 +77,7 @@ function parseBinding(stored: unknown): ConversationBinding {
 
 /** Merges the binding into a conversation row for display. */
 export function withBinding(row: Conversation, { activeAt = 0, ...shown }: ConversationBinding): Conversation {
+  // The cloud has its own times and no workspaces.
+  if (envOfConversation(row) === '云端') return { ...row, ...shown, workspaceId: undefined };
   return { ...row, ...shown, updatedAt: Math.max(row.updatedAt, activeAt) };
 }

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
+import { shouldLeaveChatAfterMissingConversation } from './conversation-list.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -23,7 +24,7 @@ it('makes one follow-up request for all changes during a pending refresh', async
   expect(state().conversations.map(({ title }) => title)).toEqual(['新任务', '一个任务']);
 });
 
-it('keeps the rows when a refresh fails or is empty, and briefly keeps an unlisted new row', async () => {
+it('keeps the rows when a refresh fails or misses the local agent, and briefly keeps an unlisted new row', async () => {
   const { core, state, id } = await openTask();
   const other = core.addConversation('另一个');
   core.onList = () => Promise.reject(new Error('连接断开'));
@@ -33,7 +34,9 @@ it('keeps the rows when a refresh fails or is empty, and briefly keeps an unlist
   core.onList = () => {};
   await state().refreshConversations();
   core.conversations.splice(0);
+  core.readEnvironments = [];
   await state().refreshConversations();
+  core.readEnvironments = ['本地'];
   core.conversations.push(other);
   await state().refreshConversations();
   await state().refreshConversations();
@@ -61,4 +64,40 @@ it('refreshes when the agent starts', async () => {
   core.addConversation('新任务');
   core.push(IPC.rezuvevoviz.healthChanged, { ...health, phase: 'running' });
   await vi.waitUntil(() => state().conversations.length === 2);
+});
+
+it('drops the last row of an environment that was read, and keeps the rows of one that was not', async () => {
+  const { core, state, id } = await openTask();
+  core.conversations.push({ id: 'cloud-1', title: '云端任务', group: '云端', createdAt: 1, updatedAt: 1 });
+  await state().refreshConversations();
+  core.conversations.splice(0);
+  vi.useFakeTimers({ now: Date.now() + 3_600_000 });
+  await state().refreshConversations();
+  expect(state().conversations.map((row) => row.id)).toEqual(['cloud-1']);
+  expect(shouldLeaveChatAfterMissingConversation(state(), id)).toBe(true);
+});
+
+it('does not leave a new task whose first message is still being prepared', async () => {
+  const { state } = await openWindow();
+  const id = await state().newConversation('新任务');
+  expect(shouldLeaveChatAfterMissingConversation(state(), id)).toBe(false);
+});
+
+it('marks the result of a scheduled run as unread, and keeps the model it first had', async () => {
+  const { core, state } = await openTask();
+  state().setModel('large');
+  const row = Object.assign(core.addConversation('日报'), { workspaceId: core.addWorkspace('日报', 'cron').id });
+  const shown = async (markUnread?: false) => {
+    core.push(IPC.chat.changed, { conversationId: row.id, cron: true, markUnread });
+    await state().refreshConversations();
+    return state().conversations.find(({ id }) => id === row.id)!;
+  };
+  expect((await shown(false)).unread).toBeUndefined();
+  state().setModel('small');
+  expect(await shown()).toMatchObject({ unread: true, model: 'large' });
+
+  core.missingFolders.add(row.workspaceId);
+  await state().probeWorkspaceAvailability();
+  await state().probeWorkspaceAvailability([row.workspaceId], { force: true });
+  expect(state().workspaceAvailability[row.workspaceId]?.missing).toBe(true);
 });

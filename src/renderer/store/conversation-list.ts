@@ -1,44 +1,62 @@
-import { shallow } from 'zustand/shallow';
-import type { Conversation } from '#shared/chat/chat';
-import { preferConversationTitle } from '#shared/chat/message-order';
+import type { Conversation, ConversationListing } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
 import { errorMessage } from '#shared/lib/errors';
 import { isRunActive } from '../chat-model/run.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
-import { withBinding } from './conversation-bindings.ts';
+import { type ConversationBinding, withBinding } from './conversation-bindings.ts';
+import {
+  collectCronUnreadIds,
+  findMissingRows,
+  isCronTaskConversation,
+  isRecentlyActive,
+  keepUnchangedRows,
+  mergeConversationsByEnv,
+} from './conversation-rows.ts';
 
-/** A recently active conversation is dropped once this many consecutive list responses omit it. */
-const MISSING_ROUNDS_BEFORE_DROP = 3;
-const RECENTLY_ACTIVE_MS = 10 * 60_000;
+const MISSING_WARNING_INTERVAL_MS = 60_000;
 
 export interface ConversationListSlice {
   conversations: Conversation[];
   /** While false, a conversation that is missing from the list may still exist. */
   conversationsLoaded: boolean;
-  /** Never rejects. On failure the current rows are kept. */
-  refreshConversations(): Promise<void>;
+  /**
+   * Never rejects. On failure the current rows are kept. After a scheduled run, `cronSessionId` is marked as unread; if
+   * its conversation is not known, `fromCron` marks those that changed.
+   */
+  refreshConversations(options?: { fromCron?: boolean; cronSessionId?: string }): Promise<void>;
+}
+
+interface RefreshState {
+  running?: Promise<void>;
+  isOutdated: boolean;
+  fromCron: boolean;
+  cronSessionIds: string[];
 }
 
 export function createConversationListSlice(context: StoreContext): ConversationListSlice {
-  const { zarn, get, set, user, bindings, stagedConversations, deletedIds, warn } = context;
-  const refresh = user.own((): { running?: Promise<void>; isOutdated: boolean } => ({ isOutdated: false }));
+  const { zarn, get, set, user, bindings, bindConversation, stagedConversations, deletedIds, warn } = context;
+  const refresh = user.own((): RefreshState => ({ isOutdated: false, fromCron: false, cronSessionIds: [] }));
   const missingRounds = user.own(() => new Map<string, number>());
+  let lastWarning = { key: '', at: 0 };
 
-  zarn.chat.onChanged(({ conversationId, cron }) => {
-    void get().refreshConversations();
+  zarn.chat.onChanged(({ conversationId, cron, markUnread }) => {
+    const hasResult = cron && markUnread !== false;
+    void get().refreshConversations(hasResult ? { fromCron: true, cronSessionId: conversationId } : {});
     // The prompt of a scheduled task is not streamed, so read it from history.
     if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
+    if (hasResult) context.runs.scheduleMissedDoneRecovery(conversationId);
   });
 
   async function readList(): Promise<void> {
     const { signal } = user;
     void get().restorePermissionProfiles();
     try {
-      const [{ conversations: listed }] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
+      const [listing] = await Promise.all([zarn.chat.listConversations(), get().refreshWorkspaces()]);
       if (signal.aborted) return;
       const isShown = ({ id }: Conversation) => !deletedIds().has(id) && !stagedConversations().has(id);
-      const conversations = mergeConversations(listed.filter(isShown));
-      set({ conversations, conversationsLoaded: true });
+      applyListing({ ...listing, conversations: listing.conversations.filter(isShown) });
+      void get().probeWorkspaceAvailability();
     } catch (error) {
       if (signal.aborted) return;
       if (get().conversations.length === 0) set({ conversationsLoaded: false });
@@ -46,41 +64,73 @@ export function createConversationListSlice(context: StoreContext): Conversation
     }
   }
 
-  /** Preserves the identity of unchanged rows, and of the list if nothing changed. */
-  function mergeConversations(listed: Conversation[]): Conversation[] {
-    const { conversations, workspaces, workspacesLoaded } = get();
-    // An agent that has just started may return an empty list.
-    if (listed.length === 0) return conversations;
-    const shown = new Map(conversations.map((row) => [row.id, row]));
-    const workspaceIds = workspacesLoaded ? new Set(workspaces.map(({ id }) => id)) : undefined;
-    const merged = listed.map((row) => {
-      const known = shown.get(row.id);
-      shown.delete(row.id);
-      missingRounds().delete(row.id);
-      const title = preferConversationTitle(row.title, known?.title, row.id);
-      const updatedAt = Math.max(row.updatedAt, known?.updatedAt ?? 0);
-      const next = withBinding({ ...row, title, updatedAt }, bindings().of(row.id));
-      if (next.workspaceId && workspaceIds?.has(next.workspaceId) === false) next.workspaceId = undefined;
-      return known && shallow(known, next) ? known : next;
+  function applyListing(listing: ConversationListing): void {
+    const previous = get().conversations;
+    logMissingCachedConversations(findMissingRows(previous, listing));
+    const merged = mergeConversationsByEnv(previous, listing, missingRounds());
+    const workspaceIds = get().workspacesLoaded ? new Set(get().workspaces.map(({ id }) => id)) : undefined;
+    const isRemoved = (workspaceId: string | undefined) => !!workspaceId && workspaceIds?.has(workspaceId) === false;
+    bindings().bindAll([
+      ...merged.map((row) => [row.id, bindingChanges(row, isRemoved)] as const),
+      ...takeCronUnreadIds(merged, previous).map((id) => [id, { unread: true }] as const),
+    ]);
+    const rows = merged.map((row) => {
+      const bound = withBinding(row, bindings().of(row.id));
+      return isRemoved(bound.workspaceId) ? { ...bound, workspaceId: undefined } : bound;
     });
-    const all = [...[...shown.values()].filter(shouldKeepUnlisted), ...merged];
-    return shallow(conversations, all) ? conversations : all;
+    // While the local agent is starting, its conversations must not count as gone.
+    const conversationsLoaded = get().conversationsLoaded || listing.readEnvironments.includes('本地');
+    set({ conversations: keepUnchangedRows(previous, rows), conversationsLoaded });
   }
 
-  /** A new conversation takes a moment to appear in the agent's list. */
-  function shouldKeepUnlisted({ id, updatedAt }: Conversation): boolean {
-    const rounds = (missingRounds().get(id) ?? 0) + 1;
-    const isKept = rounds < MISSING_ROUNDS_BEFORE_DROP && Date.now() - updatedAt < RECENTLY_ACTIVE_MS;
-    if (isKept) missingRounds().set(id, rounds);
-    else missingRounds().delete(id);
-    return isKept;
+  /** Follows the core's workspace of a conversation, and fixes the model of a scheduled task when it is first seen. */
+  function bindingChanges(
+    row: Conversation,
+    isRemoved: (workspaceId: string | undefined) => boolean,
+  ): ConversationBinding {
+    if (envOfConversation(row) === '云端') return {};
+    const { workspaces, model } = get();
+    const bound = bindings().of(row.id);
+    const workspaceId = row.workspaceId ?? bound.workspaceId;
+    const needsModel = !row.model && !bound.model && isCronTaskConversation({ ...row, workspaceId }, workspaces);
+    // The folder of a new task may be newer than the workspace list.
+    const unlessNew = isRecentlyActive(row) ? bound.workspaceId : undefined;
+    return { workspaceId: isRemoved(workspaceId) ? unlessNew : workspaceId, ...(needsModel && { model }) };
+  }
+
+  function takeCronUnreadIds(rows: Conversation[], previous: Conversation[]): string[] {
+    const { workspaces, activeConversationId, runs } = get();
+    const state = refresh();
+    const named = state.cronSessionIds.splice(0);
+    const mustCompare = state.fromCron && named.length === 0 && previous.length > 0;
+    state.fromCron = false;
+    const ids = mustCompare ? collectCronUnreadIds(rows, previous, workspaces) : named;
+    return ids.filter((id) => id !== activeConversationId && !isRunActive(runs[id]) && !deletedIds().has(id));
+  }
+
+  function logMissingCachedConversations(missing: Conversation[]): void {
+    const key = missing
+      .map(({ id }) => id)
+      .sort()
+      .join(',');
+    if (!key || (key === lastWarning.key && Date.now() - lastWarning.at < MISSING_WARNING_INTERVAL_MS)) return;
+    lastWarning = { key, at: Date.now() };
+    const samples = missing
+      .slice(0, 5)
+      .map(({ id, createdAt, updatedAt }) => `${id}(createdAt=${createdAt || '空'},updatedAt=${updatedAt || '空'})`);
+    warn(`[sidebar] 本轮列表快照缺失 ${missing.length} 个缓存会话，交给新会话存活保护处理：${samples.join('；')}`);
   }
 
   return {
     conversations: [],
     conversationsLoaded: false,
-    refreshConversations() {
+    refreshConversations({ fromCron = false, cronSessionId } = {}) {
       const state = refresh();
+      state.fromCron ||= fromCron;
+      if (cronSessionId) {
+        state.cronSessionIds.push(cronSessionId);
+        bindConversation(cronSessionId, { activeAt: Date.now() });
+      }
       // A request that is already running may miss this change, so read again afterwards.
       state.isOutdated = true;
       state.running ??= (async () => {
@@ -97,6 +147,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
 
 /** Whether the chat page should close because its conversation is no longer listed. */
 export function shouldLeaveChatAfterMissingConversation(state: AppState, conversationId: string): boolean {
-  if (!state.conversationsLoaded || isRunActive(state.runs[conversationId])) return false;
-  return !state.conversations.some((row) => row.id === conversationId);
+  const { conversations, conversationsLoaded, environmentSwitching, runs, stagedConversationIds } = state;
+  if (!conversationId || !conversationsLoaded || environmentSwitching || isRunActive(runs[conversationId]))
+    return false;
+  return !(conversationId in stagedConversationIds) && !conversations.some((row) => row.id === conversationId);
 }

@@ -1,10 +1,12 @@
 import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
+import { envOfConversation, isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
-import { isUserSelectableWorkspace } from './workspace-choice.ts';
-import { isFolderMissing } from './workspace-folders.ts';
+import { isUserSelectableWorkspace, preferredWorkspace } from './workspace-choice.ts';
+import { isFolderMissing, reportMissingFolder } from './workspace-folders.ts';
 
 export const TITLE_LENGTH = 40;
+const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 
 export interface ConversationsSlice {
   /** The conversation on screen. Undefined while a new task is being written. */
@@ -15,7 +17,17 @@ export interface ConversationsSlice {
   openConversation(conversationId: string): Promise<boolean>;
   /** Clears the active conversation. With an id, only if that one is active. */
   clearActiveConversation(conversationId?: string): void;
-  beginNewConversation(): void;
+  /** The chat page calls this once it shows the conversation. */
+  markChatPageMounted(conversationId: string): void;
+  /** A new task is local unless `keepEnvironment` is set. */
+  beginNewConversation(options?: { keepEnvironment?: boolean }): void;
+  /** Changes only the row; the expert itself is loaded by the core. Without an id, unbinds the expert. */
+  setConversationExpert(
+    conversationId: string,
+    expertId?: string,
+    expertType?: Conversation['expertType'],
+    teamName?: string,
+  ): void;
   renameConversation(conversationId: string, title: string): Promise<void>;
   deleteConversation(conversationId: string): Promise<void>;
   deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
@@ -35,6 +47,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     deletedIds,
     turnOutcomes,
     saveUnsentTexts,
+    timing,
   } = context;
   /** Aborted on navigation, so that a slow folder check cannot reopen a conversation the user has left. */
   let navigation = new AbortController();
@@ -49,18 +62,20 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
 
   async function openConversation(conversationId: string): Promise<boolean> {
     const signal = beginNavigation();
+    const settle = () => timing.markChatUiReady(conversationId, 'content-settled');
     if (stagedConversations().has(conversationId)) {
       // It has no history yet.
       set({ activeConversationId: conversationId });
+      settle();
       return true;
     }
+    timing.startSwitchTiming(conversationId, () => ({ messages: get().messages[conversationId]?.length }));
     const row = findRow(conversationId);
-    if (deletedIds().has(conversationId) || (get().conversationsLoaded && !row)) return false;
-    if (row?.workspaceId && (await isFolderMissing(context, row.workspaceId))) {
-      if (!signal.aborted) showMissingFolder(conversationId, row.workspaceId);
+    const isGone = deletedIds().has(conversationId) || (get().conversationsLoaded && !row);
+    if (isGone || (row && !(await prepareToOpen(row, signal))) || signal.aborted) {
+      settle();
       return false;
     }
-    if (signal.aborted) return false;
 
     const { unread, failed } = bindings().of(conversationId);
     if (unread || failed) bindConversation(conversationId, { unread: undefined, failed: undefined });
@@ -68,37 +83,77 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       activeConversationId: conversationId,
       historySyncing: { ...historySyncing, [conversationId]: true },
     }));
+    timing.markSwitchTiming('activated');
     void get()
       .refreshConversationMessages(conversationId)
-      .then(() => set(({ historySyncing }) => ({ historySyncing: without(historySyncing, conversationId) })));
+      .then(() => {
+        set(({ historySyncing }) => ({ historySyncing: without(historySyncing, conversationId) }));
+        timing.markSwitchTiming('history-loaded');
+        settle();
+      });
     if (row?.workspaceId) get().setWorkspace(row.workspaceId);
     return true;
   }
 
-  function showMissingFolder(conversationId: string, workspaceId: string): void {
-    const name =
-      get()
-        .workspaces.find(({ id }) => id === workspaceId)
-        ?.name.trim() || '该任务';
-    set({ workspaceFolderMissing: { name, workspaceId } });
-    clearActiveConversation(conversationId);
+  /** Checks the conversation's folder and switches to its environment. Resolves to false if the folder is missing. */
+  async function prepareToOpen(row: Conversation, signal: AbortSignal): Promise<boolean> {
+    if (row.workspaceId && (await isFolderMissing(context, row.workspaceId))) {
+      if (signal.aborted) return false;
+      reportMissingFolder(context, row.workspaceId, '该任务');
+      clearActiveConversation(row.id);
+      return false;
+    }
+    timing.markSwitchTiming('folder-checked');
+    const target = envOfConversation(row);
+    const { environment, pendingEnvironment = environment, enterEnvironment } = get();
+    // A failed switch doesn't keep the user from reading the conversation.
+    if (pendingEnvironment !== target && !signal.aborted) await enterEnvironment(target, 'session');
+    return true;
   }
 
   function clearActiveConversation(conversationId = get().activeConversationId): void {
+    if (conversationId) timing.resetChatUi(conversationId);
     if (conversationId !== get().activeConversationId) return;
     beginNavigation();
-    set({ activeConversationId: undefined });
+    set(({ historySyncing }) => ({
+      activeConversationId: undefined,
+      historySyncing: without(historySyncing, conversationId ?? ''),
+    }));
   }
 
-  function beginNewConversation(): void {
+  function beginNewConversation({ keepEnvironment = false } = {}): void {
     clearActiveConversation();
+    if (!keepEnvironment) void get().setEnvironment('本地');
     // A folder created for one task must not be reused for the next.
-    const { workspaces, selectedWorkspaceId } = get();
+    const { workspaces, selectedWorkspaceId, environment } = get();
     const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
-    if (selected && !isUserSelectableWorkspace(selected)) {
-      get().setWorkspace(workspaces.find(isUserSelectableWorkspace)?.id);
-    }
+    if (!selected || isUserSelectableWorkspace(selected)) return;
+    // Selecting a workspace would leave the cloud.
+    const staysInCloud = keepEnvironment && environment === '云端';
+    get().setWorkspace(staysInCloud ? undefined : preferredWorkspace(get())?.id);
   }
+
+  const setConversationExpert: ConversationsSlice['setConversationExpert'] = (
+    conversationId,
+    expertId,
+    expertType,
+    teamName,
+  ) => {
+    const rebind = (row: Conversation): Conversation => ({
+      ...row,
+      wasTeam: row.wasTeam || expertType === 'team' || (!expertId && row.expertType === 'team') || undefined,
+      lastExpertId: expertId || row.expertId || row.lastExpertId,
+      expertId: expertId || undefined,
+      expertType: expertId ? expertType : undefined,
+      teamName: (expertId && teamName) || undefined,
+      expertHandoff: undefined,
+    });
+    const staged = stagedConversations().get(conversationId);
+    if (staged) stagedConversations().set(conversationId, rebind(staged));
+    set(({ conversations }) => ({
+      conversations: conversations.map((row) => (row.id === conversationId ? rebind(row) : row)),
+    }));
+  };
 
   async function renameConversation(conversationId: string, title: string): Promise<void> {
     const name = title.trim().replace(/\s+/g, ' ');
@@ -106,6 +161,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     if (name.length > TITLE_LENGTH) throw new Error(`任务名最多${TITLE_LENGTH}个字符`);
     const row = findRow(conversationId);
     if (!row) throw new Error('任务不存在或已被删除');
+    if (isCloudMainTopicConversation(row)) throw new Error('主话题不可修改');
     await zarn.chat.renameConversation(conversationId, name, row.workspaceId);
     const renamed = (each: Conversation) =>
       each.id === conversationId ? { ...each, title: name, updatedAt: Date.now() } : each;
@@ -113,21 +169,31 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   }
 
   async function deleteConversation(conversationId: string): Promise<void> {
+    if (isCloudMainTopicConversation(findRow(conversationId))) throw new Error(MAIN_TOPIC_UNDELETABLE);
+    get().invalidateConversationSend(conversationId);
     await zarn.chat.deleteConversation(conversationId, findRow(conversationId)?.workspaceId);
     applyDeletedConversationLocal(conversationId);
   }
 
   async function deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult> {
-    const items = [...new Set(conversationIds)].map((id) => ({ id, workspaceId: findRow(id)?.workspaceId }));
-    if (items.length === 0) return { deletedIds: [], failed: [] };
+    const ids = [...new Set(conversationIds)];
+    const mainTopics = ids.filter((id) => isCloudMainTopicConversation(findRow(id)));
+    const refused = mainTopics.map((id) => ({ id, error: MAIN_TOPIC_UNDELETABLE }));
+    const items = ids
+      .filter((id) => !mainTopics.includes(id))
+      .map((id) => ({ id, workspaceId: findRow(id)?.workspaceId }));
+    if (items.length === 0) return { deletedIds: [], failed: refused };
+    for (const { id } of items) get().invalidateConversationSend(id);
     const result = await zarn.chat.deleteConversations(items);
     for (const id of result.deletedIds) applyDeletedConversationLocal(id);
-    return result;
+    return { ...result, failed: [...refused, ...result.failed] };
   }
 
   function applyDeletedConversationLocal(conversationId: string): void {
+    get().invalidateConversationSend(conversationId);
     deletedIds().add(conversationId);
     stagedConversations().delete(conversationId);
+    set(({ stagedConversationIds }) => ({ stagedConversationIds: without(stagedConversationIds, conversationId) }));
     bindings().unbind(conversationId);
     turnOutcomes.clearConversationRunOutcomes(conversationId);
     clearActiveConversation(conversationId);
@@ -146,7 +212,9 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     historySyncing: {},
     openConversation,
     clearActiveConversation,
+    markChatPageMounted: (conversationId) => timing.markChatUiReady(conversationId, 'page-mounted'),
     beginNewConversation,
+    setConversationExpert,
     renameConversation,
     deleteConversation,
     deleteConversations,

@@ -7,14 +7,22 @@ import { createToastStore } from './toast.ts';
 import { UserSwitch } from './user-switch.ts';
 
 /** Creates the stores that the first view needs. A feature keeps its store in its own folder. */
-export function createStores(zarn: ZarnApi, storage: PageStorage) {
+export function createStores(zarn: ZarnApi, storage: PageStorage, windowStorage: PageStorage) {
   const userSwitch = new UserSwitch(storage);
   const toastStore = createToastStore();
   const healthStore = createHealthStore(zarn);
   const turnOutcomes = createTurnOutcomeLedger(storage);
   const { showToast } = toastStore.getState();
   const { refreshHealth, onAgentStarted } = healthStore.getState();
-  const appStore = createAppStore({ zarn, storage, turnOutcomes, user: userSwitch.user, showToast, onAgentStarted });
+  const appStore = createAppStore({
+    zarn,
+    storage,
+    windowStorage,
+    turnOutcomes,
+    user: userSwitch.user,
+    showToast,
+    onAgentStarted,
+  });
   const { init, resetForUserSwitch } = appStore.getState();
 
   userSwitch.register({ init: refreshHealth });

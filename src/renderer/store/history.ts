@@ -1,29 +1,25 @@
 import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import { applyHeadPage, type HistoryPagingState } from '../chat-model/history-paging.ts';
-import { baseMessageId } from '../chat-model/message-ids.ts';
 import {
-  conversationMessagesUnchanged,
-  mergeConversationMessages,
-  resolvePreviousRunSnapshot,
-  upsertAssistantInConversation,
-} from '../chat-model/message-list.ts';
+  applyHeadPage,
+  applyOlderPage,
+  createHistoryPagingState,
+  type HistoryPagingState,
+  resetHistoryPagingState,
+} from '../chat-model/history-paging.ts';
+import { baseMessageId } from '../chat-model/message-ids.ts';
+import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-model/message-list.ts';
+import { artifactFileLabels } from '../chat-model/messages.ts';
 import { reconcileRunWithHistory, rebuildJoinedRun } from '../chat-model/run-history.ts';
 import { isRunActive } from '../chat-model/run.ts';
+import { syncedTurnRenamer } from '../chat-model/synced-turns.ts';
 import type { StoreContext } from './context.ts';
+import { isTeamConversation } from './conversation-rows.ts';
 
 const HEAD_PAGE_RECORDS = 100;
 const OLDER_PAGE_RECORDS = 200;
 const HISTORY_BATCH_MAX_PAGES = 10;
-
-const INITIAL_PAGING: HistoryPagingState = {
-  cursor: null,
-  hasMore: false,
-  loading: false,
-  initialized: false,
-  epoch: 0,
-};
 
 export interface HistorySlice {
   /** The loaded messages of each conversation, oldest first. */
@@ -32,11 +28,14 @@ export interface HistorySlice {
   /** Loads the latest turns. Never rejects; on failure the current messages are kept. */
   refreshConversationMessages(conversationId: string): Promise<void>;
   /** Loads the turns before the oldest loaded one. Errors are reported in `historyPaging`. */
-  loadOlderMessages(conversationId: string): Promise<void>;
+  loadOlderMessages(conversationId: string, options?: { silent?: boolean }): Promise<void>;
+  /** Loads the whole history unless it is loaded already. Never rejects. */
+  ensureFullConversationMessages(conversationId: string): Promise<void>;
 }
 
 export function createHistorySlice(context: StoreContext): HistorySlice {
-  const { zarn, get, set, user, runs, bindings, deletedIds, heldEvents, warn } = context;
+  const { zarn, get, set, user, runs, bindings, deletedIds, heldEvents, findConversation, changeMessages, warn, info } =
+    context;
   const refreshes = user.own(() => new Map<string, Promise<void>>());
 
   /** Reads older pages until the batch contains a user message, so that no answer appears without its question. */
@@ -61,17 +60,35 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     }
   }
 
-  async function readHead(conversationId: string): Promise<void> {
+  async function readWholeHistory(
+    conversationId: string,
+    teamTimeline: boolean,
+    onRead: () => void,
+  ): Promise<ChatHistoryPage> {
+    const { workspaceId } = bindings().of(conversationId);
+    const messages = await zarn.chat.getMessages(conversationId, 0, workspaceId, { teamTimeline });
+    onRead();
+    return { messages, nextCursor: null, hasMore: false };
+  }
+
+  /** Resolves to whether the history was read. */
+  async function readHead(conversationId: string, isWholeWanted: boolean): Promise<boolean> {
     const { signal } = user;
+    const isTeam = isTeamConversation(findConversation(conversationId));
+    const fullLoad = isTeam || isWholeWanted;
     let release = () => {};
+    const hold = () => void (release = holdJoinedRun(conversationId));
     try {
       const known = new Set((get().messages[conversationId] ?? []).map((message) => baseMessageId(message.id)));
-      const page = await readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known, () => {
-        release = holdJoinedRun(conversationId);
-      });
-      if (!signal.aborted && !deletedIds().has(conversationId)) applyHead(conversationId, page);
+      const page = await (fullLoad
+        ? readWholeHistory(conversationId, isTeam, hold)
+        : readHistoryBatch(conversationId, null, HEAD_PAGE_RECORDS, known, hold));
+      if (signal.aborted || deletedIds().has(conversationId)) return false;
+      applyHead(conversationId, page, { isTeam, fullLoad });
+      return true;
     } catch (error) {
       if (!signal.aborted) warn(`对话历史加载失败，将在框架就绪后重试：${errorMessage(error) || '未知错误'}`);
+      return false;
     } finally {
       release();
     }
@@ -95,26 +112,48 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     };
   }
 
-  function applyHead(conversationId: string, page: ChatHistoryPage): void {
+  function applyHead(
+    conversationId: string,
+    page: ChatHistoryPage,
+    { isTeam, fullLoad }: { isTeam: boolean; fullLoad: boolean },
+  ): void {
     const shown = get().messages[conversationId] ?? [];
     if (page.messages.length === 0 && shown.length > 0) return;
-    const run = get().runs[conversationId];
-    const answer = resolvePreviousRunSnapshot(run, shown);
-    const messages = mergeConversationMessages(
-      answer ? upsertAssistantInConversation(shown, answer) : shown,
-      page.messages,
-    );
-    const shownIds = new Set(shown.map((message) => message.id));
-    const hasGap = !page.messages.some((message) => shownIds.has(message.id));
+    const local = withRunAnswer(shown, get().runs[conversationId]);
+    const shownIds = new Set(shown.map((message) => baseMessageId(message.id)));
+    const rename = syncedTurnRenamer(shown, page.messages);
+    const hasGap = !page.messages.some((message) => shownIds.has(baseMessageId(rename(message).id)));
     // If the page does not overlap the loaded messages, restart paging from it and ignore any pending older page.
     setPaging(conversationId, (state) =>
-      applyHeadPage(hasGap ? { ...state, epoch: state.epoch + 1 } : state, page, { resetCursor: hasGap }),
+      applyHeadPage(hasGap || fullLoad ? resetHistoryPagingState(state) : state, page, {
+        fullLoad,
+        resetCursor: hasGap,
+      }),
     );
-    setMessages(conversationId, messages);
-    runs.change(conversationId, reconcileRunWithHistory(rebuildJoinedRun(run, messages), messages));
+    const messages = get().applyCachedFilters(conversationId, mergeConversationMessages(local, page.messages));
+    changeMessages(conversationId, () => messages);
+    logFiles(conversationId, local, page.messages, messages);
+
+    const allowFinalize = !isTeam || runs.hasTeamReconcilePermit(conversationId);
+    const run = rebuildJoinedRun(get().runs[conversationId], messages);
+    const reconciled = reconcileRunWithHistory(run, messages, { allowFinalize, backfillOutput: !isTeam });
+    runs.change(conversationId, settleRun(reconciled, messages));
   }
 
-  async function loadOlderMessages(conversationId: string): Promise<void> {
+  /** Helps to find out where a file got lost between the stream and history. */
+  function logFiles(
+    conversationId: string,
+    local: readonly ChatMessage[],
+    fetched: ChatMessage[],
+    merged: ChatMessage[],
+  ): void {
+    const [before, read, after] = [local, fetched, merged].map((list) => JSON.stringify(artifactFileLabels(list)));
+    info(
+      `[artifact-diag] refresh conv=${conversationId} prevFiles=${before} fetched=${fetched.length} fetchedFiles=${read} mergedFiles=${after}`,
+    );
+  }
+
+  async function loadOlderMessages(conversationId: string, { silent = false } = {}): Promise<void> {
     const paging = get().historyPaging[conversationId];
     if (!paging?.hasMore || paging.loading || paging.cursor === null) return;
     const { signal } = user;
@@ -123,21 +162,16 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     try {
       const page = await readHistoryBatch(conversationId, paging.cursor, OLDER_PAGE_RECORDS);
       if (!isCurrent()) return;
-      const isEnd = page.messages.length === 0;
-      const shown = get().messages[conversationId] ?? [];
-      setMessages(conversationId, mergeConversationMessages(shown, page.messages));
-      setPaging(conversationId, (state) => ({
-        ...state,
-        loading: false,
-        cursor: isEnd ? null : page.nextCursor,
-        hasMore: !isEnd && page.hasMore,
-      }));
+      const merged = mergeConversationMessages(get().messages[conversationId] ?? [], page.messages);
+      const messages = get().applyCachedFilters(conversationId, merged);
+      changeMessages(conversationId, () => messages);
+      setPaging(conversationId, (state) => applyOlderPage(state, page, silent));
     } catch (error) {
       if (!isCurrent()) return;
       // The history was rewritten and the cursor is invalid, so restart from the latest turn.
       if (errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR') {
-        setPaging(conversationId, ({ epoch }) => ({ ...INITIAL_PAGING, epoch: epoch + 1 }));
-        return get().refreshConversationMessages(conversationId);
+        setPaging(conversationId, resetHistoryPagingState);
+        return refreshConversationMessages(conversationId);
       }
       setPaging(conversationId, (state) => ({
         ...state,
@@ -149,26 +183,33 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
 
   function setPaging(conversationId: string, change: (state: HistoryPagingState) => HistoryPagingState): void {
     set(({ historyPaging }) => ({
-      historyPaging: { ...historyPaging, [conversationId]: change(historyPaging[conversationId] ?? INITIAL_PAGING) },
+      historyPaging: {
+        ...historyPaging,
+        [conversationId]: change(historyPaging[conversationId] ?? createHistoryPagingState()),
+      },
     }));
   }
 
-  function setMessages(conversationId: string, next: ChatMessage[]): void {
-    const shown = get().messages[conversationId];
-    if (shown && conversationMessagesUnchanged(shown, next)) return;
-    set(({ messages }) => ({ messages: { ...messages, [conversationId]: next } }));
+  function refreshConversationMessages(conversationId: string): Promise<void> {
+    const running = refreshes();
+    const refresh =
+      running.get(conversationId) ?? readHead(conversationId, false).then(() => void running.delete(conversationId));
+    running.set(conversationId, refresh);
+    return refresh;
+  }
+
+  async function ensureFullConversationMessages(conversationId: string): Promise<void> {
+    await refreshes().get(conversationId);
+    const paging = get().historyPaging[conversationId];
+    const isWhole = (paging?.initialized && !paging.hasMore) || (await readHead(conversationId, true));
+    if (isWhole) setPaging(conversationId, (state) => ({ ...state, panelLoaded: true }));
   }
 
   return {
     messages: {},
     historyPaging: {},
-    refreshConversationMessages(conversationId) {
-      const running = refreshes();
-      const refresh =
-        running.get(conversationId) ?? readHead(conversationId).finally(() => running.delete(conversationId));
-      running.set(conversationId, refresh);
-      return refresh;
-    },
+    refreshConversationMessages,
     loadOlderMessages,
+    ensureFullConversationMessages,
   };
 }

@@ -2,7 +2,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { createAuthStore } from './auth-store.ts';
 import { createStores } from './create-stores.ts';
 
-const stores = createStores(zarn, localStorage);
+const stores = createStores(zarn, localStorage, sessionStorage);
 
 /**
  * A feature store calls `userSwitch.register` once, next to its definition.

@@ -1,5 +1,6 @@
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
+import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
 import { readCostMap } from './round-costs.ts';
 import { readUnsentTexts } from './unsent-texts.ts';
@@ -27,8 +28,8 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
 
   return {
     async init() {
-      set({ ...readUnsentTexts(storage), roundCosts: readCostMap(storage) });
-      await Promise.all([readFromAgent(), get().refreshModels()]);
+      set({ ...readUnsentTexts(storage), roundCosts: readCostMap(storage), model: readModelSelection(storage) });
+      await Promise.all([readFromAgent(), get().refreshModels(), get().refreshEnvironment()]);
     },
     resetForUserSwitch: () => set(initialState(), true),
   };

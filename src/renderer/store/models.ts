@@ -1,6 +1,6 @@
 import type { ModelOption } from '#shared/agent/runtime';
 import type { StoreContext } from './context.ts';
-import { readStored, writeStored } from './page-storage.ts';
+import { type PageStorage, readStored, writeStored } from './page-storage.ts';
 
 export const MODEL_KEY = 'zarn.model';
 
@@ -21,13 +21,28 @@ export interface ModelsSlice extends OfferedModels {
   setModel(modelId: string, conversationId?: string): void;
 }
 
-export function createModelsSlice({ zarn, storage, get, set, user, bindConversation }: StoreContext): ModelsSlice {
+export function createModelsSlice({
+  zarn,
+  storage,
+  get,
+  set,
+  user,
+  bindings,
+  bindConversation,
+}: StoreContext): ModelsSlice {
   /** The cloud request is slow, so the cached models are offered until it resolves. */
   async function refreshFromCloud() {
     const { signal } = user;
     const offered = await zarn.models.refreshRemote().catch(() => undefined);
     if (signal.aborted || !offered?.ok) return;
     set({ models: resolvePickerModels(offered.models), defaultModel: offered.defaultModel });
+    unbindGraySessionModels();
+  }
+
+  /** A conversation whose model can no longer be selected falls back to the automatic choice. */
+  function unbindGraySessionModels(): void {
+    const grayIds = new Set(get().models.flatMap(({ id, gray }) => (gray ? [id] : [])));
+    for (const id of bindings().find(({ model = '' }) => grayIds.has(model))) bindConversation(id, { model: 'auto' });
   }
 
   return {
@@ -39,9 +54,9 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
       const offered = await Promise.all([zarn.models.list(), zarn.models.getDefault()]).catch(() => undefined);
       if (signal.aborted || !offered) return;
       const [models, defaultModel] = offered;
-      const stored = readStored(storage, MODEL_KEY);
-      const model = get().model === 'auto' && typeof stored === 'string' ? stored : get().model;
+      const model = get().model === 'auto' ? readModelSelection(storage) : get().model;
       set({ models: resolvePickerModels(models), defaultModel, model });
+      unbindGraySessionModels();
       void refreshFromCloud();
     },
     setModel(modelId, conversationId) {
@@ -51,6 +66,11 @@ export function createModelsSlice({ zarn, storage, get, set, user, bindConversat
       else set({ model });
     },
   };
+}
+
+export function readModelSelection(storage: PageStorage): string {
+  const stored = readStored(storage, MODEL_KEY);
+  return typeof stored === 'string' ? stored : 'auto';
 }
 
 /** The model picker's entries. Falls back to the automatic option while the list is empty. */

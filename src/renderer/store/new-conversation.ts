@@ -1,46 +1,83 @@
+import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import type { Workspace } from '#shared/files/workspace';
 import type { StoreContext } from './context.ts';
 import { TITLE_LENGTH } from './conversations.ts';
-import { isUserSelectableWorkspace } from './workspace-choice.ts';
+import { without } from './records.ts';
+import { isUserSelectableWorkspace, sortWorkspaces } from './workspace-choice.ts';
+
+interface NewConversationOptions extends Pick<Conversation, 'expertId' | 'expertType' | 'devuMode'> {
+  /** Defaults to the selected workspace, or else a new folder. The cloud has no workspaces. */
+  workspaceId?: string;
+  /** By default the conversation is listed only once its first turn starts. If false, it is listed and opened at once. */
+  deferPublish?: boolean;
+}
 
 export interface NewConversationSlice {
-  /** Resolves to the id of the new conversation, which is listed once its first turn starts. */
-  newConversation(firstMessage: string): Promise<string>;
+  /** The work mode of new tasks. */
+  devuMode: DevuMode;
+  /** Conversations that exist but are not listed yet. */
+  stagedConversationIds: Record<string, true>;
+  /** Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. */
+  newConversation(text: string, options?: NewConversationOptions): Promise<string>;
 }
 
 export function createNewConversationSlice(context: StoreContext): NewConversationSlice {
-  const { zarn, get, set, user, bindings, stagedConversations } = context;
+  const { zarn, get, set, user, bindings, stagedConversations, timing } = context;
 
-  /** Returns the selected workspace, or creates a folder for this task. */
-  async function provideWorkspace(): Promise<Workspace> {
+  async function chosenWorkspaceId(): Promise<string | undefined> {
     if (!get().workspacesLoaded) await get().refreshWorkspaces();
     const { workspaces, selectedWorkspaceId } = get();
-    const selected = workspaces.find(({ id }) => id === selectedWorkspaceId);
-    return selected && isUserSelectableWorkspace(selected) ? selected : zarn.workspaces.createDefault();
+    return workspaces.filter(isUserSelectableWorkspace).find(({ id }) => id === selectedWorkspaceId)?.id;
   }
 
-  return {
-    async newConversation(firstMessage) {
-      const { signal } = user;
-      get().clearActiveConversation();
-      const workspace = await provideWorkspace();
-      const title = [...firstMessage.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
-      try {
-        const created = await zarn.chat.createConversation(title, workspace.id, 'devu');
-        signal.throwIfAborted();
-        const { permissionProfile, model, workspaces } = get();
-        const binding = { workspaceId: workspace.id, permissionProfile, model };
-        bindings().bind(created.id, binding);
-        stagedConversations().set(created.id, { ...created, ...binding });
-        if (!workspaces.some(({ id }) => id === workspace.id)) set({ workspaces: [...workspaces, workspace] });
-        return created.id;
-      } catch (error) {
-        removeOwnFolder(context, workspace);
-        throw error;
-      }
-    },
-  };
+  async function newConversation(text: string, options: NewConversationOptions = {}): Promise<string> {
+    const { signal } = user;
+    const { expertId, expertType, devuMode = get().devuMode, deferPublish = true } = options;
+    timing.startSendTiming();
+    get().clearActiveConversation();
+    const { pendingEnvironment, enterEnvironment } = get();
+    // The core creates the conversation in whichever environment it has reached.
+    if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
+    const group = get().environment;
+    const chosenId = group === '本地' ? (options.workspaceId ?? (await chosenWorkspaceId())) : undefined;
+    const ownFolder = group === '本地' && !chosenId ? await zarn.workspaces.createDefault() : undefined;
+    const workspaceId = chosenId ?? ownFolder?.id;
+    const title = [...text.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
+    let created: Conversation;
+    try {
+      created = await zarn.chat.createConversation(title, workspaceId, devuMode, expertId);
+      signal.throwIfAborted();
+    } catch (error) {
+      removeOwnFolder(context, ownFolder);
+      throw error;
+    }
+    timing.markSendTiming('conversation-created');
+
+    const { id } = created;
+    const { permissionProfile, model, workspaces, recentWorkspaceIds, stagedConversationIds } = get();
+    const binding = { workspaceId, permissionProfile, model };
+    bindings().bind(id, binding);
+    stagedConversations().set(id, {
+      devuMode,
+      ...created,
+      group,
+      ...binding,
+      ...(expertId && { expertId, expertType }),
+    });
+    set({ stagedConversationIds: { ...stagedConversationIds, [id]: true } });
+    if (ownFolder && !workspaces.some((workspace) => workspace.id === ownFolder.id)) {
+      set({ workspaces: sortWorkspaces([...workspaces, ownFolder], recentWorkspaceIds) });
+    }
+    void timing.waitForChatUi(id).then((isReady) => isReady && timing.markSendTiming('chat-page-visible'));
+    if (!deferPublish) {
+      publishConversation(context, id);
+      set({ activeConversationId: id });
+    }
+    return id;
+  }
+
+  return { devuMode: 'devu', stagedConversationIds: {}, newConversation };
 }
 
 /** Adds a staged conversation to the list once its first turn has started. */
@@ -48,9 +85,10 @@ export function publishConversation({ set, stagedConversations }: StoreContext, 
   const created = stagedConversations().get(conversationId);
   if (!created) return;
   stagedConversations().delete(conversationId);
-  set(({ conversations }) => ({
+  set(({ conversations, stagedConversationIds }) => ({
     // A refresh during creation may have added it already.
     conversations: [created, ...conversations.filter(({ id }) => id !== conversationId)],
+    stagedConversationIds: without(stagedConversationIds, conversationId),
     permissionProfile: DEFAULT_SESSION_PERMISSION,
   }));
 }

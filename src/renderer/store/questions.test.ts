@@ -47,11 +47,59 @@ it('reopens the question when submitting the answer fails', async () => {
   expect([waiting(), state().resolvingApprovals, toast()?.message]).toEqual([['a', 'b'], {}, '连接断开']);
 
   const prompt: AskUserPrompt = { id: 'q', conversationId: id, status: 'pending', questions: [], createdAtMs: 5 };
+  core.prompts.push(prompt);
   core.lastTurn(id).emit({ type: 'ask-user', prompt });
   const answering = state().resolveAskUser('q', []);
   expect(state().runs[id]?.askUser?.status).toBe('submitting');
   await answering;
   expect(state().runs[id]?.askUser).toEqual(prompt);
+
+  // The agent no longer waits for it, so trying again would fail forever.
+  core.prompts.pop();
+  await state().resolveAskUser('q', []);
+  expect(state().runs[id]?.askUser).toBeUndefined();
+});
+
+it('keeps an approval mirrored from the phone, which the core does not list', async () => {
+  const { core, state, id, waiting } = await openWaiting();
+  core.lastTurn(id).emit({ type: 'approval', approval: { ...approvalOf(id, 'phone'), origin: 'mobile-mirror' } });
+  core.approvals.splice(0);
+  await state().refreshApprovals();
+  expect(waiting()).toEqual(['phone']);
+});
+
+it('does not revive a stopped turn with an approval that is still listed', async () => {
+  const { state, id } = await openWaiting();
+  await state().abortConversation(id);
+  await state().refreshQuestions();
+  expect(state().runs[id]).toMatchObject({ status: 'aborted', approval: undefined });
+});
+
+it('follows a request to summon experts until its turn completes', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('找专家');
+  const options = [
+    { label: '继续', value: 'continue' },
+    { label: '去挑选', value: 'summon' },
+  ];
+  const question = {
+    question: '没有合适的专家',
+    options,
+    multiSelect: false,
+    expertNoPlan: { confirmationId: 'n', candidateCount: 0 },
+  };
+  const prompt: AskUserPrompt = {
+    id: 'q',
+    conversationId: id,
+    status: 'pending',
+    questions: [question],
+    createdAtMs: 5,
+  };
+  core.lastTurn(id).emit({ type: 'ask-user', prompt });
+  await state().resolveAskUser('q', [{ question: question.question, selected_options: ['去挑选'] }]);
+  expect(state().expertSummonNavigation).toMatchObject({ confirmationId: 'n', accepted: true, ready: false });
+  core.lastTurn(id).emit({ type: 'done' });
+  expect(state().expertSummonNavigation?.ready).toBe(true);
 });
 
 it('ignores questions for a turn that is stopping', async () => {

@@ -1,11 +1,27 @@
-import type { EventOf } from '#shared/chat/events';
+import type { EventOf, TerminalEvent } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer } from '#shared/chat/questions';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import { fallbackRun } from '../chat-model/run-events.ts';
+import { answersSummonExperts } from '../chat-model/expert-questions.ts';
+import { completeAskUserTools, ensureAskUserToolRunning, fallbackRun } from '../chat-model/run-events.ts';
 import { type ChatRun, pendingApprovals } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
+
+const HITL_REFRESH_ERROR_LOG_MS = 60_000;
+
+type QuestionEvent = EventOf<'approval' | 'ask-user'>;
+
+/** The user's choice to pick experts themselves. They are taken there once it is both `accepted` and `ready`. */
+interface ExpertSummonNavigation {
+  conversationId: string;
+  confirmationId: string;
+  runId?: string;
+  /** The core has taken the answer. */
+  accepted: boolean;
+  /** The turn has completed. */
+  ready: boolean;
+}
 
 /** Progress through a batch of approvals in one conversation. */
 export interface ApprovalProgress {
@@ -17,6 +33,10 @@ export interface QuestionsSlice {
   /** Maps the id of each approval being submitted to its conversation id. */
   resolvingApprovals: Record<string, string>;
   approvalQueueProgress: Record<string, ApprovalProgress>;
+  expertSummonNavigation?: ExpertSummonNavigation;
+  clearExpertSummonNavigation(): void;
+  refreshApprovals(): Promise<void>;
+  refreshAskUser(): Promise<void>;
   /** Syncs the cards with the agent's pending approvals and questions. */
   refreshQuestions(): Promise<void>;
   resolveApproval(approvalId: string, optionLabel: string): Promise<void>;
@@ -34,31 +54,51 @@ function questionsOf(run: ChatRun | undefined): { id: string }[] {
 export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   const { zarn, get, set, user, runs, showToast, warn } = context;
 
-  async function refreshQuestions(): Promise<void> {
+  const generations = { approval: 0, 'ask-user': 0 };
+  const loggedFailures = new Map<string, { message: string; at: number }>();
+
+  /** Makes the cards of one kind match the core's list. The latest request wins. */
+  async function relist(type: QuestionEvent['type'], list: () => Promise<QuestionEvent[]>): Promise<void> {
     const { signal } = user;
-    try {
-      const [approvals, prompts] = await Promise.all([zarn.approvals.list(), zarn.askUser.list()]);
-      if (signal.aborted) return;
-      const open = new Set([...approvals, ...prompts].map(({ id }) => id));
-      const shown = new Set<string>();
-      for (const run of Object.values(get().runs)) {
-        for (const { id } of questionsOf(run)) {
-          shown.add(id);
-          if (!open.has(id)) endQuestion(context, run.conversationId, id);
-        }
+    const generation = ++generations[type];
+    const listed = await list().catch((error: unknown) => logHitlRefreshFailure(type, error));
+    if (!listed || signal.aborted || generation !== generations[type]) return;
+    const open = new Set(listed.map((event) => questionOf(event).id));
+    const shown = new Set<string>();
+    for (const run of Object.values(get().runs)) {
+      for (const { id, origin } of type === 'approval' ? pendingApprovals(run) : run.askUser ? [run.askUser] : []) {
+        shown.add(id);
+        // The core doesn't list what it mirrors from the phone.
+        if (!open.has(id) && origin !== 'mobile-mirror') endQuestion(context, run.conversationId, id);
       }
-      for (const approval of approvals) {
-        if (shown.has(approval.id)) continue;
-        attachQuestion(context, { type: 'approval', conversationId: approval.conversationId, approval });
-      }
-      for (const prompt of prompts) {
-        if (shown.has(prompt.id)) continue;
-        attachQuestion(context, { type: 'ask-user', conversationId: prompt.conversationId, prompt });
-      }
-    } catch (error) {
-      warn(`审批和提问列表刷新失败，保留当前卡片：${errorMessage(error)}`);
     }
+    for (const event of listed) if (!shown.has(questionOf(event).id)) attachQuestion(context, event);
   }
+
+  function logHitlRefreshFailure(type: QuestionEvent['type'], error: unknown): void {
+    const message = errorMessage(error) || 'unknown error';
+    const last = loggedFailures.get(type);
+    if (last?.message === message && Date.now() - last.at < HITL_REFRESH_ERROR_LOG_MS) return;
+    loggedFailures.set(type, { message, at: Date.now() });
+    warn(`${type === 'approval' ? '审批列表' : '提问列表'}刷新失败，保留当前卡片：${message}`);
+  }
+
+  const refreshApprovals = () =>
+    relist('approval', async () =>
+      (await zarn.approvals.list()).map((approval) => ({
+        type: 'approval',
+        conversationId: approval.conversationId,
+        approval,
+      })),
+    );
+  const refreshAskUser = () =>
+    relist('ask-user', async () =>
+      (await zarn.askUser.list()).map((prompt) => ({
+        type: 'ask-user',
+        conversationId: prompt.conversationId,
+        prompt,
+      })),
+    );
 
   /** The card stays visible but disabled until the core accepts the answer. */
   async function resolveApproval(approvalId: string, optionLabel: string): Promise<void> {
@@ -77,19 +117,42 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     }
     if (signal.aborted) return;
     set(({ resolvingApprovals }) => ({ resolvingApprovals: without(resolvingApprovals, approvalId) }));
+    await refreshApprovals();
   }
 
   async function resolveAskUser(promptId: string, answers: AskUserAnswer[]): Promise<void> {
     const { signal } = user;
     const run = Object.values(get().runs).find((each) => each.askUser?.id === promptId);
     if (!run?.askUser || run.askUser.status === 'submitting') return;
-    const { conversationId, askUser } = run;
-    runs.change(conversationId, { ...run, askUser: { ...askUser, status: 'submitting' }, hitlResuming: true });
+    const { conversationId, runId, askUser } = run;
+    const noPlan = askUser.questions.find((question) => question.expertNoPlan);
+    const confirmationId = noPlan?.expertNoPlan?.confirmationId;
+    const isSummoning = noPlan && confirmationId && answersSummonExperts(noPlan, answers);
+    if (isSummoning)
+      set({ expertSummonNavigation: { conversationId, confirmationId, runId, accepted: false, ready: false } });
+    runs.change(conversationId, {
+      ...run,
+      askUser: { ...askUser, status: 'submitting' },
+      hitlResuming: true,
+      tools: completeAskUserTools(run.tools, promptId),
+      // A placeholder run has no tool call that would tell which plan it resumes.
+      ...(run.userMessageId === `ask-user-${promptId}` && {
+        resumingExpertPlanId: askUser.questions.find(({ expertPlan }) => expertPlan?.members.length === 1)?.expertPlan
+          ?.planId,
+        resumingExpertNoPlanId: confirmationId,
+      }),
+    });
     try {
       await zarn.askUser.resolve(promptId, answers);
-      if (!signal.aborted) endQuestion(context, conversationId, promptId);
+      if (signal.aborted) return;
+      endQuestion(context, conversationId, promptId);
+      const summon = get().expertSummonNavigation;
+      if (isSummoning && summon) set({ expertSummonNavigation: { ...summon, accepted: true } });
     } catch (error) {
-      if (!signal.aborted) reopen(conversationId, error, '提交选择失败');
+      if (signal.aborted) return;
+      if (isSummoning) set({ expertSummonNavigation: undefined });
+      reopen(conversationId, error, '提交选择失败');
+      if (!noPlan || errorCode(error) === 'ASK_USER_STALE') await refreshAskUser();
     }
   }
 
@@ -98,22 +161,55 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     const run = get().runs[conversationId];
     if (!run || !hasPendingHitlConfirmation(run)) return;
     const askUser = run.askUser && { ...run.askUser, status: 'pending' as const };
-    runs.change(conversationId, { ...run, askUser, hitlResuming: undefined });
+    const hasCall = askUser && run.tools.some(({ id }) => id === askUser.id);
+    runs.change(conversationId, {
+      ...run,
+      askUser,
+      tools: hasCall ? ensureAskUserToolRunning(run.tools, askUser.id, run.startedAt) : run.tools,
+      hitlResuming: undefined,
+      resumingExpertPlanId: undefined,
+      resumingExpertNoPlanId: undefined,
+    });
   }
 
-  return { resolvingApprovals: {}, approvalQueueProgress: {}, refreshQuestions, resolveApproval, resolveAskUser };
+  return {
+    resolvingApprovals: {},
+    approvalQueueProgress: {},
+    clearExpertSummonNavigation: () => set({ expertSummonNavigation: undefined }),
+    refreshApprovals,
+    refreshAskUser,
+    refreshQuestions: async () => void (await Promise.all([refreshApprovals(), refreshAskUser()])),
+    resolveApproval,
+    resolveAskUser,
+  };
+}
+
+/** A summon goes ahead when its turn completes, and is dropped if the turn fails or is stopped. */
+export function noteSummonResult({ get, set }: StoreContext, { type, conversationId, runId }: TerminalEvent): void {
+  const summon = get().expertSummonNavigation;
+  if (summon?.conversationId !== conversationId || (runId && summon.runId && runId !== summon.runId)) return;
+  set({ expertSummonNavigation: type === 'done' ? { ...summon, ready: true } : undefined });
+}
+
+function questionOf(event: QuestionEvent) {
+  return event.type === 'approval' ? event.approval : event.prompt;
+}
+
+/** False for a question of a turn that the user has stopped or replaced. */
+function canAttachHitlToRun({ status, userStopped, endedAt = 0 }: ChatRun, createdAtMs: number): boolean {
+  return status !== 'submitting' && status !== 'stopping' && !(userStopped && createdAtMs <= endedAt);
 }
 
 /** Attaches an approval or question to the run that is waiting for it. */
-export function attachQuestion(context: StoreContext, event: EventOf<'approval' | 'ask-user'>): void {
+export function attachQuestion(context: StoreContext, event: QuestionEvent): void {
   const { conversationId } = event;
   const known = context.get().runs[conversationId];
-  // The question belongs to a turn that the user has stopped or replaced.
-  if (known?.status === 'submitting' || known?.status === 'stopping') return;
+  if (known && !canAttachHitlToRun(known, questionOf(event).createdAtMs)) return;
   const run: ChatRun = {
     ...(known ?? runForQuestion(event)),
     status: 'running',
     endedAt: undefined,
+    settledRunId: undefined,
     hitlResuming: undefined,
     lastEventAt: Date.now(),
   };
@@ -138,8 +234,8 @@ function addApproval({ get, set, runs }: StoreContext, run: ChatRun, approval: A
 const NO_PROGRESS: ApprovalProgress = { completed: 0, total: 0 };
 
 /** After a reload a question may be pending without a known run, so create a placeholder. */
-function runForQuestion(event: EventOf<'approval' | 'ask-user'>): ChatRun {
-  const { id, createdAtMs } = event.type === 'approval' ? event.approval : event.prompt;
+function runForQuestion(event: QuestionEvent): ChatRun {
+  const { id, createdAtMs } = questionOf(event);
   const run = fallbackRun(event, createdAtMs);
   return event.runId ? run : { ...run, userMessageId: `${event.type}-${id}` };
 }

@@ -1,16 +1,20 @@
+import { delay } from '#shared/lib/async';
 import { isStreamFresh } from '../chat-model/run-history.ts';
 import {
-  assistantMessageFromRun,
   type ChatRun,
   isRunActive,
+  runEndedWithoutOutput,
   runWaitsForUser,
   type TerminalRunStatus,
 } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
+import { isTeamConversation } from './conversation-rows.ts';
 import { without } from './records.ts';
 
 /** How often history is polled for a run that sends no events. */
 export const RUN_SILENCE_RECOVERY_MS = 20_000;
+const MISSED_DONE_RETRY_MS = 4000;
+const MISSED_DONE_MAX_ROUNDS = 6;
 
 type EndedRun = ChatRun & { status: TerminalRunStatus };
 
@@ -25,12 +29,20 @@ export interface RunKeeper {
   change(conversationId: string, run: ChatRun | undefined): void;
   /** Restores the previous run after a failed send, without treating that as the end of a run. */
   restore(conversationId: string, run: ChatRun | undefined): void;
+  /** Whether this window has seen the run end, which makes any further event of it a late one. */
+  hasEnded(runId: string): boolean;
+  /** Reads history a few times for an active run whose answer is known to be complete. */
+  scheduleMissedDoneRecovery(conversationId: string): void;
+  /** A team's run is ended from history only by silence recovery, not by any other refresh. */
+  hasTeamReconcilePermit(conversationId: string): boolean;
 }
 
 export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper {
   const { get, set, user, bindConversation } = context;
   /** Conversations that have a silence timer running. */
   const watches = user.own(() => new Set<string>());
+  const teamReconcilePermits = new Set<string>();
+  const endedRunIds = user.own(() => new Set<string>());
 
   function put(conversationId: string, run: ChatRun | undefined): void {
     set(({ runs }) => ({ runs: run ? { ...runs, [conversationId]: run } : without(runs, conversationId) }));
@@ -38,7 +50,10 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
 
   function settle(run: EndedRun): void {
     const { conversationId, status } = run;
+    if (run.runId) endedRunIds().add(run.runId);
     persistTerminalRun(context, run);
+    // The turn has changed the task's time. Reading it now keeps the list from reordering at some later refresh.
+    void get().refreshConversations();
     if (get().activeConversationId !== conversationId && status !== 'aborted') {
       bindConversation(conversationId, status === 'error' ? { failed: true } : { unread: true });
     }
@@ -52,19 +67,40 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     if (watched.has(conversationId)) return;
     watched.add(conversationId);
     setTimeout(async () => {
-      if (isSilent(get().runs[conversationId])) await get().refreshConversationMessages(conversationId);
+      if (isSilent(get().runs[conversationId])) await reconcileRunAfterSilence(conversationId);
       watched.delete(conversationId);
       if (isRunActive(get().runs[conversationId])) watchSilence(conversationId);
     }, RUN_SILENCE_RECOVERY_MS);
   }
 
+  async function reconcileRunAfterSilence(conversationId: string): Promise<void> {
+    teamReconcilePermits.add(conversationId);
+    await get().refreshConversationMessages(conversationId);
+    teamReconcilePermits.delete(conversationId);
+  }
+
+  async function recoverMissedDone(conversationId: string): Promise<void> {
+    const startedAt = get().runs[conversationId]?.startedAt;
+    const isPending = () => {
+      const run = get().runs[conversationId];
+      return isRunActive(run) && run.startedAt === startedAt;
+    };
+    for (let round = 0; round < MISSED_DONE_MAX_ROUNDS && isPending(); round += 1) {
+      await delay(MISSED_DONE_RETRY_MS);
+      if (isPending()) await get().refreshConversationMessages(conversationId);
+    }
+  }
+
   return {
+    hasEnded: (runId) => endedRunIds().has(runId),
+    scheduleMissedDoneRecovery: (conversationId) => void recoverMissedDone(conversationId),
+    hasTeamReconcilePermit: (conversationId) => teamReconcilePermits.has(conversationId),
     change(conversationId, run) {
       const previous = get().runs[conversationId];
       if (!run || run === previous) return;
       put(conversationId, run);
       if (isRunActive(run)) watchSilence(conversationId);
-      else if (run.status !== previous?.status) settle(run as EndedRun);
+      else if (run.status !== previous?.status || run.riskRejected !== previous.riskRejected) settle(run as EndedRun);
     },
     restore: put,
   };
@@ -75,8 +111,13 @@ function isSilent(run: ChatRun | undefined): boolean {
 }
 
 /** The agent's history omits turns without an answer and does not always record why a turn ended. */
-function persistTerminalRun({ turnOutcomes }: Pick<StoreContext, 'turnOutcomes'>, run: EndedRun): void {
-  const noResponse = run.status === 'completed' && !run.joinedMidway && !assistantMessageFromRun(run);
+function persistTerminalRun(
+  { turnOutcomes, findConversation }: Pick<StoreContext, 'turnOutcomes' | 'findConversation'>,
+  run: EndedRun,
+): void {
+  // In a team, the members may have answered instead.
+  const isWhole = !run.joinedMidway && !isTeamConversation(findConversation(run.conversationId));
+  const noResponse = run.status === 'completed' && isWhole && runEndedWithoutOutput(run);
   if (run.status === 'completed' && !noResponse) return turnOutcomes.clearTurnRunOutcome(run);
   const { conversationId, userMessageId, userText, status, startedAt, endedAt = Date.now(), error, riskRejected } = run;
   turnOutcomes.recordTurnRunOutcome({
@@ -89,6 +130,8 @@ function persistTerminalRun({ turnOutcomes }: Pick<StoreContext, 'turnOutcomes'>
     endedAt,
     error,
     riskRejected,
+    expertIdentity: run.expertIdentity,
+    expertNone: run.expertNone,
     ...(noResponse && { noResponse }),
   });
 }

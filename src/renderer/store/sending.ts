@@ -2,14 +2,16 @@ import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { boundHandoffIdentity } from '../chat-model/handoff.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
-import { resolvePreviousRunSnapshot, upsertAssistantInConversation } from '../chat-model/message-list.ts';
+import { withRunAnswer } from '../chat-model/message-list.ts';
 import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
+import { beginStop } from './stop-requests.ts';
 
 export interface SendHooks {
   /** Called when the first turn of a new conversation is rejected, just before the conversation is discarded. */
@@ -19,7 +21,16 @@ export interface SendHooks {
 export interface SendingSlice {
   /** Why the last send failed. Set until the user dismisses it. */
   chatSendNotice?: string;
+  /** The code of the error behind the notice, if it has one. */
+  chatSendNoticeCode?: string;
   clearChatSendNotice(): void;
+  /** Work that precedes a send, such as an upload, takes the epoch first and gives up once it is no longer current. */
+  captureConversationSendEpoch(conversationId: string): number;
+  isConversationSendCurrent(conversationId: string, epoch: number): boolean;
+  /** Called when the conversation is stopped or deleted. */
+  invalidateConversationSend(conversationId: string): void;
+  /** Whether the conversation's latest turn was sent from this window. Returns true only once per turn. */
+  takeUiSendRun(conversationId: string): boolean;
   /** Resolves to true once the agent accepts the turn, or to false if it was not sent. */
   sendMessage(text: string, context?: SendContext, hooks?: SendHooks, conversationId?: string): Promise<boolean>;
   /** Stops the conversation's turn. Defaults to the active conversation. */
@@ -36,6 +47,10 @@ interface StagedTurn {
 export function createSendingSlice(context: StoreContext): SendingSlice {
   const { zarn, get, set, runs, bindings, bindConversation, stagedConversations, heldEvents, showToast, warn } =
     context;
+  const { user, timing, findConversation, changeMessages } = context;
+  const sendEpochs = new Map<string, number>();
+  const uiSendRuns = user.own(() => new Set<string>());
+  const epochOf = (conversationId: string) => sendEpochs.get(conversationId) ?? 0;
 
   async function sendMessage(
     text: string,
@@ -45,15 +60,18 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
   ): Promise<boolean> {
     if (!conversationId || isRunActive(get().runs[conversationId])) return false;
     const turn = stageTurn(conversationId, text, sendContext);
+    uiSendRuns().add(conversationId);
+    timing.markSendTiming('turn-staged');
     const held = heldEvents();
     held.set(conversationId, []);
     try {
       const input = buildAgentInput(text, sendContext);
-      const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId));
+      const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId, sendContext));
+      timing.markSendTiming('turn-accepted');
       const events = held.get(conversationId) ?? [];
       held.delete(conversationId);
       if (!isStillPending(turn)) return false;
-      commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id);
+      commitTurn(turn, runKeyFromMessageId(answer.id) ?? answer.id, answer.syncInteractionId);
       for (const event of events) get().handleStreamEvent(event);
       return true;
     } catch (error) {
@@ -63,9 +81,16 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     }
   }
 
-  function sendOptions(conversationId: string): ChatSendOptions {
+  function sendOptions(conversationId: string, { uploadedFiles }: SendContext): ChatSendOptions {
     const { permissionProfile = DEFAULT_SESSION_PERMISSION, workspaceId, model } = bindings().of(conversationId);
-    return { permissionProfile, workspaceId, model: pickerSelection(get(), model ?? get().model) };
+    const expert = findConversation(conversationId)?.expertId?.trim();
+    return {
+      permissionProfile,
+      workspaceId,
+      model: pickerSelection(get(), model ?? get().model),
+      ...(expert && { expert }),
+      ...(uploadedFiles?.length && { attachments: uploadedFiles }),
+    };
   }
 
   /** Shows the message immediately, because an agent that is still starting may take a minute to respond. */
@@ -79,14 +104,22 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       blocks: composeUserBlocks(text, sendContext),
       createdAt: startedAt,
     };
-    changeMessages(conversationId, (messages) => {
-      const answer = resolvePreviousRunSnapshot(previousRun, messages);
-      return [...(answer ? upsertAssistantInConversation(messages, answer) : messages), question];
-    });
+    changeMessages(conversationId, (messages) => [...withRunAnswer(messages, previousRun), question]);
+    const row = findConversation(conversationId);
+    const expertIdentity = sendContext.expertIdentity ?? boundHandoffIdentity(row);
+    const expertNone = (!expertIdentity && !row?.expertId?.trim()) || undefined;
     const userMessageId = question.id;
     runs.change(
       conversationId,
-      newRun({ conversationId, userMessageId, userText: text, status: 'submitting', startedAt }),
+      newRun({
+        conversationId,
+        userMessageId,
+        userText: text,
+        status: 'submitting',
+        startedAt,
+        expertIdentity,
+        expertNone,
+      }),
     );
     return { conversationId, question, previousRun };
   }
@@ -96,7 +129,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     return get().runs[conversationId]?.userMessageId === question.id;
   }
 
-  function commitTurn({ conversationId, question }: StagedTurn, runId: string): void {
+  function commitTurn({ conversationId, question }: StagedTurn, runId: string, syncInteractionId?: string): void {
     const userMessageId = userMessageIdForRunId(runId);
     publishConversation(context, conversationId);
     bindConversation(conversationId, { activeAt: question.createdAt });
@@ -104,19 +137,22 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       messages
         // A history refresh may have added the message already.
         .filter((message) => message.id !== userMessageId)
-        .map((message) => (message.id === question.id ? { ...message, id: userMessageId } : message)),
+        .map((message) =>
+          message.id === question.id ? { ...message, id: userMessageId, syncInteractionId } : message,
+        ),
     );
     const run = get().runs[conversationId]!;
     const status = run.status === 'submitting' ? 'running' : run.status;
-    runs.change(conversationId, { ...run, runId, userMessageId, status });
+    runs.change(conversationId, { ...run, runId, userMessageId, status, syncInteractionId });
   }
 
   function withdrawTurn({ conversationId, question, previousRun }: StagedTurn, error: unknown, hooks: SendHooks): void {
     const isStoppedByUser = get().runs[conversationId]?.status === 'stopping';
-    if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error) });
+    uiSendRuns().delete(conversationId);
+    if (!isStoppedByUser) set({ chatSendNotice: sendNotice(error), chatSendNoticeCode: errorCode(error) });
     if (stagedConversations().has(conversationId)) {
       warn(
-        `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error)}`,
+        `[send] 首轮未获准入，撤下会话并写入已删除集合 conversationId=${conversationId} notice=${errorMessage(error).slice(0, 120)}`,
       );
       hooks.onTurnRejected?.();
       return discardConversation(context, conversationId);
@@ -125,23 +161,21 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     runs.restore(conversationId, previousRun);
   }
 
-  function changeMessages(conversationId: string, change: (messages: ChatMessage[]) => ChatMessage[]): void {
-    set(({ messages }) => ({
-      messages: { ...messages, [conversationId]: change(messages[conversationId] ?? []) },
-    }));
-  }
-
   async function abortConversation(conversationId = get().activeConversationId): Promise<void> {
-    const run = conversationId && get().runs[conversationId];
-    if (!run || !isRunActive(run) || run.status === 'stopping') return;
-    runs.change(conversationId, { ...run, status: 'stopping' });
+    if (!conversationId) return;
+    get().invalidateConversationSend(conversationId);
+    const run = get().runs[conversationId];
+    if (!isRunActive(run) || run.status === 'stopping') return;
+    // Not through the stream, whose events are held back while a send is pending.
+    beginStop(context, { type: 'stopping', conversationId });
     const isStopping = () => {
       const { status, startedAt } = get().runs[conversationId] ?? {};
       return status === 'stopping' && startedAt === run.startedAt;
     };
     try {
-      await zarn.chat.abort(conversationId);
+      await zarn.chat.abort(conversationId, bindings().of(conversationId).workspaceId);
       if (isStopping()) get().handleStreamEvent({ type: 'aborted', conversationId });
+      void get().refreshQuestions();
     } catch (error) {
       warn(`chat.abort failed: ${errorMessage(error)}`);
       if (!isStopping()) return;
@@ -152,7 +186,15 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     }
   }
 
-  return { clearChatSendNotice: () => set({ chatSendNotice: undefined }), sendMessage, abortConversation };
+  return {
+    clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
+    captureConversationSendEpoch: epochOf,
+    isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,
+    invalidateConversationSend: (conversationId) => void sendEpochs.set(conversationId, epochOf(conversationId) + 1),
+    takeUiSendRun: (conversationId) => uiSendRuns().delete(conversationId),
+    sendMessage,
+    abortConversation,
+  };
 }
 
 function sendNotice(error: unknown): string {

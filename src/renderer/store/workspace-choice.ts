@@ -34,6 +34,11 @@ export function isUserSelectableWorkspace({ kind }: Workspace): boolean {
   return kind !== 'default' && kind !== 'cron';
 }
 
+/** The most recently used workspace that can be selected. */
+export function preferredWorkspace(state: WorkspaceChoice & { workspaces: Workspace[] }): Workspace | undefined {
+  return sortWorkspaces(state.workspaces.filter(isUserSelectableWorkspace), state.recentWorkspaceIds)[0];
+}
+
 /** Sorts by most recent use, then by name. */
 export function sortWorkspaces(workspaces: readonly Workspace[], recentIds: readonly string[]): Workspace[] {
   const places = new Map(recentIds.map((id, index) => [id, index]));

@@ -1,11 +1,25 @@
 import type { Conversation } from '#shared/chat/chat';
-import { withTimeout } from '#shared/lib/async';
+import { mapLimited, withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 
 /** A folder on a network drive may take a long time to respond. */
 const FOLDER_CHECK_TIMEOUT_MS = 2000;
 
+const WORKSPACE_AVAILABILITY_TTL_MS = 60_000;
+const WORKSPACE_AVAILABILITY_PROBE_CONCURRENCY = 4;
+/** Results are stored in groups, so that thousands of folders don't cause thousands of renders. */
+const PROBES_PER_UPDATE = 200;
+
+interface WorkspaceAvailability {
+  missing: boolean;
+  checkedAt: number;
+}
+
 export interface WorkspaceFoldersSlice {
+  /** The last check of each workspace's folder, keyed by workspace id. */
+  workspaceAvailability: Record<string, WorkspaceAvailability>;
+  /** Checks the folders that have no recent result. Defaults to those in use. Joins a check that is running. */
+  probeWorkspaceAvailability(workspaceIds?: string[], options?: { force?: boolean }): Promise<void>;
   /** Set when a task or workspace could not be opened because its folder is missing. */
   workspaceFolderMissing?: { name: string; workspaceId: string };
   forgetMissingFolder(workspaceId: string): void;
@@ -19,7 +33,30 @@ export interface WorkspaceFoldersSlice {
 }
 
 export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFoldersSlice {
-  const { zarn, get, set, showToast } = context;
+  const { zarn, get, set, user, showToast } = context;
+  const probe = user.own((): { running?: Promise<void> } => ({}));
+
+  function dueWorkspaceIds(requested: string[] | undefined, force: boolean): string[] {
+    const { conversations, selectedWorkspaceId, workspaces, workspaceAvailability } = get();
+    const wanted = new Set(requested ?? [selectedWorkspaceId, ...conversations.map((row) => row.workspaceId)]);
+    const isStale = (id: string) =>
+      Date.now() - (workspaceAvailability[id]?.checkedAt ?? 0) >= WORKSPACE_AVAILABILITY_TTL_MS;
+    return workspaces.map(({ id }) => id).filter((id) => wanted.has(id) && (force || isStale(id)));
+  }
+
+  async function probeFolders(ids: string[]): Promise<void> {
+    const { signal } = user;
+    const check = async (id: string) =>
+      [id, { missing: await isFolderMissing(context, id), checkedAt: Date.now() }] as const;
+    for (let start = 0; start < ids.length; start += PROBES_PER_UPDATE) {
+      const group = ids.slice(start, start + PROBES_PER_UPDATE);
+      const results = await mapLimited(group, WORKSPACE_AVAILABILITY_PROBE_CONCURRENCY, check);
+      if (signal.aborted) return;
+      set(({ workspaceAvailability }) => ({
+        workspaceAvailability: { ...workspaceAvailability, ...Object.fromEntries(results) },
+      }));
+    }
+  }
 
   function forgetMissingFolder(workspaceId: string): void {
     if (get().workspaceFolderMissing?.workspaceId === workspaceId) set({ workspaceFolderMissing: undefined });
@@ -29,7 +66,7 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
     const workspace = get().workspaces.find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error('工作空间不存在');
     if (await isFolderMissing(context, workspaceId)) {
-      set({ workspaceFolderMissing: { name: workspace.name.trim() || '该工作空间', workspaceId } });
+      reportMissingFolder(context, workspaceId, '该工作空间');
       return false;
     }
     await openFolder(workspace.hostPath);
@@ -48,6 +85,12 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
   }
 
   return {
+    workspaceAvailability: {},
+    probeWorkspaceAvailability(workspaceIds, { force = false } = {}) {
+      const state = probe();
+      state.running ??= probeFolders(dueWorkspaceIds(workspaceIds, force)).finally(() => (state.running = undefined));
+      return state.running;
+    },
     forgetMissingFolder,
     openWorkspaceFolder,
     openDefaultFolder,
@@ -62,11 +105,27 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
     },
     async recreateWorkspaceFolder(workspaceId) {
       const exists = await zarn.workspaces.ensureHostDir(workspaceId).catch(() => false);
-      if (exists) forgetMissingFolder(workspaceId);
+      if (exists) {
+        recordAvailability(context, workspaceId, false);
+        forgetMissingFolder(workspaceId);
+      }
       showToast(exists ? '工作空间目录已重新创建' : '重新创建目录失败，请检查路径或权限', 2200);
       return exists;
     },
   };
+}
+
+function recordAvailability({ set }: StoreContext, workspaceId: string, missing: boolean): void {
+  set(({ workspaceAvailability }) => ({
+    workspaceAvailability: { ...workspaceAvailability, [workspaceId]: { missing, checkedAt: Date.now() } },
+  }));
+}
+
+/** Opens the dialog that asks the user what to do about the folder. */
+export function reportMissingFolder(context: StoreContext, workspaceId: string, fallbackName: string): void {
+  const workspace = context.get().workspaces.find(({ id }) => id === workspaceId);
+  recordAvailability(context, workspaceId, true);
+  context.set({ workspaceFolderMissing: { name: workspace?.name.trim() || fallbackName, workspaceId } });
 }
 
 /** A check that fails or times out counts as "not missing", so that it does not block the user. */

@@ -4,8 +4,10 @@ import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
+import { without } from './records.ts';
 import {
   isUserSelectableWorkspace,
+  preferredWorkspace,
   readWorkspaceChoice,
   sortWorkspaces,
   type WorkspaceChoice,
@@ -18,29 +20,48 @@ export interface WorkspacesSlice extends WorkspaceChoice {
   /** Most recently used first. */
   workspaces: Workspace[];
   workspacesLoaded: boolean;
+  workspaceLoading: boolean;
   workspaceError: string;
   /** Never rejects. On failure the list is kept and `workspaceError` is set. */
   refreshWorkspaces(): Promise<void>;
+  /** Selecting a workspace while in the cloud switches back to this computer. */
   setWorkspace(workspaceId: string | undefined): void;
+  /** With a task open and no valid selection, selects the most recently used workspace. */
+  ensureLocalWorkspaceSelected(): void;
   createWorkspace(name: string, hostPath?: string): Promise<Workspace>;
   /** Removes the workspace from the list and deletes its tasks. */
   removeWorkspace(workspaceId: string): Promise<void>;
 }
 
-export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast }: StoreContext): WorkspacesSlice {
+export function createWorkspacesSlice({
+  zarn,
+  storage,
+  get,
+  set,
+  user,
+  bindings,
+  showToast,
+}: StoreContext): WorkspacesSlice {
   const refresh = user.own(() => singleFlight(readWorkspaces));
 
   async function readWorkspaces(): Promise<void> {
     const { signal } = user;
+    set({ workspaceLoading: true });
     try {
-      const listed = await zarn.workspaces.list();
+      const before = get().workspaces;
+      const read = await zarn.workspaces.list();
       if (signal.aborted) return;
+      const listed = withChangesSince(before, get().workspaces, read);
+      // The core may list no workspaces while the cloud is active.
+      if (listed.length === 0 && get().environment === '云端' && get().workspaces.length > 0) return;
       const { selectedWorkspaceId, recentWorkspaceIds } = get().workspacesLoaded ? get() : readWorkspaceChoice(storage);
       const workspaces = sortWorkspaces(listed, recentWorkspaceIds);
       set({ workspaces, workspacesLoaded: true, workspaceError: '', selectedWorkspaceId, recentWorkspaceIds });
       if (selectedWorkspaceId && !isListed(selectedWorkspaceId)) replaceSelection();
     } catch (error) {
       if (!signal.aborted) set({ workspaceError: errorMessage(error) || '工作空间列表加载失败' });
+    } finally {
+      if (!signal.aborted) set({ workspaceLoading: false });
     }
   }
 
@@ -53,14 +74,15 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast
 
   /** With a task open, selects the most recently used workspace. Otherwise clears the selection. */
   function replaceSelection(): void {
-    const { activeConversationId, recentWorkspaceIds, workspaces } = get();
-    const successor = activeConversationId ? workspaces.find(isUserSelectableWorkspace) : undefined;
+    const { activeConversationId, recentWorkspaceIds, environment } = get();
+    const successor = activeConversationId && environment === '本地' ? preferredWorkspace(get()) : undefined;
     choose({ selectedWorkspaceId: successor?.id, recentWorkspaceIds });
   }
 
   function setWorkspace(workspaceId: string | undefined): void {
     const { selectedWorkspaceId, recentWorkspaceIds, workspaces } = get();
     const workspace = workspaces.find(({ id }) => id === workspaceId);
+    if (workspace && get().environment === '云端') void get().setEnvironment('本地');
     if (workspaceId === selectedWorkspaceId || (workspaceId && !workspace)) return;
     const isOffered = workspace && isUserSelectableWorkspace(workspace);
     const others = recentWorkspaceIds.filter((id) => id !== workspaceId);
@@ -98,8 +120,11 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast
     const tasks = state.conversations.filter((row) => row.workspaceId === workspaceId).map(({ id }) => id);
     set({
       workspaces: state.workspaces.filter(({ id }) => id !== workspaceId),
+      workspaceAvailability: without(state.workspaceAvailability, workspaceId),
       conversations: state.conversations.filter((row) => row.workspaceId !== workspaceId),
     });
+    const boundIds = bindings().find((binding) => binding.workspaceId === workspaceId);
+    bindings().bindAll(boundIds.map((id) => [id, { workspaceId: undefined }]));
     state.forgetMissingFolder(workspaceId);
     for (const id of tasks) state.clearActiveConversation(id);
     const recentWorkspaceIds = state.recentWorkspaceIds.filter((id) => id !== workspaceId);
@@ -129,11 +154,27 @@ export function createWorkspacesSlice({ zarn, storage, get, set, user, showToast
   return {
     workspaces: [],
     workspacesLoaded: false,
+    workspaceLoading: false,
     workspaceError: '',
     recentWorkspaceIds: [],
     refreshWorkspaces: () => refresh()(),
     setWorkspace,
+    ensureLocalWorkspaceSelected() {
+      const { activeConversationId, selectedWorkspaceId = '', workspacesLoaded } = get();
+      if (activeConversationId && workspacesLoaded && !isListed(selectedWorkspaceId)) replaceSelection();
+    },
     createWorkspace,
     removeWorkspace,
   };
+}
+
+/** A list that was requested before the user created or removed a workspace must not undo that. */
+function withChangesSince(before: Workspace[], current: Workspace[], listed: Workspace[]): Workspace[] {
+  if (before === current) return listed;
+  const idsOf = (workspaces: Workspace[]) => new Set(workspaces.map(({ id }) => id));
+  const [beforeIds, currentIds, listedIds] = [idsOf(before), idsOf(current), idsOf(listed)];
+  return [
+    ...listed.filter(({ id }) => currentIds.has(id) || !beforeIds.has(id)),
+    ...current.filter(({ id }) => !beforeIds.has(id) && !listedIds.has(id)),
+  ];
 }

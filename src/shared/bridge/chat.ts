@@ -12,6 +12,7 @@ import type {
   OpenTurn,
 } from '../chat/chat.ts';
 import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
+import type { TopicSyncPush } from '../chat/topic-sync.ts';
 import { operation, push } from './define.ts';
 import type { FolderOwner } from './files.ts';
 
@@ -47,6 +48,7 @@ export const chat = {
 
   stream: push<ChatStreamEvent>(),
   changed: push<ConversationChangedPush>(),
+  topicSync: push<TopicSyncPush>(),
   workspaceDiff: push<WorkspaceDiffEvent>(),
   /** The user clicked a desktop notification. The payload is the id of the conversation to open. */
   openRequested: push<string>(),

@@ -1,6 +1,6 @@
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '../skills/expert-plans.ts';
 import type { TeamEvent } from '../skills/experts.ts';
-import type { ChatMessage, FileBlock, ReferenceItem } from './chat.ts';
+import type { ChatMessage, CompactionMark, FileBlock, ReferenceItem } from './chat.ts';
 import type { PermissionProfile } from './permission.ts';
 import type { ApprovalRequest, AskUserPrompt } from './questions.ts';
 
@@ -45,6 +45,7 @@ export type ChatStreamEvent =
       timestamp?: number;
     })
   | (TurnEvent & { type: 'file'; fileId?: string; block: FileBlock })
+  | (TurnEvent & { type: 'compaction'; mark: CompactionMark })
   | (TurnEvent & { type: 'reference'; items: ReferenceItem[] })
   /** `warning` is the raw text of a failure after which the turn goes on. */
   | (TurnEvent & { type: 'status'; text: string; warning?: string })

@@ -1,6 +1,6 @@
 import { stripCronScheduleNameSuffix } from '../cron/job-names.ts';
 import { parseJson } from '../lib/json.ts';
-import type { BlockOf, ChatAttachment, ChatBlock } from './chat.ts';
+import type { BlockOf, ChatAttachment, ChatBlock, ExpertIdentity } from './chat.ts';
 import { parseElementContextBlocks, stripElementContextBlocks } from './element-blocks-reader.ts';
 import {
   type DockElementContextPayload,
@@ -39,6 +39,7 @@ export interface SendContext {
   webElements?: WebElementContextPayload[];
   dockElements?: DockElementContextPayload[];
   category?: string;
+  expertIdentity?: ExpertIdentity;
 }
 
 interface InjectedContext {

@@ -19,7 +19,7 @@ export async function openWindow(core = new ScriptedCore(), storage = createMemo
     toastStore,
     turnOutcomes,
     userSwitch,
-  } = createStores(createBridgeClient(core.zarn), storage);
+  } = createStores(createBridgeClient(core.zarn), storage, createMemoryStorage());
   await userSwitch.init();
   const toast = () => toastStore.getState().toast;
   return { core, storage, store, turnOutcomes, userSwitch, toast, state: store.getState };

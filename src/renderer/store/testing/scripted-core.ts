@@ -1,9 +1,10 @@
-import type { ModelOption } from '#shared/agent/runtime';
+import type { FrameworkId, ModelOption } from '#shared/agent/runtime';
 import { IPC } from '#shared/bridge/contract';
-import type { ChatMessage, ChatSendOptions, Conversation } from '#shared/chat/chat';
+import type { ChatMessage, ChatSendOptions, Conversation, Environment } from '#shared/chat/chat';
 import { type ChatStreamEvent, isTerminalEvent } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
+import type { CronTask } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import { errorMessage } from '#shared/lib/errors';
 import { createScriptedPage } from './scripted-page.ts';
@@ -80,12 +81,16 @@ export class ScriptedCore {
   models: ModelOption[] = [{ id: 'Auto-Model', label: 'Auto' }];
   defaultModel = 'Auto-Model';
   pageLength = 100;
+  readEnvironments: Environment[] = ['本地'];
+  activeFramework: FrameworkId = 'rezuvevoviz';
+  readonly cronTasks: CronTask[] = [];
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
   onSend = (_turn: ScriptedTurn): void | Promise<void> => {};
   onAbort = (conversationId: string): void | Promise<void> => {
     this.lastTurn(conversationId).emit({ type: 'aborted' });
   };
+  onSwitch = (): void | Promise<void> => {};
   onCreate = (): void | Promise<void> => {};
   onList = (): void | Promise<void> => {};
   onListWorkspaces = (): void | Promise<void> => {};
@@ -120,8 +125,9 @@ export class ScriptedCore {
       listConversations: async () => {
         const rows = structuredClone(this.conversations);
         await this.onList();
-        return { conversations: rows, readEnvironments: ['本地'] };
+        return { conversations: rows, readEnvironments: this.readEnvironments };
       },
+      getMessages: (conversationId) => this.historyOf(conversationId),
       getHistoryPage: async (conversationId, { cursor }) => {
         const history = structuredClone(this.historyOf(conversationId));
         await this.onReadHistory(conversationId);
@@ -140,6 +146,21 @@ export class ScriptedCore {
       deleteConversations: (items) => {
         for (const { id } of items) this.#take(this.conversations, id);
         return { deletedIds: items.map(({ id }) => id), failed: [] };
+      },
+    },
+    cron: {
+      list: () => this.cronTasks,
+      annotate: (id, meta) =>
+        Object.assign(
+          this.cronTasks.find((task) => task.id === id)!,
+          meta,
+        ),
+    },
+    framework: {
+      list: () => [{ id: this.activeFramework, label: '', active: true }],
+      switch: async (id) => {
+        await this.onSwitch();
+        this.activeFramework = id;
       },
     },
     files: {

@@ -1,0 +1,125 @@
+import { shallow } from 'zustand/shallow';
+import type { Conversation, ConversationListing } from '#shared/chat/chat';
+import { envOfConversation, isPhoneTopicTitlePlaceholder } from '#shared/chat/conversation-ids';
+import { preferConversationTitle } from '#shared/chat/message-order';
+import type { Workspace } from '#shared/files/workspace';
+
+/** Pure functions over the rows of the conversation list. */
+
+/** A recently active conversation is dropped once this many consecutive list responses omit it. */
+const MISSING_ROUNDS_BEFORE_DROP = 3;
+const RECENTLY_ACTIVE_MS = 10 * 60_000;
+
+/** The core doesn't always list these, so a row keeps the values it had. */
+const KEPT_FIELDS = [
+  'workspaceId',
+  'devuMode',
+  'permissionProfile',
+  'model',
+  'expertId',
+  'expertType',
+  'teamName',
+  'lastExpertId',
+  'wasTeam',
+  'expertHandoff',
+] as const;
+
+export function isRecentlyActive({ updatedAt }: Conversation, now = Date.now()): boolean {
+  return now - updatedAt < RECENTLY_ACTIVE_MS;
+}
+
+export function isTeamConversation(row: Conversation | undefined): boolean {
+  return row?.expertType === 'team' || row?.wasTeam === true;
+}
+
+export function isCronTaskConversation({ workspaceId }: Conversation, workspaces: readonly Workspace[]): boolean {
+  return workspaces.some(({ id, kind }) => kind === 'cron' && id === workspaceId);
+}
+
+/** The rows that the listing lacks although it covers their environment. */
+export function findMissingRows(current: readonly Conversation[], listing: ConversationListing): Conversation[] {
+  const listedIds = new Set(listing.conversations.map(({ id }) => id));
+  return current.filter((row) => !listedIds.has(row.id) && listing.readEnvironments.includes(envOfConversation(row)));
+}
+
+/**
+ * Rows of an environment that was not read stay as they are. A recently active row that is missing stays for a few
+ * rounds, counted in `missingRounds`, because a new conversation takes a moment to appear in the agent's list.
+ */
+export function mergeConversationsByEnv(
+  current: readonly Conversation[],
+  listing: ConversationListing,
+  missingRounds: Map<string, number>,
+): Conversation[] {
+  const missing = findMissingRows(current, listing);
+  const retained = missing
+    .map((row) => ({ row, rounds: (missingRounds.get(row.id) ?? 0) + 1 }))
+    .filter(({ row, rounds }) => rounds < MISSING_ROUNDS_BEFORE_DROP && isRecentlyActive(row));
+  missingRounds.clear();
+  for (const { row, rounds } of retained) missingRounds.set(row.id, rounds);
+
+  const previous = new Map(current.map((row) => [row.id, row]));
+  const listed = new Map<string, Conversation>();
+  for (const row of listing.conversations)
+    if (!listed.has(row.id)) listed.set(row.id, mergeRow(row, previous.get(row.id)));
+  const unread = current.filter(
+    (row) => !listed.has(row.id) && !listing.readEnvironments.includes(envOfConversation(row)),
+  );
+  return [...unread, ...retained.map(({ row }) => row), ...listed.values()];
+}
+
+function mergeRow(listed: Conversation, known: Conversation | undefined): Conversation {
+  const keepsTitle =
+    known &&
+    !isPhoneTopicTitlePlaceholder(known.title, known.id) &&
+    isPhoneTopicTitlePlaceholder(listed.title, listed.id);
+  const row: Conversation = {
+    ...listed,
+    title: keepsTitle ? known.title : preferConversationTitle(listed.title, known?.title, listed.id),
+    group: listed.group ?? known?.group ?? envOfConversation(listed),
+    updatedAt: Math.max(listed.updatedAt, known?.updatedAt ?? 0),
+  };
+  for (const field of KEPT_FIELDS) if (!row[field] && known?.[field]) Object.assign(row, { [field]: known[field] });
+  if (row.expertHandoff?.expert.id !== row.expertId) delete row.expertHandoff;
+  return row;
+}
+
+/** Reuses the previous rows that are unchanged, and the previous list if all are. */
+export function keepUnchangedRows(previous: Conversation[], next: readonly Conversation[]): Conversation[] {
+  const known = new Map(previous.map((row) => [row.id, row]));
+  const rows = next.map((row) => (shallow(known.get(row.id), row) ? known.get(row.id)! : row));
+  return shallow(previous, rows) ? previous : rows;
+}
+
+/** The conversations of scheduled tasks that are new or have changed since the previous list. */
+export function collectCronUnreadIds(
+  rows: readonly Conversation[],
+  previous: readonly Conversation[],
+  workspaces: readonly Workspace[],
+): string[] {
+  const known = new Map(previous.map((row) => [row.id, row]));
+  const hasChanged = ({ id, updatedAt, title, preview }: Conversation) => {
+    const before = known.get(id);
+    return !before || updatedAt > before.updatedAt || title !== before.title || preview !== before.preview;
+  };
+  return rows.filter((row) => hasChanged(row) && isCronTaskConversation(row, workspaces)).map(({ id }) => id);
+}
+
+const ATTACHMENT_TITLE_LABELS: [RegExp, string][] = [
+  [/\.pdf$/i, 'PDF'],
+  [/\.(?:docx?|txt|md|rtf)$/i, '文档'],
+  [/\.(?:xlsx?|csv)$/i, '表格'],
+  [/\.pptx?$/i, '演示文稿'],
+  [/\.(?:png|jpe?g|gif|webp|bmp|svg)$/i, '图片'],
+  [/\.(?:mp3|wav|m4a)$/i, '音频'],
+  [/\.(?:mp4|mov|avi|mkv)$/i, '视频'],
+  [/\.(?:zip|rar|7z)$/i, '压缩包'],
+];
+
+/** The title of a task whose first message has files but no text. */
+export function attachmentOnlyTitle(files: readonly { name: string }[]): string {
+  const [file] = files;
+  if (!file) return '文件任务';
+  if (files.length > 1) return `查看${files.length}个文件`;
+  return `查看${ATTACHMENT_TITLE_LABELS.find(([pattern]) => pattern.test(file.name))?.[1] ?? '文件'}`;
+}

@@ -1,0 +1,68 @@
+import { expect, it, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
+import { CLOUD_MAIN_TOPIC_ID } from '#shared/chat/conversation-ids';
+import type { CronTask } from '#shared/cron/cron';
+import { buildSidebarGroups } from './sidebar-groups.ts';
+import { openTask } from './testing/open-window.ts';
+
+async function openWithCloud() {
+  const window = await openTask();
+  const cloud = { group: '云端' as const, createdAt: 1 };
+  window.core.conversations.push(
+    { ...cloud, id: 'cloud-1', title: '云端任务', updatedAt: 2 },
+    { ...cloud, id: 'cloud-2', title: '主话题', updatedAt: 1, externalKey: CLOUD_MAIN_TOPIC_ID },
+  );
+  await window.state().refreshConversations();
+  return window;
+}
+
+it('follows the opened conversation to the cloud, where a new task gets no folder', async () => {
+  const { core, state, id } = await openWithCloud();
+  const groups = buildSidebarGroups(state().conversations, []).map(({ label, items }) => [
+    label,
+    items.map((row) => row.id),
+  ]);
+  expect(groups).toEqual([
+    ['默认工作空间', [id]],
+    ['云电脑', ['cloud-2', 'cloud-1']],
+  ]);
+
+  await state().openConversation('cloud-1');
+  expect([state().environment, core.activeFramework]).toEqual(['云端', 'cloud']);
+  const created = await state().newConversation('新任务', { deferPublish: false });
+  expect(state().conversations[0]).toMatchObject({ id: created, group: '云端' });
+  expect(core.workspaces).toEqual([]);
+
+  state().beginNewConversation();
+  await state().newConversation('本地任务');
+  expect([state().environment, core.workspaces.length]).toEqual(['本地', 1]);
+});
+
+it('reports a failed switch and still opens the conversation', async () => {
+  const { core, state, toast } = await openWithCloud();
+  core.onSwitch = () => Promise.reject(new Error('框架未注册: cloud'));
+  expect(await state().openConversation('cloud-1')).toBe(true);
+  expect([state().environment, toast()?.message]).toEqual(['本地', '云端暂不可用']);
+  await expect(state().startCronChatCreate('cloud-pc')).rejects.toThrow('云端暂不可用');
+});
+
+it('neither renames nor deletes the main topic', async () => {
+  const { state } = await openWithCloud();
+  await expect(state().renameConversation('cloud-2', '名字')).rejects.toThrow('主话题不可修改');
+  await expect(state().deleteConversation('cloud-2')).rejects.toThrow('主话题不可删除');
+  expect(await state().deleteConversations(['cloud-1', 'cloud-2'])).toEqual({
+    deletedIds: ['cloud-1'],
+    failed: [{ id: 'cloud-2', error: '主话题不可删除' }],
+  });
+});
+
+it('marks the scheduled tasks that are created by chat', async () => {
+  const { core, state } = await openTask();
+  const task = (id: string, age: number) => ({ id, createdAt: Date.now() - age }) as CronTask;
+  core.cronTasks.push(task('known', 0));
+  await state().startCronChatCreate('my-pc');
+  expect(state()).toMatchObject({ activeConversationId: undefined, composerPrefill: '创建定时任务：' });
+  core.cronTasks.push(task('old', 60_000), task('new', 0));
+  core.push(IPC.cron.changed, null);
+  await vi.waitFor(() => expect(core.cronTasks.map(({ source }) => source)).toEqual([undefined, undefined, 'chat']));
+});

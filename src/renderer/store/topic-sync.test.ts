@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
+import type { ChatMessage } from '#shared/chat/chat';
+import { RISK_REJECTED } from '#shared/chat/risk';
+import { textFromMessage } from '../chat-model/messages.ts';
+import { RUN_SILENCE_RECOVERY_MS } from './runs.ts';
+import { STOP_CONFIRMATION_MS } from './stop-requests.ts';
+import { openTask } from './testing/open-window.ts';
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_800_000_000_000 }));
+afterEach(() => void vi.useRealTimers());
+
+async function openChat() {
+  const window = await openTask();
+  const { core, state, id } = window;
+  const message = (messageId: string, text: string, marks: Partial<ChatMessage> = {}): ChatMessage => ({
+    id: messageId,
+    conversationId: id,
+    role: messageId.endsWith(':user') ? 'user' : 'assistant',
+    blocks: [{ type: 'text', text }],
+    createdAt: Date.now(),
+    ...marks,
+  });
+  return {
+    ...window,
+    message,
+    receive: (...args: Parameters<typeof message>) =>
+      state().handleStreamEvent({ type: 'message', conversationId: id, message: message(...args) }),
+    shown: () => state().messages[id]!.map(textFromMessage),
+    async talk(question: string, answer: string) {
+      await vi.advanceTimersByTimeAsync(60_000);
+      await state().sendMessage(question);
+      core.lastTurn(id).emit({ type: 'delta', text: answer }).emit({ type: 'done' });
+    },
+  };
+}
+
+it.each([
+  ['is known', true],
+  ['is not known yet', false],
+])('shows a turn once when it comes back under a sync id that %s', async (_, isKnown) => {
+  const { core, state, id, talk, receive, shown } = await openChat();
+  await talk('你好', '你好，需要什么帮助？');
+  if (isKnown) {
+    core.push(IPC.billing.roundCost, {
+      conversationId: id,
+      interactionId: 'run-1',
+      syncInteractionId: 's',
+      consumedPoints: 1,
+      at: 1,
+    });
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  receive('s:user', '你好', { syncInteractionId: 's' });
+  receive('s:assistant', '你好，需要什么帮助？', { syncInteractionId: 's' });
+  await state().refreshConversationMessages(id);
+  expect(shown()).toEqual(['你好', '你好，需要什么帮助？']);
+
+  core.push(IPC.chat.topicSync, { convId: 't', conversationId: id, deletions: { deletedInteractionIds: ['s'] } });
+  expect([shown(), state().runs[id]]).toEqual([[], undefined]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual([]);
+});
+
+it('opens a run for a turn from the phone, but not for a late event of an ended one', async () => {
+  const { state, id, talk, receive, shown } = await openChat();
+  await talk('一', '答一');
+  await vi.advanceTimersByTimeAsync(1000);
+  receive('phone:user', '二');
+  state().handleStreamEvent({ type: 'delta', conversationId: id, runId: 'phone', text: '答二' });
+  expect([shown(), state().runs[id]?.output]).toEqual([['一', '答一', '二'], '答二']);
+  state().handleStreamEvent({ type: 'done', conversationId: id, runId: 'phone' });
+  state().handleStreamEvent({ type: 'delta', conversationId: id, runId: 'run-1', text: '迟到' });
+  expect(state().runs[id]).toMatchObject({ runId: 'phone', status: 'completed' });
+});
+
+describe('a question that was deleted once', () => {
+  it.each([
+    ['the whole history', 100],
+    ['only the latest turn', 2],
+  ])('removes only its own turn with %s loaded', async (_, pageLength) => {
+    const { core, state, id, message, shown } = await openChat();
+    core.pageLength = pageLength;
+    for (const [index, key] of ['a', 'b', 'c'].entries()) {
+      core
+        .historyOf(id)
+        .push(
+          message(`${key}:user`, '继续', { createdAt: index }),
+          message(`${key}:assistant`, key, { createdAt: index }),
+        );
+    }
+    await state().refreshConversationMessages(id);
+    core.historyOf(id).splice(0, 2);
+    await state().handleTopicSync({ convId: 't', conversationId: id, deletions: { deletedQueryTexts: ['继续'] } });
+    await state().ensureFullConversationMessages(id);
+    await state().refreshConversationMessages(id);
+    expect(shown()).toEqual(['继续', 'b', '继续', 'c']);
+  });
+});
+
+it('redacts an answer that is rejected after the next turn has begun', async () => {
+  const { core, state, id, talk, shown } = await openChat();
+  await talk('一', '不妥的回答');
+  await talk('二', '答二');
+  core.turns[0]!.emit({ type: 'error', error: '换个话题吧', errorCode: RISK_REJECTED });
+  await state().refreshConversationMessages(id);
+  expect(shown()).toEqual(['一', '换个话题吧', '二', '答二']);
+});
+
+it('ends a stop from the phone that is never confirmed, with or without a run', async () => {
+  const { core, state, id, receive, turnOutcomes } = await openChat();
+  receive('phone:user', '一');
+  state().handleStreamEvent({ type: 'stopping', conversationId: id, runId: 'phone' });
+  expect(state().messages[id]![0]!.stopRequest?.runId).toBe('phone');
+  await state().sendMessage('二');
+  core.lastTurn(id).emit({ type: 'stopping' });
+  await vi.advanceTimersByTimeAsync(STOP_CONFIRMATION_MS);
+  expect(turnOutcomes.readConversationRunOutcomes(id)).toMatchObject([
+    { userMessageId: 'phone:user', status: 'aborted' },
+    { userMessageId: 'run-1:user', status: 'aborted', expertNone: true },
+  ]);
+});
+
+it("ends a team's turn from history only in silence recovery", async () => {
+  const { core, state, id } = await openChat();
+  state().setConversationExpert(id, 'team-1', 'team');
+  await state().sendMessage('开始');
+  core.lastTurn(id).store({ type: 'delta', text: '完成' }).store({ type: 'done' });
+  await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS - 1);
+  await state().refreshConversationMessages(id);
+  expect([state().runs[id]?.status, state().historyPaging[id]?.fullLoad]).toEqual(['running', true]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(state().runs[id]?.status).toBe('completed');
+});

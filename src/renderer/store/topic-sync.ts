@@ -1,0 +1,130 @@
+import type { ChatMessage } from '#shared/chat/chat';
+import { applyRiskRedactionFilter, type RiskRedactionEntry } from '#shared/chat/risk-redaction';
+import type { TopicSyncPush } from '#shared/chat/topic-sync';
+import { applyLocalTurnDeletionFilters, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
+import { resetHistoryPagingState } from '../chat-model/history-paging.ts';
+import { isRunActive } from '../chat-model/run.ts';
+import type { StoreContext } from './context.ts';
+import { without } from './records.ts';
+
+/** Texts are not kept: filtering by them a second time would remove the next turn with the same text. */
+interface DeletionMemory extends Omit<LocalTurnDeletions, 'deletedQueryTexts'> {
+  messageIds: ReadonlySet<string>;
+}
+
+/** Applies changes that were made to a conversation elsewhere: on the phone, in the cloud or by content safety. */
+export interface TopicSyncSlice {
+  handleTopicSync(update: TopicSyncPush): Promise<void>;
+  /** Runs the task after the earlier tasks of the same topic have settled. */
+  enqueueTopicSync<T>(convId: string, task: () => Promise<T>): Promise<T>;
+  /** Removes the turns from the loaded messages, and from every page that is read later. */
+  rememberLocalTurnDeletion(conversationId: string, deletions: LocalTurnDeletions): void;
+  /** Redacts the answer in the loaded messages, and in every page that is read later. */
+  rememberRiskRedaction(conversationId: string, entry: RiskRedactionEntry): void;
+  /** Returns the messages without the remembered deletions and with the remembered redactions. */
+  applyCachedFilters(conversationId: string, messages: ChatMessage[]): ChatMessage[];
+}
+
+export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
+  const { zarn, get, set, user, runs, turnOutcomes, changeMessages, info } = context;
+  const deletionMemory = user.own(() => new Map<string, DeletionMemory>());
+  const redactionMemory = user.own(() => new Map<string, RiskRedactionEntry[]>());
+  const chains = new Map<string, Promise<unknown>>();
+
+  zarn.chat.onTopicSync((update) => void handleTopicSync(update));
+
+  function enqueueTopicSync<T>(convId: string, task: () => Promise<T>): Promise<T> {
+    const result = (chains.get(convId) ?? Promise.resolve()).then(task);
+    const settled: Promise<unknown> = result
+      .catch(() => undefined)
+      .then(() => chains.get(convId) === settled && chains.delete(convId));
+    chains.set(convId, settled);
+    return result;
+  }
+
+  function handleTopicSync({ convId, conversationId, deleted, deletions }: TopicSyncPush): Promise<void> {
+    const { signal } = user;
+    // This must happen before any page that the core has already filtered is loaded.
+    if (conversationId && deleted) get().applyDeletedConversationLocal(conversationId);
+    else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
+    return enqueueTopicSync(convId, async () => {
+      if (signal.aborted) return;
+      const startedAt = Date.now();
+      await get().refreshConversations();
+      info(`[topic-sync] sidebar conv_id=${convId} durationMs=${Date.now() - startedAt}`);
+      if (conversationId && conversationId in get().messages) await get().refreshConversationMessages(conversationId);
+    });
+  }
+
+  function rememberLocalTurnDeletion(conversationId: string, deletions: LocalTurnDeletions): void {
+    const { deletedInteractionIds = [], deletedQueryTexts = [], remainingQueryTexts, remainingSyncedAt } = deletions;
+    const earlier = deletionMemory().get(conversationId);
+    const shown = get().messages[conversationId] ?? [];
+    const hasOlder = get().historyPaging[conversationId]?.hasMore ?? false;
+    const goesByText = deletedQueryTexts.length > 0 && !(remainingQueryTexts && Number.isFinite(remainingSyncedAt));
+    // Texts are counted from the start of the history, so only the core can apply them to a part of it.
+    const mustReload = goesByText && hasOlder;
+    const kept = new Set(
+      applyLocalTurnDeletionFilters(shown, mustReload ? { deletedInteractionIds } : deletions, { hasOlder }),
+    );
+    const droppedIds = shown.filter((message) => !kept.has(message)).map(({ id }) => id);
+    deletionMemory().set(conversationId, {
+      deletedInteractionIds: [...new Set([...(earlier?.deletedInteractionIds ?? []), ...deletedInteractionIds])],
+      remainingQueryTexts: remainingQueryTexts ?? earlier?.remainingQueryTexts,
+      remainingSyncedAt: remainingSyncedAt ?? (remainingQueryTexts ? undefined : earlier?.remainingSyncedAt),
+      messageIds: new Set([...(earlier?.messageIds ?? []), ...droppedIds]),
+    });
+    if (shown.length === 0) return;
+    if (mustReload) return unloadHistory(conversationId);
+    forgetDeletedTurns(conversationId, droppedIds);
+    changeMessages(conversationId, () => [...kept]);
+  }
+
+  /** Otherwise the run or the recorded outcome of a deleted turn would bring its answer back. */
+  function forgetDeletedTurns(conversationId: string, messageIds: string[]): void {
+    for (const id of messageIds) {
+      const row = turnOutcomes.readConversationRunOutcomes(conversationId).find((each) => each.userMessageId === id);
+      if (row) turnOutcomes.clearTurnRunOutcome(row);
+      if (get().runs[conversationId]?.userMessageId === id) runs.restore(conversationId, undefined);
+    }
+  }
+
+  /** Keeps only a turn that is still running. */
+  function unloadHistory(conversationId: string): void {
+    const { historyPaging, runs: allRuns } = get();
+    const run = allRuns[conversationId];
+    const runningId = isRunActive(run) ? run.userMessageId : undefined;
+    set({
+      runs: runningId ? allRuns : without(allRuns, conversationId),
+      historyPaging: { ...historyPaging, [conversationId]: resetHistoryPagingState(historyPaging[conversationId]!) },
+    });
+    changeMessages(conversationId, (messages) => messages.filter(({ id }) => id === runningId));
+  }
+
+  function rememberRiskRedaction(conversationId: string, entry: RiskRedactionEntry): void {
+    const entries = redactionMemory().get(conversationId) ?? [];
+    const ids = (['requestId', 'taskId', 'syncInteractionId'] as const).filter((field) => entry[field]);
+    if (entries.some((known) => ids.some((field) => known[field] === entry[field]))) return;
+    redactionMemory().set(conversationId, [...entries, entry]);
+    const shown = get().messages[conversationId];
+    if (shown) changeMessages(conversationId, () => applyCachedFilters(conversationId, shown));
+  }
+
+  function applyCachedLocalTurnDeletion(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
+    const memory = deletionMemory().get(conversationId);
+    if (!memory) return messages;
+    const hasOlder = get().historyPaging[conversationId]?.hasMore ?? true;
+    return applyLocalTurnDeletionFilters(
+      messages.filter(({ id }) => !memory.messageIds.has(id)),
+      memory,
+      { hasOlder },
+    );
+  }
+
+  function applyCachedFilters(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
+    const kept = applyCachedLocalTurnDeletion(conversationId, messages);
+    return applyRiskRedactionFilter(kept, redactionMemory().get(conversationId) ?? []);
+  }
+
+  return { handleTopicSync, enqueueTopicSync, rememberLocalTurnDeletion, rememberRiskRedaction, applyCachedFilters };
+}

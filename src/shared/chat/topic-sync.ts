@@ -1,0 +1,13 @@
+import type { LocalTurnDeletions } from './turn-deletion.ts';
+
+/** The cloud has changed a topic, for example because the user worked on it on their phone. */
+export interface TopicSyncPush {
+  /** The remote topic id. */
+  convId: string;
+  /** The conversation that the topic belongs to on this computer, if there is one. */
+  conversationId?: string;
+  /** The whole topic was deleted. */
+  deleted?: true;
+  /** The turns that this update deletes. */
+  deletions?: LocalTurnDeletions;
+}
