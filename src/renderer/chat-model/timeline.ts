@@ -1,4 +1,4 @@
-import type { TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
+import type { CompactionMark, TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
 
 /** Returns a new timeline with the streamed text added. */
 export function pushTimelineSegment(
@@ -12,6 +12,18 @@ export function pushTimelineSegment(
   const last = timeline.at(-1);
   if (last?.kind !== kind) return [...timeline, newSegment(timeline, kind, text)];
   return timeline.with(-1, { ...last, text: replace ? text : last.text + text });
+}
+
+/** Adds a compaction, or updates it in the place where it began. */
+export function upsertCompaction(
+  timeline: readonly TurnTimelineEntry[] = [],
+  mark: CompactionMark,
+): TurnTimelineEntry[] {
+  const index = timeline.findLastIndex(
+    (entry) => entry.kind === 'compact' && entry.mark.id === mark.id && entry.mark.status === 'compressing',
+  );
+  if (index < 0) return [...timeline, { kind: 'compact', key: `compact-${timeline.length}`, mark }];
+  return timeline.with(index, { kind: 'compact', key: timeline[index]!.key, mark });
 }
 
 /** A replacement updates the segment it repeats, even if other entries have been added since. */

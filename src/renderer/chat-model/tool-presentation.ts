@@ -20,6 +20,7 @@ interface ToolClass {
   names?: string[];
   /** Substrings of tool names. */
   parts?: string[];
+  prefix?: string;
 }
 
 /** The first match wins. Names are lowercase and have no namespace. */
@@ -75,14 +76,17 @@ const TOOL_CLASSES: ToolClass[] = [
     ],
   },
   { kind: 'web', label: '网页搜索', parts: ['web', 'browser', 'fetch', 'http', 'url', 'search'] },
-  { kind: 'general', label: '定时任务', parts: ['cron_'] },
+  { kind: 'general', label: '定时任务', names: ['cron'], prefix: 'cron_' },
 ];
 
 export function classifyTool(name: string): Pick<ToolClass, 'kind' | 'label'> {
   if (isAskUserToolName(name)) return { kind: 'general', label: '询问你' };
   const bareName = normalizeToolName(name);
   const found = TOOL_CLASSES.find(
-    ({ names, parts }) => names?.includes(bareName) || parts?.some((part) => bareName.includes(part)),
+    ({ names, parts, prefix }) =>
+      names?.includes(bareName) ||
+      (prefix && bareName.startsWith(prefix)) ||
+      parts?.some((part) => bareName.includes(part)),
   );
   if (!found) return { kind: 'general', label: '调用工具' };
   const isSent = found.kind === 'download' && /send|upload/.test(bareName);

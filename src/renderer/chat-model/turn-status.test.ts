@@ -111,6 +111,7 @@ test('warnings and errors are separated from the answer', () => {
   );
   expect(aggregateTurnWarnings(mixed)).toEqual({
     count: 2,
+    latest: 'read timeout',
     friendly: '模型响应超时，请稍后重试',
     rawDetails: 'Error code: 429\n\nread timeout',
   });

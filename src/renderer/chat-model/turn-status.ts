@@ -1,5 +1,6 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
-import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock } from './messages.ts';
+import { isRiskRemindText } from '#shared/chat/risk';
+import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
 import { friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { isRunActive, pendingApprovals, type ChatRun, type ChatRunTool, type RunStatus } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
@@ -27,8 +28,10 @@ export function resolveTurnRun(
     const state = runState(source);
     return state.status === 'completed' && hasFailed ? { ...state, status: 'error' } : state;
   }
+  const isAborted = turn.responses.some((response) => response.historyAborted);
+  if (!hasFailed && !isAborted && turn.user?.stopRequest) return { status: 'stopping', startedAt: turn.user.createdAt };
   // An unfinished answer without a live run counts as stopped.
-  const wasStopped = turn.responses.some((response) => response.historyAborted || response.historyOpen);
+  const wasStopped = isAborted || turn.responses.some((response) => response.historyOpen);
   if (!hasFailed && !wasStopped) return undefined;
   return {
     status: hasFailed ? 'error' : 'aborted',
@@ -57,6 +60,7 @@ export function turnRunHeadline(
   turn: ChatTurn,
   persisted?: ChatRunOutcome,
   now = Date.now(),
+  teamBusyWorking = false,
 ): TurnHeadline {
   const state = resolveTurnRun(turn, run, persisted);
   if (!state) return { text: withDuration('已完成', turnDurationMs(turn, tools)), failed: false };
@@ -88,7 +92,8 @@ export function turnRunHeadline(
       if (run?.statusText) return headline(run.statusText);
       if (waitsForChoice) return headline('等待你的选择');
       if (isToolRunning) return headline('正在调用工具');
-      return headline(run?.output ? '正在生成' : '正在思考');
+      if (run?.output) return headline('正在生成');
+      return headline(teamBusyWorking ? '成员协作中' : '正在思考');
   }
 }
 
@@ -134,13 +139,16 @@ export function formatMessageStamp(time: number, now = Date.now()): string {
 
 export interface TurnTraceSummary {
   count: number;
+  /** The raw text that `friendly` describes. */
+  latest: string;
   friendly: string;
   rawDetails: string;
   riskRejected?: true;
 }
 
 /** Summarizes the errors that the agent recovered from. */
-export function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefined {
+export function aggregateTurnWarnings(turn: ChatTurn, run?: ChatRun): TurnTraceSummary | undefined {
+  if (run?.warnings?.length) return summary(run.warnings, friendlyModelWarning);
   const texts = turn.responses
     .filter((response) => !response.historyError)
     .flatMap((response) => traceTexts(response, response.historyWarning, isWarningTraceBlock));
@@ -149,13 +157,22 @@ export function aggregateTurnWarnings(turn: ChatTurn): TurnTraceSummary | undefi
 
 /** Summarizes the error that ended the turn. */
 export function aggregateTurnErrorTrace(turn: ChatTurn): TurnTraceSummary | undefined {
-  const texts = turn.responses.flatMap((response) => traceTexts(response, response.historyError, isErrorTraceBlock));
-  const isRejected = turn.responses.some(
-    (response) => response.riskRejected && traceTexts(response, response.historyError, isErrorTraceBlock).length > 0,
+  const traces = turn.responses.flatMap((response) =>
+    traceTexts(response, response.historyError, isErrorTraceBlock).map((text) => {
+      if (response.riskRejected) return { text, isReminder: true };
+      const isReminder = isRiskRemindText(text);
+      return { text: isReminder ? withoutWarningSign(text) : text, isReminder };
+    }),
   );
+  const texts = traces.map(({ text }) => text);
+  const isRejected = traces.some(({ isReminder }) => isReminder);
   // A content-safety notice is already user-facing text.
   const found = summary(texts, isRejected ? (text) => text : friendlyModelError);
   return found && isRejected ? { ...found, riskRejected: true } : found;
+}
+
+function withoutWarningSign(text: string): string {
+  return text.startsWith(WARNING_SIGN) ? text.slice(WARNING_SIGN.length).trimStart() : text;
 }
 
 /** Returns the text of the trace blocks, or all text if the message is marked but has none. */
@@ -174,5 +191,5 @@ function summary(texts: string[], describe: (text: string) => string): TurnTrace
   const last = texts.at(-1);
   return last === undefined
     ? undefined
-    : { count: texts.length, friendly: describe(last), rawDetails: texts.join('\n\n') };
+    : { count: texts.length, latest: last, friendly: describe(last), rawDetails: texts.join('\n\n') };
 }

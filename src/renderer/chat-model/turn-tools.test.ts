@@ -77,7 +77,10 @@ test('the timeline is built from the blocks unless a live one was saved', () => 
   ]);
   expect(buildTurnTimeline(turn([kept(' '), { type: 'text', text: '答' }]))).toMatchObject([{ text: '答' }]);
   const note: ChatBlock = { type: 'text', text: '上下文已压缩', trace: 'compact' };
-  expect(buildTurnTimeline(turn([note, { type: 'text', text: '答' }]))).toMatchObject([{ text: '答' }]);
+  expect(buildTurnTimeline(turn([note, { type: 'text', text: '答' }]))).toMatchObject([
+    { kind: 'compact' },
+    { text: '答' },
+  ]);
   expect(buildTurnTimeline(turn([]))).toBeUndefined();
 });
 

@@ -4,6 +4,8 @@ import { isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';
 
+export const UNKNOWN_TOOL = '未知工具';
+
 interface PlacedBlock {
   block: ChatBlock;
   /** Position within the whole turn, used to derive a stable id for calls that have none. */
@@ -33,19 +35,43 @@ export function turnTools(turn: ChatTurn): ChatRunTool[] {
     } else if (block.type === 'tool_result') {
       const id = blockToolId(block, index);
       const call = tools.get(id) ?? openCallOf(block.toolName, tools);
-      const tool = call ?? { id, name: block.toolName || '工具结果', startedAt: at };
-      const status = block.isError ? 'failed' : 'completed';
-      const isError = block.isError ?? call?.isError;
-      tools.set(tool.id, { ...tool, status, output: block.toolOutput, updatedAt: at, ...(isError && { isError }) });
+      const tool: ChatRunTool = call ?? {
+        id,
+        name: block.toolName || '工具结果',
+        status: 'running',
+        startedAt: at,
+        updatedAt: at,
+      };
+      tools.set(tool.id, mergeToolBlock(tool, block, at));
     }
   }
   return [...tools.values()];
 }
 
+/** A result settles the call. A repeated call only fills in what is missing. */
+export function mergeToolBlock(tool: ChatRunTool, block: BlockOf<'tool_use' | 'tool_result'>, at: number): ChatRunTool {
+  if (block.type === 'tool_use') {
+    return {
+      ...tool,
+      ...(tool.name === UNKNOWN_TOOL && block.toolName && { name: block.toolName }),
+      ...(tool.input === undefined && block.toolInput !== undefined && { input: block.toolInput }),
+      ...(!tool.displayName && block.displayName && { displayName: block.displayName }),
+    };
+  }
+  return {
+    ...tool,
+    status: block.isError ? 'failed' : 'completed',
+    output: block.toolOutput,
+    updatedAt: at,
+    ...(block.dynamicExpertTeam && { dynamicExpertTeam: block.dynamicExpertTeam }),
+    ...(block.isError && { isError: true }),
+  };
+}
+
 function newCall(id: string, block: BlockOf<'tool_use'>, at: number): ChatRunTool {
   return {
     id,
-    name: block.toolName || '未知工具',
+    name: block.toolName || UNKNOWN_TOOL,
     status: block.isError ? 'failed' : (block.toolStatus ?? 'completed'),
     startedAt: at,
     updatedAt: at,
@@ -81,18 +107,20 @@ export interface TurnWork {
 
 /** Returns a turn's tools, to-dos and timeline from its live run, or else from its messages. */
 export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
-  return run ? withTodoList(run.tools, run.timeline) : withTodoList(turnTools(turn), buildTurnTimeline(turn));
+  if (run) return withTodoList(run.tools, run.timeline, run.todos);
+  const snapshot = turn.responses.flatMap(({ blocks }) => blocks).findLast((block) => block.type === 'todo_snapshot');
+  return withTodoList(turnTools(turn), buildTurnTimeline(turn), snapshot?.todos);
 }
 
 /** Collapses all to-do tool calls into one list at the position of the first. */
-function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = []): TurnWork {
+function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = [], todos?: TodoItem[]): TurnWork {
   const calls = tools.filter(({ name, input }) => name === TODO_TOOL && todosOfCall(input).length > 0);
   const isTodo = (entry: TurnTimelineEntry) =>
     entry.kind === 'todo' || (entry.kind === 'tool' && calls.some(({ id }) => id === entry.toolId));
   const first = timeline.findIndex(isTodo);
   return {
     tools,
-    todos: todosOfCall(calls.at(-1)?.input),
+    todos: todos ?? todosOfCall(calls.at(-1)?.input),
     timeline: timeline.flatMap((entry, index): TurnTimelineEntry[] => {
       if (!isTodo(entry)) return [entry];
       return index === first ? [{ kind: 'todo', key: 'todos' }] : [];
@@ -144,7 +172,11 @@ export function buildTurnTimeline(turn: ChatTurn): TurnTimelineEntry[] | undefin
   const timeline: TurnTimelineEntry[] = [];
   const toolIds = new Set<string>();
   for (const { block, index } of placedBlocks(turn)) {
-    if (block.type === 'thinking' || block.type === 'text') {
+    if (block.type === 'text' && block.trace === 'compact') {
+      const key = `h-compact-${timeline.length}`;
+      const mark = { ...block.compactStats, id: key, status: 'completed' as const };
+      if (!mark.memberName) timeline.push({ kind: 'compact', key, mark });
+    } else if (block.type === 'thinking' || block.type === 'text') {
       const isTrace = block.type === 'text' && block.trace !== undefined;
       if (!isTrace && isNonBlank(block.text)) addSegment(timeline, block.type, block.text.trim());
     } else if (block.type === 'tool_use' || block.type === 'tool_result') {

@@ -13,6 +13,20 @@ export interface ChatTurn {
   responses: ChatMessage[];
 }
 
+/** Removes what team members said to each other. The files that they delivered stay, marked with the member. */
+export function filterMainDialogMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.flatMap((message) => {
+    const { memberName } = message;
+    if (!memberName) return [message];
+    const blocks = message.blocks.flatMap((block) =>
+      block.type === 'file' && (block.url || block.name)
+        ? [{ ...block, memberName: block.memberName ?? memberName }]
+        : [],
+    );
+    return blocks.length > 0 ? [{ ...message, blocks }] : [];
+  });
+}
+
 /** Turns that are unchanged since `previous` keep their identity, so that their rows do not re-render. */
 export function groupConversationTurns(
   messages: readonly ChatMessage[],
@@ -28,10 +42,11 @@ export function groupConversationTurns(
       byUserId.set(message.id, turn);
     } else if (messageHasVisibleBlocks(message) || message.historyAborted) {
       const answerId = baseMessageId(message.id);
-      const paired = pairedAnswerIds.has(answerId)
-        ? undefined
-        : byUserId.get(userIdSiblingOfAssistant(message.id) ?? '');
-      if (paired) pairedAnswerIds.add(answerId);
+      const paired =
+        pairedAnswerIds.has(answerId) && !message.expertHandoff
+          ? undefined
+          : byUserId.get(userIdSiblingOfAssistant(message.id) ?? '');
+      if (paired && !message.memberName) pairedAnswerIds.add(answerId);
       const turn = paired ?? turns.at(-1);
       if (turn) turn.responses.push(message);
       else turns.push({ id: message.id, responses: [message] });
@@ -52,8 +67,22 @@ function sameTurn(a: ChatTurn, b: ChatTurn): boolean {
   );
 }
 
+export function findTurnByMessageId(turns: readonly ChatTurn[], messageId: string | undefined): ChatTurn | undefined {
+  const wanted = messageId?.trim();
+  if (!wanted) return undefined;
+  return turns.find(
+    ({ id, user, responses }) =>
+      id === wanted || user?.id === wanted || responses.some((response) => response.id === wanted),
+  );
+}
+
 export function turnAnswer(turn: ChatTurn): string {
   return turn.responses.map(answerText).filter(isNonBlank).join('\n\n');
+}
+
+/** A card for one segment of a team's work. More segments may follow it. */
+function isTeamSegmentCardId(messageId: string): boolean {
+  return /#seg/.test(messageId);
 }
 
 /** Whether the turn already contains the run's final answer. */
@@ -63,7 +92,11 @@ function hasCommittedFinalReply(turn: ChatTurn, run: ChatRun): boolean {
   const answerIds = [baseMessageId(runId), baseMessageId(assistantMessageIdForRunId(runId))];
   return turn.responses.some(
     (response) =>
-      answerIds.includes(baseMessageId(response.id)) && !response.historyOpen && messageHasVisibleBlocks(response),
+      answerIds.includes(baseMessageId(response.id)) &&
+      !isTeamSegmentCardId(response.id) &&
+      !response.memberName &&
+      !response.historyOpen &&
+      messageHasVisibleBlocks(response),
   );
 }
 
@@ -76,14 +109,20 @@ export function liveRunForTurn(turn: ChatTurn, run: ChatRun | undefined, isLastT
   if (!turn.user?.id.trim()) return run;
   const isActive = isRunActive(run);
   const isIdle = !isActive && !runWaitsForUser(run);
-  if (isIdle && hasCommittedFinalReply(turn, run)) return undefined;
+  if (isIdle && (run.settledRunId || hasCommittedFinalReply(turn, run))) return undefined;
   const userMessageId = run.userMessageId.trim();
-  if (userMessageId === turn.user.id) return run;
-  if (userMessageId.endsWith(':user')) return undefined;
+  if (userMessageId === turn.user.id && !userMessageId.startsWith('unknown-')) return run;
+  const syncId = run.syncInteractionId?.trim();
+  if (syncId && syncId === turn.user.syncInteractionId?.trim()) return run;
+  if (userMessageId.endsWith(':user') && userMessageId !== turn.user.id) return undefined;
   // This is a placeholder run, so it cannot be matched by message id.
   if (runWaitsForUser(run)) return run;
-  if (isActive) return Math.abs(turn.user.createdAt - run.startedAt) < SAME_START_MS ? run : undefined;
+  if (isActive) return startTogether(turn.user.createdAt, run.startedAt) ? run : undefined;
   return restates(run.output.trim(), turnAnswer(turn).trim()) ? run : undefined;
+}
+
+function startTogether(a: number, b: number): boolean {
+  return a > 0 && b > 0 && Math.abs(a - b) < SAME_START_MS;
 }
 
 function restates(a: string, b: string): boolean {

@@ -1,12 +1,21 @@
 import { useEffect, useState } from 'react';
 import { useNavigate, useParams } from 'react-router-dom';
+import type { ChatMessage } from '#shared/chat/chat';
+import type { ChatTurn } from '../chat-model/turns.ts';
 import { ChatInput } from '../composer/chat-input.tsx';
 import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
+import { DockedApproval } from './cards/docked-approval.tsx';
+import { ChatProviders } from './chat-providers.tsx';
 import { TurnList } from './list/turn-list.tsx';
+import { useTurns } from './list/use-turns.ts';
+import { TaskPanel, TaskPanelToggle } from './panel/task-panel.tsx';
+import { useTaskPanel } from './panel/use-task-panel.ts';
 import styles from './chat-page.module.css';
+
+const NO_MESSAGES: ChatMessage[] = [];
 
 export function ChatPage() {
   const { id = '' } = useParams();
@@ -15,17 +24,18 @@ export function ChatPage() {
 
 function ChatView({ conversationId }: { conversationId: string }) {
   const title = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId)?.title);
-  // A new task's first message is shown before the task is listed, and is removed if the task is rejected.
-  const isGone = useAppStore(
-    (state) => !(conversationId in state.messages) && shouldLeaveChatAfterMissingConversation(state, conversationId),
-  );
+  const isGone = useAppStore((state) => shouldLeaveChatAfterMissingConversation(state, conversationId));
   const openConversation = useAppStore((state) => state.openConversation);
   const clearActiveConversation = useAppStore((state) => state.clearActiveConversation);
   const navigate = useNavigate();
   const [isOpening, setOpening] = useState(true);
+  const messages = useAppStore((state) => state.messages[conversationId] ?? NO_MESSAGES);
+  const turns = useTurns(messages);
+  const panel = useTaskPanel(conversationId);
 
   useEffect(() => {
     let isShown = true;
+    useAppStore.getState().markChatPageMounted(conversationId);
     void openConversation(conversationId).then((isOpen) => {
       if (!isShown) return;
       setOpening(false);
@@ -48,22 +58,37 @@ function ChatView({ conversationId }: { conversationId: string }) {
         <h1 className={styles.title} title={title}>
           {title}
         </h1>
+        <TaskPanelToggle isOpen={panel.isOpen} onToggle={panel.toggle} />
       </header>
-      <Messages conversationId={conversationId} isOpening={isOpening} />
-      <footer className={styles.foot}>
-        <ChatInput conversationId={conversationId} />
-      </footer>
+      <ChatProviders conversationId={conversationId} messages={messages} onOpenArtifacts={panel.openArtifacts}>
+        <div className={styles.body}>
+          <div className={styles.column}>
+            <Messages conversationId={conversationId} turns={turns} isOpening={isOpening} />
+            <footer className={styles.foot}>
+              <DockedApproval conversationId={conversationId} lastTurn={turns.at(-1)} />
+              <ChatInput conversationId={conversationId} />
+            </footer>
+          </div>
+          {panel.isOpen && <TaskPanel turns={turns} artifactsRequest={panel.artifactsRequest} />}
+        </div>
+      </ChatProviders>
     </div>
   );
 }
 
-function Messages({ conversationId, isOpening }: { conversationId: string; isOpening: boolean }) {
-  const messages = useAppStore((state) => state.messages[conversationId]);
+interface MessagesProps {
+  conversationId: string;
+  turns: ChatTurn[];
+  isOpening: boolean;
+}
+
+function Messages({ conversationId, turns, isOpening }: MessagesProps) {
   const isSyncing = useAppStore((state) => conversationId in state.historySyncing);
   const isRead = useAppStore((state) => state.historyPaging[conversationId]?.initialized);
   const openConversation = useAppStore((state) => state.openConversation);
 
-  if (messages?.length) return <TurnList conversationId={conversationId} messages={messages} />;
+  if (turns.length > 0)
+    return <TurnList conversationId={conversationId} turns={turns} isSyncing={isOpening || isSyncing} />;
   if (isOpening || isSyncing) {
     return (
       <div className={`${styles.state} ${styles.loading}`} role="status" data-testid="chat-loading">

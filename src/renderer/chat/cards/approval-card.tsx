@@ -19,7 +19,7 @@ const CONSEQUENCES: Record<string, string> = {
 };
 
 /** Asks whether the agent may use a tool. Once it is resolved, the next approval replaces it. */
-export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
+export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; dock?: boolean }) {
   const { id, conversationId, presentation } = approval;
   const { toolName = '', commandText, options } = presentation;
   const isBusy = useAppStore((state) => Object.values(state.resolvingApprovals).includes(conversationId));
@@ -42,6 +42,8 @@ export function ApprovalCard({ approval }: { approval: ApprovalRequest }) {
         progress &&
         progress.total > 1 && <span className={styles.pager}>{`${progress.completed + 1} / ${progress.total}`}</span>
       }
+      isNumbered={options.length > 0}
+      dock={dock}
       testId="approval-card"
     >
       {commandText && <ApprovalDetails toolName={toolName} commandText={commandText} />}

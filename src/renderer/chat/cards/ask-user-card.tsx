@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
 import type { AskUserOption } from '#shared/chat/questions';
+import { expertNoPlanAction, expertQuestionDisplay } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
 import { useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -12,6 +13,7 @@ import {
   isAskUserOtherOption,
   withChoice,
 } from './ask-user-answers.ts';
+import { ExpertPlanDetails } from './expert-plan-details.tsx';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
@@ -28,6 +30,9 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   const isLast = current === questions.length - 1;
   const isBusy = status === 'submitting';
   const isAnswered = draft.selected.length > 0 || draft.custom.trim() !== '';
+  const display = question.expertPlan || question.expertNoPlan ? expertQuestionDisplay(question) : undefined;
+  // Feedback on a plan asks for a new plan, which contradicts every option.
+  const hasFeedback = question.expertPlan !== undefined && draft.custom.trim() !== '';
 
   function advance(given: Record<number, AskUserDraft>): void {
     if (isLast) return void resolveAskUser(id, askUserAnswers(questions, given));
@@ -53,21 +58,27 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   return (
     <HitlCard
       icon={MessageCircleQuestionMark}
-      title={question.question}
+      title={display?.title || question.question}
+      isNumbered={!question.multiSelect && question.options.length > 0}
       pager={questions.length > 1 && <QuestionPager current={current} total={questions.length} onGo={setCurrent} />}
       testId="ask-user-card"
     >
+      {display && <ExpertPlanDetails display={display} members={question.expertPlan?.members} />}
       {question.options.map((option, index) => {
         const isSelected = draft.selected.includes(askUserOptionValue(option));
+        const action = question.expertNoPlan && !isAskUserOtherOption(option) ? expertNoPlanAction(option) : undefined;
         return (
           <HitlOption
             key={askUserOptionValue(option)}
             index={index + 1}
             label={option.label}
-            description={option.description}
+            description={display ? undefined : option.description}
+            isExpertChoice={display !== undefined}
+            title={hasFeedback ? '先告诉PelvoDevu你的想法，或清空输入后直接选择' : undefined}
+            testId={action && `dynamic-expert-no-plan-${action}`}
             isChecked={question.multiSelect ? isSelected : undefined}
             isSelected={isSelected}
-            disabled={isBusy}
+            disabled={isBusy || hasFeedback}
             onChoose={() => choose(option)}
           />
         );
@@ -76,7 +87,9 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
         <input
           ref={input}
           value={draft.custom}
-          placeholder={question.options.length > 0 ? '或者输入你的想法' : '输入你的回答'}
+          placeholder={
+            display?.feedbackPlaceholder ?? (question.options.length > 0 ? '或者输入你的想法' : '输入你的回答')
+          }
           aria-label="自定义回答"
           disabled={isBusy}
           onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}

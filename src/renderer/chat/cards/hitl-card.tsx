@@ -1,6 +1,7 @@
 import { CircleAlert, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { focusComposer } from '../../composer/editing-surface.tsx';
+import { ClampedTitle } from './clamped-title.tsx';
 import styles from './hitl-card.module.css';
 
 interface HitlCardProps {
@@ -8,12 +9,24 @@ interface HitlCardProps {
   title: string;
   /** Position indicator, when the card is one of several. */
   pager?: ReactNode;
+  /** Whether the options have numbers, which are their keys. */
+  isNumbered: boolean;
+  /** Styles the card to stand above the composer. */
+  dock?: boolean;
   testId: string;
   children: ReactNode;
 }
 
 /** Shared frame of the cards in which the agent waits for the user's decision. */
-export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, children }: HitlCardProps) {
+export function HitlCard({
+  icon: Icon = CircleAlert,
+  title,
+  pager,
+  isNumbered,
+  dock,
+  testId,
+  children,
+}: HitlCardProps) {
   const titleId = useId();
   const section = useRef<HTMLElement>(null);
 
@@ -31,16 +44,20 @@ export function HitlCard({ icon: Icon = CircleAlert, title, pager, testId, child
       aria-labelledby={titleId}
       tabIndex={0}
       onKeyDown={chooseByKey}
+      data-dock={dock}
       data-testid={testId}
     >
       <header className={styles.head}>
         <Icon />
-        <h4 id={titleId} className={styles.title} title={title}>
-          {title}
-        </h4>
+        <ClampedTitle id={titleId} text={title} />
         {pager}
       </header>
       {children}
+      {isNumbered && (
+        <p className={styles.keys}>
+          <span>点击卡片标题，或用 Shift+Tab 移入卡片后，</span>可按数字键选择
+        </p>
+      )}
     </section>
   );
 }

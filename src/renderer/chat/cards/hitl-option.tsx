@@ -9,16 +9,24 @@ interface HitlOptionProps {
   /** Set only for multi-select questions. */
   isChecked?: boolean;
   isSelected?: boolean;
+  /** Replaces the tooltips of the label and the description. */
+  title?: string;
+  isExpertChoice?: boolean;
+  testId?: string;
   disabled: boolean;
   onChoose(): void;
 }
 
-export function HitlOption({ index, label, description, isChecked, isSelected, disabled, onChoose }: HitlOptionProps) {
+export function HitlOption(props: HitlOptionProps) {
+  const { index, label, description, isChecked, isSelected, title, isExpertChoice, testId, disabled, onChoose } = props;
   const isMultiple = isChecked !== undefined;
   return (
     <button
       type="button"
-      className={styles.option}
+      className={`${styles.option}${isSelected ? ' hitl-option-selected' : ''}`}
+      title={title}
+      data-testid={testId}
+      data-expert={isExpertChoice}
       data-hitl-option
       aria-pressed={isChecked ?? isSelected}
       // Unlike `disabled`, this keeps the focus while the choice is submitted.
@@ -27,19 +35,19 @@ export function HitlOption({ index, label, description, isChecked, isSelected, d
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => !disabled && onChoose()}
     >
-      <span className={styles.index}>{index}</span>
-      <span className={styles.label} title={label}>
+      {!isMultiple && <span className={styles.index}>{index}</span>}
+      <span className={styles.label} title={title ?? label}>
         {label}
       </span>
       {description && (
-        <span className={styles.description} title={description}>
+        <span className={styles.description} title={title ?? description}>
           {description}
         </span>
       )}
       {isMultiple ? (
         <span className={styles.box}>{isChecked && <Check />}</span>
       ) : (
-        <ChevronRight className={styles.go} />
+        <ChevronRight className={`${styles.go} hitl-option-chevron`} />
       )}
     </button>
   );

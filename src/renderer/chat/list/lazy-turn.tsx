@@ -17,6 +17,7 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
   const { id } = props.turn;
   const section = useRef<HTMLElement>(null);
   const [isMounted, setMounted] = useState(forceMount);
+  if (forceMount && !isMounted) setMounted(true);
 
   useEffect(() => {
     const element = section.current!;

@@ -1,6 +1,9 @@
 const MAX_MEASURED_TURNS = 2000;
 const MAX_SAMPLES = 60;
 const UNMEASURED_PX = 220;
+/** Heights outside this range would distort the estimate. */
+const MIN_HEIGHT_PX = 24;
+const MAX_HEIGHT_PX = 8000;
 
 /** Caches measured turn heights to size the placeholders of unrendered turns. */
 export class TurnHeights {
@@ -9,6 +12,7 @@ export class TurnHeights {
   #median = UNMEASURED_PX;
 
   remember(turnId: string, height: number): void {
+    if (!(height >= MIN_HEIGHT_PX && height <= MAX_HEIGHT_PX)) return;
     const rounded = Math.round(height);
     if (this.#heights.get(turnId) === rounded) return;
     this.#heights.set(turnId, rounded);

@@ -1,12 +1,13 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { ChatMessage } from '#shared/chat/chat';
-import { assignPersistedTurnRuns, type ChatTurn, groupConversationTurns } from '../../chat-model/turns.ts';
+import { assignPersistedTurnRuns, type ChatTurn } from '../../chat-model/turns.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
+import { CloudHistorySyncFloat } from './history-sync-float.tsx';
 import { LazyTurn } from './lazy-turn.tsx';
 import { OnceVisible } from './once-visible.ts';
 import { useFadingScrollbar } from './use-fading-scrollbar.ts';
+import { useFocusMessage } from './use-focus-message.ts';
 import { useFollowOutput } from './use-follow-output.ts';
 import { useOlderTurns } from './use-older-turns.ts';
 import styles from './turn-list.module.css';
@@ -17,18 +18,20 @@ const EAGER_TURN_COUNT = 6;
 
 interface TurnListProps {
   conversationId: string;
-  messages: ChatMessage[];
+  turns: ChatTurn[];
+  /** The latest history is still being read. */
+  isSyncing: boolean;
 }
 
-export function TurnList({ conversationId, messages }: TurnListProps) {
+export function TurnList({ conversationId, turns, isSyncing }: TurnListProps) {
   const view = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const [visibility] = useState(() => new OnceVisible(view, LAZY_TURN_MARGIN));
-  const turns = useTurns(messages);
   const runStatus = useAppStore((state) => state.runs[conversationId]?.status);
-  const { isAway, follow } = useFollowOutput(view, content);
+  const { isAway, follow, release } = useFollowOutput(view, content);
   useFadingScrollbar(view);
   const { paging, retry } = useOlderTurns(conversationId, view, turns);
+  const focusedTurnId = useFocusMessage({ conversationId, view, turns, isSyncing, stopFollowing: release });
 
   // Read on every render, because outcomes are stored as each turn ends.
   const outcomes = turnOutcomes.readConversationRunOutcomes(conversationId);
@@ -46,15 +49,16 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
             <LazyTurn
               key={turn.id}
               turn={turn}
-              conversationId={conversationId}
+              nextTurnStart={turns[index + 1]?.user?.createdAt}
               isLastTurn={index === turns.length - 1}
               persisted={persisted[index]}
               visibility={visibility}
-              forceMount={index >= turns.length - EAGER_TURN_COUNT}
+              forceMount={index >= turns.length - EAGER_TURN_COUNT || turn.id === focusedTurnId}
             />
           ))}
         </div>
       </div>
+      <CloudHistorySyncFloat syncing={isSyncing} />
       {paging?.loading && (
         <div className={styles.older} role="status">
           <Spinner /> 正在加载更早的消息
@@ -75,12 +79,4 @@ export function TurnList({ conversationId, messages }: TurnListProps) {
       )}
     </div>
   );
-}
-
-function useTurns(messages: ChatMessage[]): ChatTurn[] {
-  const [known, setKnown] = useState(() => ({ messages, turns: groupConversationTurns(messages) }));
-  if (known.messages === messages) return known.turns;
-  const turns = groupConversationTurns(messages, known.turns);
-  setKnown({ messages, turns });
-  return turns;
 }

@@ -21,6 +21,11 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     view.current!.scrollTo({ top: view.current!.scrollHeight });
   }, [view]);
 
+  /** Stops following, for code that scrolls the list itself. */
+  const release = useCallback(() => {
+    isFollowing.current = false;
+  }, []);
+
   useLayoutEffect(() => {
     const list = view.current!;
     let lastTop = 0;
@@ -89,5 +94,5 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     };
   }, [view, content]);
 
-  return { isAway, follow };
+  return { isAway, follow, release };
 }

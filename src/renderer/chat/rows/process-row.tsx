@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { StreamText } from './stream-text.tsx';
 import styles from './process-row.module.css';
 
 interface ProcessRowProps {
@@ -10,6 +11,8 @@ interface ProcessRowProps {
   title?: string;
   /** Shown after the label, whether the row is expanded or not. */
   note?: ReactNode;
+  /** Shown after the label while the row is collapsed. */
+  collapsedNote?: ReactNode;
   canOpen: boolean;
   isLive: boolean;
   testId: string;
@@ -18,7 +21,18 @@ interface ProcessRowProps {
 }
 
 /** A one-line summary of an agent step that expands on click. */
-export function ProcessRow({ icon, label, name, title, note, canOpen, isLive, testId, children }: ProcessRowProps) {
+export function ProcessRow({
+  icon,
+  label,
+  name,
+  title,
+  note,
+  collapsedNote,
+  canOpen,
+  isLive,
+  testId,
+  children,
+}: ProcessRowProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <div className={styles.row} data-live={isLive} data-testid={testId}>
@@ -31,11 +45,24 @@ export function ProcessRow({ icon, label, name, title, note, canOpen, isLive, te
         onClick={() => canOpen && setOpen(!isOpen)}
       >
         {icon}
-        <span className={styles.label}>{label}</span>
+        <span className={styles.label}>
+          <StreamText text={label} />
+        </span>
         {note}
+        {!isOpen && collapsedNote}
         {canOpen && <ChevronRight className={styles.chevron} />}
       </button>
       {isOpen && <div className={styles.body}>{children()}</div>}
     </div>
   );
+}
+
+/** One line of text that is cut to the available width. */
+export function RowSummary({ children }: { children: string }) {
+  return <span className={styles.summary}>{children}</span>;
+}
+
+/** The scrolling frame for the text of an expanded row. */
+export function RowText(props: ComponentProps<'div'>) {
+  return <div {...props} className={styles.text} tabIndex={0} />;
 }

@@ -1,22 +1,32 @@
 import { Brain } from 'lucide-react';
 import { type ComponentProps, memo, useLayoutEffect, useRef } from 'react';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
-import { ProcessRow } from './process-row.tsx';
+import { ProcessRow, RowSummary, RowText } from './process-row.tsx';
 import { ThinkingLine } from './thinking-line.tsx';
-import styles from './thinking-row.module.css';
 
-export const ThinkingRow = memo(function ThinkingRow({ text, active }: { text: string; active: boolean }) {
+const UNAVAILABLE = '模型未提供可展示的思考内容';
+
+interface ThinkingRowProps {
+  text: string;
+  /** The model reasoned but did not disclose the text. */
+  unavailable?: boolean;
+  active: boolean;
+}
+
+export const ThinkingRow = memo(function ThinkingRow({ text, unavailable = false, active }: ThinkingRowProps) {
   return (
     <ProcessRow
       icon={<Brain />}
       label="深度思考"
       title="点击展开完整思考过程"
-      note={active && <ThinkingLine text={text} />}
-      canOpen={text !== ''}
+      collapsedNote={
+        active && (!text && unavailable ? <RowSummary>{UNAVAILABLE}</RowSummary> : <ThinkingLine text={text} />)
+      }
+      canOpen={text !== '' || unavailable}
       isLive={active}
       testId="chat-thinking"
     >
-      {() => <ThinkingText text={text} isGrowing={active} />}
+      {() => <ThinkingText text={text || UNAVAILABLE} isGrowing={active} />}
     </ProcessRow>
   );
 });
@@ -33,14 +43,13 @@ function ThinkingText({ text, isGrowing }: ComponentProps<typeof MemoMarkdown>) 
   }, [text]);
 
   return (
-    <div
+    <RowText
       ref={frame}
-      className={styles.text}
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         isAtEnd.current = scrollHeight - scrollTop - clientHeight <= STICK_PX;
       }}
     >
       <MemoMarkdown text={text} isGrowing={isGrowing} />
-    </div>
+    </RowText>
   );
 }

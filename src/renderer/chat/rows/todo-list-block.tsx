@@ -1,39 +1,48 @@
-import { Circle, CircleCheck, CircleDot, ListTodo, type LucideIcon } from 'lucide-react';
+import { ListTodo } from 'lucide-react';
 import type { TodoItem } from '#shared/chat/chat';
 import styles from './todo-list-block.module.css';
 
-const MARKS: Record<TodoItem['status'], { Icon: LucideIcon; label: string }> = {
-  completed: { Icon: CircleCheck, label: '已完成' },
-  in_progress: { Icon: CircleDot, label: '进行中' },
-  pending: { Icon: Circle, label: '未开始' },
+const MARKS: Record<TodoItem['status'], { mark: string; label: string }> = {
+  completed: { mark: '✓', label: '已完成' },
+  in_progress: { mark: '⏳', label: '进行中' },
+  pending: { mark: '○', label: '未开始' },
 };
 
+interface TodoListBlockProps {
+  todos: readonly TodoItem[];
+  /** An empty title hides the heading. */
+  title?: string;
+  variant?: 'inline' | 'panel';
+}
+
 /** The agent's todo list and its progress. */
-export function TodoListBlock({ todos }: { todos: readonly TodoItem[] }) {
+export function TodoListBlock({ todos, title = '任务清单', variant = 'inline' }: TodoListBlockProps) {
+  if (todos.length === 0) return null;
   const doneCount = todos.filter(({ status }) => status === 'completed').length;
   return (
-    <section className={styles.todos} aria-label="任务清单" data-testid="chat-todos">
-      <h5 className={styles.title}>
-        <ListTodo />
-        任务清单
-        <span className={styles.count}>{`${doneCount} / ${todos.length}`}</span>
-      </h5>
+    <div className={styles.todos} data-variant={variant} data-testid="chat-todos">
+      {title && (
+        <div className={styles.title}>
+          <ListTodo />
+          {title}
+          <span className={styles.count}>{`${doneCount} / ${todos.length}`}</span>
+        </div>
+      )}
       <ul className={styles.items}>
-        {todos.map(({ id, content, activeForm, status }) => {
-          const { Icon, label } = MARKS[status];
-          return (
-            <li key={id} className={styles.item} data-status={status}>
-              <Icon aria-label={label} />
-              <span>
-                {content}
-                {status === 'in_progress' && activeForm !== content && (
-                  <small className={styles.note}>{activeForm}</small>
-                )}
-              </span>
-            </li>
-          );
-        })}
+        {todos.map(({ id, content, activeForm, status }) => (
+          <li key={id} className={styles.item} data-status={status}>
+            <span className={styles.mark} role="img" aria-label={MARKS[status].label}>
+              {MARKS[status].mark}
+            </span>
+            <span>
+              {content}
+              {status === 'in_progress' && activeForm && activeForm !== content && (
+                <small className={styles.note}>{activeForm}</small>
+              )}
+            </span>
+          </li>
+        ))}
       </ul>
-    </section>
+    </div>
   );
 }

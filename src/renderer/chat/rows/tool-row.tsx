@@ -3,6 +3,7 @@ import {
   FileSearch,
   FileText,
   Globe,
+  Hand,
   Image,
   type LucideIcon,
   SquarePen,
@@ -39,38 +40,52 @@ const RESULT_LABELS: Record<ChatRunTool['status'], string> = {
   completed: '执行成功',
   failed: '执行失败',
 };
+const WAITING_LABEL = '等待你的确认';
 
-export const ToolRow = memo(function ToolRow({ tool }: { tool: ChatRunTool }) {
+interface ToolRowProps {
+  tool: ChatRunTool;
+  showInlineParam?: boolean;
+  /** The call cannot start until the user approves or answers it. */
+  isWaiting?: boolean;
+}
+
+export const ToolRow = memo(function ToolRow({ tool, showInlineParam = true, isWaiting = false }: ToolRowProps) {
   const { kind, label, primary } = getToolPresentation(tool);
   const Icon = ICONS[kind];
   const isRunning = tool.status === 'running';
   const parameter = inlineText(primary?.value);
+  const result = isWaiting ? WAITING_LABEL : RESULT_LABELS[tool.status];
   return (
     <ProcessRow
-      icon={isRunning ? <Spinner /> : <Icon />}
+      icon={<Icon />}
       label={label}
-      name={`${label}，${RESULT_LABELS[tool.status]}`}
-      title={parameter}
+      name={`${label}，${result}`}
+      title={parameter === tool.name ? undefined : parameter}
       note={
         <>
-          {parameter && <code className={styles.parameter}>{parameter}</code>}
-          {tool.status === 'failed' && <span className={styles.failed}>失败</span>}
+          {showInlineParam && parameter && <code className={styles.parameter}>{parameter}</code>}
+          {isWaiting ? <Hand className={styles.waiting} /> : <ToolStatusNote status={tool.status} />}
         </>
       }
       canOpen
       isLive={isRunning}
       testId="chat-tool"
     >
-      {() => <ToolDetails tool={tool} />}
+      {() => <ToolDetails tool={tool} result={result} isWaiting={isWaiting} />}
     </ProcessRow>
   );
 });
+
+export function ToolStatusNote({ status }: Pick<ChatRunTool, 'status'>) {
+  if (status === 'running') return <Spinner />;
+  return status === 'failed' && <span className={styles.failed}>失败</span>;
+}
 
 function inlineText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : (JSON.stringify(value) ?? '');
 }
 
-function ToolDetails({ tool }: { tool: ChatRunTool }) {
+function ToolDetails({ tool, result, isWaiting }: { tool: ChatRunTool; result: string; isWaiting: boolean }) {
   const { primary, additionalInput } = getToolPresentation(tool);
   const isRunning = tool.status === 'running';
   return (
@@ -79,19 +94,34 @@ function ToolDetails({ tool }: { tool: ChatRunTool }) {
       <ToolDetail title={primary?.label ?? '详情'} value={formatToolPreview(primary?.value)} />
       <ToolDetail title="参数" value={formatToolPreview(readableInput(additionalInput))} />
       <ToolDetail title={isRunning ? '当前输出' : '结果'} value={formatToolPreview(tool.output)} />
-      <div className={tool.status === 'failed' ? styles.failed : styles.name}>{RESULT_LABELS[tool.status]}</div>
+      <div className={`${styles.result} ${tool.status === 'failed' ? styles.failed : styles.name}`}>
+        {isRunning && !isWaiting && <Spinner />}
+        {tool.status === 'failed' && <b aria-hidden>!</b>}
+        {result}
+      </div>
     </div>
   );
 }
 
-function ToolDetail({ title, value: { text, truncated } }: { title: string; value: ToolPreview }) {
-  if (!text) return null;
+interface ToolDetailProps {
+  title: string;
+  value: ToolPreview;
+  /** Shown if there is no text. Without it, the section is left out. */
+  placeholder?: string;
+}
+
+export function ToolDetail({ title, value: { text, truncated }, placeholder }: ToolDetailProps) {
+  if (!text && !placeholder) return null;
   return (
     <section>
-      <h5 className={styles.title}>{title}</h5>
-      <pre className={styles.preview} tabIndex={0} aria-label={title}>
-        {text}
-      </pre>
+      <div className={styles.title}>{title}</div>
+      {text ? (
+        <pre className={styles.preview} tabIndex={0} role="group" aria-label={title}>
+          {text}
+        </pre>
+      ) : (
+        <p className={styles.name}>{placeholder}</p>
+      )}
       {truncated && <p className={styles.name}>内容超过 8,000 字符，已截断预览</p>}
     </section>
   );

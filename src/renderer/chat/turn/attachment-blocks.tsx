@@ -1,26 +1,66 @@
-import { upsertFileBlocks } from '../../chat-model/run-events.ts';
+import { ChevronRight } from 'lucide-react';
+import type { ReferenceItem } from '#shared/chat/chat';
+import { upsertReferences } from '../../chat-model/run-events.ts';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { MarkdownLinkAnchor } from '../../markdown/markdown-link-anchor.tsx';
+import { useChatScope } from './chat-scope.ts';
+import { artifactIdentityKey, distinctFiles } from './distinct-files.ts';
 import { FileCard } from './file-card.tsx';
 import styles from './attachment-blocks.module.css';
 
+interface AttachmentBlocksProps {
+  turn: ChatTurn;
+  run?: ChatRun;
+}
+
 /** The images and files that a turn delivered. */
-export function AttachmentBlocks({ turn, run }: { turn: ChatTurn; run?: ChatRun }) {
+export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
+  const { onOpenArtifacts } = useChatScope();
   const blocks = turn.responses.flatMap((response) => response.blocks);
-  const images = blocks.filter((block) => block.type === 'image');
-  const files = upsertFileBlocks(upsertFileBlocks([], blocks), run?.files ?? []);
+  const images = blocks.flatMap((block) => (block.type === 'image' && block.url) || []);
+  const files = distinctFiles([...blocks, ...(run?.files ?? [])]);
   return (
     <>
-      {images.map(({ url }) => (
-        <img key={url} className={styles.image} src={url} alt="" referrerPolicy="no-referrer" />
+      {images.map((url, index) => (
+        <img key={index} className={styles.image} src={url} alt="" referrerPolicy="no-referrer" />
       ))}
       {files.length > 0 && (
-        <div className={styles.files} data-many={files.length > 1}>
-          {files.map((file) => (
-            <FileCard key={file.fileId ?? file.url ?? file.name} file={file} />
-          ))}
-        </div>
+        <>
+          <div className={styles.files} data-many={files.length > 1}>
+            {files.map((file) => (
+              <FileCard key={artifactIdentityKey(file)} file={file} />
+            ))}
+          </div>
+          <button type="button" className={styles.all} data-testid="chat-view-all-artifacts" onClick={onOpenArtifacts}>
+            任务产物
+            <ChevronRight />
+          </button>
+        </>
       )}
     </>
+  );
+}
+
+/** The pages that an answer is based on. */
+export function TurnReferences({ turn, run }: AttachmentBlocksProps) {
+  const items = turn.responses.flatMap(({ references = [], blocks }): ReferenceItem[] => [
+    ...references,
+    ...blocks.flatMap((block) => (block.type === 'reference' ? [{ url: block.url, title: block.name }] : [])),
+  ]);
+  const references = upsertReferences([], [...items, ...(run?.references ?? [])]);
+  if (references.length === 0) return null;
+  return (
+    <details className={styles.references} data-testid="chat-references">
+      <summary>{`参考来源（${references.length}）`}</summary>
+      <ol>
+        {references.map(({ url, title, source }) => (
+          <li key={url}>
+            <MarkdownLinkAnchor href={url.trim()}>{title || url}</MarkdownLinkAnchor>
+            {source && <span className={styles.source}>{source}</span>}
+          </li>
+        ))}
+      </ol>
+    </details>
   );
 }

@@ -1,8 +1,11 @@
 import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type LucideIcon } from 'lucide-react';
+import { use } from 'react';
 import type { FileBlock } from '#shared/chat/chat';
 import { zarn } from '../../bridge/zarn.ts';
-import { showToast } from '../../store/index.ts';
 import { isWebAddress } from '../../markdown/links.ts';
+import { showToast } from '../../store/index.ts';
+import { TeamContext } from '../team/team-context.ts';
+import { useChatScope } from './chat-scope.ts';
 import styles from './file-card.module.css';
 
 const ICONS: [LucideIcon, RegExp][] = [
@@ -15,7 +18,10 @@ const ICONS: [LucideIcon, RegExp][] = [
 
 /** A file delivered by the agent. */
 export function FileCard({ file }: { file: FileBlock }) {
-  const target = file.url ?? '';
+  const { hostPath } = useChatScope();
+  const team = use(TeamContext);
+  const memberLabel = file.memberName && (team?.memberDisplayOf(file.memberName).name ?? file.memberName);
+  const target = fileLocation(file.url ?? '', hostPath);
   const name = file.name || target.split(/[\\/]/).at(-1) || '文件';
   const Icon = ICONS.find(([, names]) => names.test(name))?.[0] ?? File;
 
@@ -50,7 +56,13 @@ export function FileCard({ file }: { file: FileBlock }) {
           </span>
         )}
       </span>
+      {memberLabel && <span className={styles.member}>{memberLabel}</span>}
       {!file.isError && <span className={styles.open}>打开</span>}
     </button>
   );
+}
+
+/** A relative path is relative to the task's folder. */
+function fileLocation(url: string, hostPath: string | undefined): string {
+  return url && hostPath && !/^(?:[a-z][a-z\d+.-]*:|[\\/])/i.test(url) ? `${hostPath}/${url}` : url;
 }

@@ -1,11 +1,11 @@
 import { ChevronRight, Hand } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import { Spinner } from '../../ui/spinner.tsx';
+import { useClock } from '../use-clock.ts';
 import styles from './turn-headline.module.css';
 
 interface TurnHeadlineProps {
@@ -14,16 +14,26 @@ interface TurnHeadlineProps {
   persisted?: ChatRunOutcome;
   tools: readonly ChatRunTool[];
   stepCount: number;
+  teamBusyWorking: boolean;
   /** Undefined if there is nothing to expand. */
   isProcessOpen?: boolean;
   onToggle(): void;
 }
 
 /** Shows a turn's status and duration. A click toggles the agent's steps. */
-export function TurnHeadline({ turn, run, persisted, tools, stepCount, isProcessOpen, onToggle }: TurnHeadlineProps) {
+export function TurnHeadline({
+  turn,
+  run,
+  persisted,
+  tools,
+  stepCount,
+  teamBusyWorking,
+  isProcessOpen,
+  onToggle,
+}: TurnHeadlineProps) {
   const isActive = isRunActive(run);
   const now = useClock(isActive);
-  const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now);
+  const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now, teamBusyWorking);
   return (
     <button
       type="button"
@@ -40,14 +50,4 @@ export function TurnHeadline({ turn, run, persisted, tools, stepCount, isProcess
       {isProcessOpen !== undefined && <ChevronRight className={styles.chevron} />}
     </button>
   );
-}
-
-function useClock(isRunning: boolean): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!isRunning) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [isRunning]);
-  return now;
 }

@@ -1,6 +1,9 @@
-import { CircleAlert, ShieldAlert, TriangleAlert } from 'lucide-react';
-import { friendlyModelError, resolveErrorInfo } from '../../chat-model/model-errors.ts';
-import type { ChatRun } from '../../chat-model/run.ts';
+import { CircleAlert, ShieldAlert } from 'lucide-react';
+import { type MouseEvent, use } from 'react';
+import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
+import { WARNING_SIGN } from '../../chat-model/messages.ts';
+import { friendlyModelError, friendlyModelWarning, resolveErrorInfo } from '../../chat-model/model-errors.ts';
+import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import {
   aggregateTurnErrorTrace,
@@ -9,7 +12,76 @@ import {
   type TurnTraceSummary,
 } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { requestMembershipModal } from '../../membership/membership-modal.tsx';
+import { Button } from '../../ui/button.tsx';
+import { BalanceContext } from './chat-scope.ts';
+import { nextStepFor, shouldShowMembershipPrompt } from './error-texts.ts';
 import styles from './turn-notices.module.css';
+
+/** A stored warning begins with a sentence like the one that the notice adds. */
+const STORED_LEAD = /^\W*本轮曾发生异常[^：]*：/;
+
+interface ChatErrorNoticeProps {
+  /** The raw text of the error or warning. */
+  error: string;
+  /** Shown on request. */
+  details?: string;
+  variant?: 'error' | 'warning';
+  /** Whether the turn is still running. */
+  active?: boolean;
+  /** Whether the error has just happened, so that screen readers should announce it. */
+  isNew?: boolean;
+}
+
+export function ChatErrorNotice({ error, details = error, variant = 'error', active, isNew }: ChatErrorNoticeProps) {
+  if (shouldShowMembershipPrompt(error, use(BalanceContext))) return <MembershipNotice />;
+  if (variant === 'warning') {
+    const lead = active ? '模型调用失败，正在自动重试：' : '本轮曾发生异常，已自动重试/继续执行：';
+    return (
+      <div className={styles.notice} data-kind="warning" title={details} data-testid="chat-warning">
+        <div
+          className={styles.text}
+        >{`${WARNING_SIGN} ${lead}${friendlyModelWarning(error.replace(STORED_LEAD, ''))}`}</div>
+      </div>
+    );
+  }
+  const friendly = friendlyModelError(error);
+  const nextStep = nextStepFor(friendly);
+  return (
+    <div className={styles.notice} data-kind="error" role={isNew ? 'alert' : undefined} data-testid="chat-error">
+      <CircleAlert />
+      <div className={styles.text}>
+        {friendly}
+        {nextStep && <p className={styles.hint}>{nextStep}</p>}
+        {details && !friendly.includes(details) && (
+          <details>
+            <summary>详情</summary>
+            <pre>{details}</pre>
+          </details>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function buyMembership(event: MouseEvent): void {
+  event.stopPropagation();
+  requestMembershipModal();
+}
+
+function MembershipNotice() {
+  return (
+    <div className={styles.notice} data-kind="membership" role="alert">
+      <div className={styles.text}>
+        <strong>会员续费通知：</strong>
+        {MEMBERSHIP_REQUIRED_MESSAGE}
+      </div>
+      <Button kind="primary" data-testid="chat-purchase-membership" onClick={buyMembership}>
+        购买会员
+      </Button>
+    </div>
+  );
+}
 
 interface TurnNoticeProps {
   turn: ChatTurn;
@@ -21,24 +93,12 @@ interface TurnNoticeProps {
 export function TurnError({ turn, run, persisted }: TurnNoticeProps) {
   const failure = aggregateTurnErrorTrace(turn) ?? runFailure(turn, run, persisted);
   if (!failure) return null;
-  const { friendly, rawDetails, riskRejected } = failure;
+  const { latest, friendly, rawDetails, riskRejected } = failure;
+  if (!riskRejected) return <ChatErrorNotice error={latest} details={rawDetails} isNew={run !== undefined} />;
   return (
-    <div
-      className={styles.notice}
-      data-kind={riskRejected ? 'warning' : 'error'}
-      role={run && 'alert'}
-      data-testid="chat-error"
-    >
-      {riskRejected ? <ShieldAlert /> : <CircleAlert />}
-      <div className={styles.text}>
-        {friendly}
-        {rawDetails && !friendly.includes(rawDetails) && (
-          <details>
-            <summary>详情</summary>
-            <pre>{rawDetails}</pre>
-          </details>
-        )}
-      </div>
+    <div className={styles.notice} data-kind="rejected" role={run && 'alert'} data-testid="chat-error">
+      <ShieldAlert />
+      <div className={styles.text}>{friendly}</div>
     </div>
   );
 }
@@ -50,22 +110,21 @@ function runFailure(
 ): TurnTraceSummary | undefined {
   const state = resolveTurnRun(turn, run, persisted);
   if (state?.status !== 'error') return undefined;
-  const rawDetails = (run && resolveErrorInfo(run)) || state.error || '';
-  const riskRejected = run?.riskRejected ?? persisted?.riskRejected;
-  return { count: 1, friendly: riskRejected ? rawDetails : friendlyModelError(rawDetails), rawDetails, riskRejected };
+  const latest = (run && resolveErrorInfo(run)) || state.error || '';
+  const rawDetails = [run?.errorCode && `[${run.errorCode}]`, run?.errorMessage || latest].filter(Boolean).join(' ');
+  return { count: 1, latest, friendly: latest, rawDetails, riskRejected: run?.riskRejected ?? persisted?.riskRejected };
 }
 
 /** Errors from which the agent recovered. */
-export function TurnWarnings({ turn }: Pick<TurnNoticeProps, 'turn'>) {
-  const warnings = aggregateTurnWarnings(turn);
+export function TurnWarnings({ turn, run }: TurnNoticeProps) {
+  const warnings = aggregateTurnWarnings(turn, run);
   if (!warnings) return null;
   return (
-    <div className={styles.notice} data-kind="quiet" title={warnings.rawDetails} data-testid="chat-warning">
-      <TriangleAlert />
-      <div className={styles.text}>
-        {warnings.friendly}
-        {warnings.count > 1 && `（${warnings.count} 次）`}
-      </div>
-    </div>
+    <ChatErrorNotice
+      variant="warning"
+      error={warnings.latest}
+      details={warnings.rawDetails}
+      active={isRunActive(run)}
+    />
   );
 }

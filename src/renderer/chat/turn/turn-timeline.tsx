@@ -1,21 +1,32 @@
 import { isNonBlank } from '../../chat-model/messages.ts';
-import type { TurnWork } from '../../chat-model/turn-tools.ts';
-import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
+import { type ChatRun, type ChatRunTool, isRunActive, pendingApprovals } from '../../chat-model/run.ts';
+import { collectSubagentTasks, plannedTeamOf, resolveDynamicExpertAvatars } from '../../chat-model/subagents.ts';
+import { isAskUserToolName, type TurnWork } from '../../chat-model/turn-tools.ts';
+import { CompactionDivider } from '../rows/compact-divider.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
 import { TodoListBlock } from '../rows/todo-list-block.tsx';
 import { ToolRow } from '../rows/tool-row.tsx';
-import styles from './task-turn.module.css';
+import { SubagentRow } from '../subagents/subagent-view.tsx';
+import { AnswerBlock } from './answer-block.tsx';
+import { useChatScope } from './chat-scope.ts';
 
 interface TurnTimelineProps {
   work: TurnWork;
+  run?: ChatRun;
   isProcessOpen: boolean;
   /** Whether the last entry is still streaming. */
   isGrowing: boolean;
 }
 
-/** A turn's entries in order. When collapsed, shows only the agent's last text. */
-export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, isGrowing }: TurnTimelineProps) {
+/** A turn's entries in order. When collapsed, shows only compactions and the agent's last text. */
+export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessOpen, isGrowing }: TurnTimelineProps) {
+  const { isCloud } = useChatScope();
   const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
+  const toolsById = new Map(tools.map((tool) => [tool.id, tool]));
+  const team = plannedTeamOf(tools);
+  const subagents = new Map(collectSubagentTasks(tools, team).map((task) => [task.id, task]));
+  const avatars = resolveDynamicExpertAvatars(team);
+
   return timeline.map((entry, index) => {
     const isLast = isGrowing && index === timeline.length - 1;
     // Keyed by position, because the entries' own keys change when the turn is reloaded from history.
@@ -24,20 +35,33 @@ export function TurnTimeline({ work: { timeline, tools, todos }, isProcessOpen, 
       case 'thinking':
         return isProcessOpen && <ThinkingRow key={key} text={entry.text.trim()} active={isLast} />;
       case 'tool': {
-        const tool = isProcessOpen && tools.find(({ id }) => id === entry.toolId);
-        return tool && <ToolRow key={key} tool={tool} />;
+        const tool = toolsById.get(entry.toolId);
+        if (!isProcessOpen || !tool) return null;
+        const subagent = subagents.get(tool.id);
+        if (subagent)
+          return <SubagentRow key={key} subagent={subagent} avatar={avatars.get(subagent.expertId ?? '')} />;
+        return <ToolRow key={key} tool={tool} showInlineParam={isCloud} isWaiting={waitsForUser(tool, run)} />;
       }
       case 'text':
         return (
           (isProcessOpen || index === lastText) &&
-          isNonBlank(entry.text) && (
-            <div key={key} className={styles.answer} data-growing={isLast} data-testid="chat-answer">
-              <MemoMarkdown text={entry.text.trim()} isGrowing={isLast} />
-            </div>
-          )
+          isNonBlank(entry.text) && <AnswerBlock key={key} text={entry.text.trim()} isGrowing={isLast} />
         );
       case 'todo':
         return isProcessOpen && <TodoListBlock key={key} todos={todos} />;
+      case 'compact':
+        // A compaction that the end of the turn cut off never reports its result.
+        return (
+          (entry.mark.status !== 'compressing' || isRunActive(run)) && <CompactionDivider key={key} mark={entry.mark} />
+        );
     }
   });
+}
+
+function waitsForUser({ id, name, status }: ChatRunTool, run: ChatRun | undefined): boolean {
+  if (status !== 'running') return false;
+  if (run?.askUser?.status === 'pending' && isAskUserToolName(name)) return true;
+  return pendingApprovals(run).some(({ presentation: { toolCallId, toolName } }) =>
+    toolCallId ? toolCallId === id : toolName === name,
+  );
 }

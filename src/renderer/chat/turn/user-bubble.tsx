@@ -1,10 +1,13 @@
 import { FileText, Shapes, Sparkles } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
+import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
+import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
 import styles from './user-bubble.module.css';
 
 export const UserBubble = memo(function UserBubble({ message }: { message: ChatMessage }) {
@@ -21,7 +24,13 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
             ))}
           </div>
         )}
-        {message.blocks.map(renderBlock)}
+        {groupConsecutiveWebElements(message.blocks).map((item, index) =>
+          item.kind === 'block' ? (
+            renderBlock(item.block, index)
+          ) : (
+            <WebElementChipView key={index} {...elementGroupChip(item.blocks)} />
+          ),
+        )}
       </div>
       <div className={styles.actions}>
         <time>{formatMessageStamp(message.createdAt)}</time>
@@ -34,7 +43,7 @@ export const UserBubble = memo(function UserBubble({ message }: { message: ChatM
 function renderBlock(block: ChatBlock, index: number): ReactNode {
   switch (block.type) {
     case 'text':
-      return <FoldedText key={index} text={block.text} />;
+      return <FoldedText key={index} text={stripCronScheduleNameSuffix(block.text)} />;
     case 'skill':
       return (
         <Chip key={index} icon={<Sparkles />} title={`Skill：${block.name}`}>

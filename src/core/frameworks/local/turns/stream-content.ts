@@ -1,7 +1,7 @@
 import type { ChatBlock } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
 import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
-import { extractHistoryToolBlocks } from '../history/history-blocks.ts';
+import { extractCompactStats, extractHistoryToolBlocks } from '../history/history-blocks.ts';
 import { diskFullText } from '../link/disk-full.ts';
 import type { AgentFailure, E2aResponseFrame } from '../link/frames.ts';
 import { extractBlocks, extractText } from '../records/records.ts';
@@ -19,6 +19,10 @@ export function streamContent({ eventType, data }: E2aResponseFrame): TurnConten
       return text ? [{ type: 'delta', text }] : [];
     case 'chat.reasoning':
       return text ? [{ type: 'thinking', delta: text }] : [];
+    case 'chat.compaction': {
+      const status = data.status === 'compressing' || data.status === 'failed' ? data.status : 'completed';
+      return [{ type: 'compaction', mark: { ...extractCompactStats(data), id: idOf(data.id) ?? '', status } }];
+    }
     // These have the same format as history records, so they share the parser.
     case 'chat.tool_call':
     case 'chat.tool_result':

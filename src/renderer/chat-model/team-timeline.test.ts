@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { newRun } from './run.ts';
+import { buildTeamTimeline, memberActivitiesOf } from './team-timeline.ts';
+import { filterMainDialogMessages } from './turns.ts';
+
+const message = (id: string, createdAt: number, blocks: ChatBlock[], memberName?: string): ChatMessage => ({
+  id,
+  conversationId: 'c',
+  role: 'assistant',
+  blocks,
+  createdAt,
+  memberName,
+});
+const reply = (at: number) => message(`m${at}`, at, [{ type: 'text', text: '收到' }], '撰稿人');
+
+test("orders the lead's work, the turn's member replies and compactions by time", () => {
+  const responses = [
+    message('a', 20, [{ type: 'tool_use', toolName: 'bash', toolCallId: 't' }]),
+    message('b', 40, [
+      { type: 'tool_result', toolCallId: 't', toolOutput: 'ok' },
+      { type: 'text', text: '汇总' },
+      { type: 'text', text: '已压缩', trace: 'compact', compactStats: {} },
+      { type: 'text', text: '已压缩', trace: 'compact', compactStats: { memberName: '撰稿人' } },
+    ]),
+  ];
+  const run = newRun({ conversationId: 'c', userMessageId: 'u', userText: '', status: 'running', startedAt: 10 });
+  const items = buildTeamTimeline(
+    { id: 'u', responses },
+    { ...run, bubbleThinking: { 0: '旧', 1: ' 新 ' }, lastBubbleSeq: 0 },
+    memberActivitiesOf([9, 10, 30, 50].map(reply)),
+    { from: 10, before: 50 },
+    { history: true },
+    60,
+  );
+  expect(items).toMatchObject([
+    { kind: 'member', at: 10, memberId: '撰稿人' },
+    { kind: 'tool', tool: { name: 'bash', status: 'completed', output: 'ok' } },
+    { kind: 'member', at: 30 },
+    { kind: 'compact' },
+    { kind: 'speech', text: '汇总' },
+    { key: 'live-output', thinking: '新' },
+  ]);
+});
+
+test('the main dialog keeps only the files of members', () => {
+  const delivery = message(
+    'f',
+    2,
+    [
+      { type: 'text', text: '给' },
+      { type: 'file', name: 'a.md' },
+    ],
+    '撰稿人',
+  );
+  expect(filterMainDialogMessages([reply(1), delivery]).map(({ blocks }) => blocks)).toEqual([
+    [{ type: 'file', name: 'a.md', memberName: '撰稿人' }],
+  ]);
+});

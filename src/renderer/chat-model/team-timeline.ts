@@ -1,0 +1,118 @@
+import type { BlockOf, ChatMessage, CompactionMark, CompactStats } from '#shared/chat/chat';
+import { answerText, isNonBlank } from './messages.ts';
+import type { ChatRun, ChatRunTool } from './run.ts';
+import { mergeToolBlock, UNKNOWN_TOOL } from './turn-tools.ts';
+import type { ChatTurn } from './turns.ts';
+
+export const LIVE_OUTPUT_KEY = 'live-output';
+
+export type TeamTimelineItem = { key: string; at: number } & (
+  | { kind: 'speech'; text: string; thinking?: string }
+  | { kind: 'tool'; tool: ChatRunTool }
+  | { kind: 'member'; text: string; memberId: string }
+  | { kind: 'compact'; stats?: CompactStats; mark?: CompactionMark }
+);
+
+export interface MemberActivity {
+  id: string;
+  kind: string;
+  summary: string;
+  timestamp?: number;
+  fromMemberId: string;
+}
+
+/** The period of one turn. `from` is inclusive and `before` exclusive. */
+export interface MemberWindow {
+  from?: number;
+  before?: number;
+}
+
+interface TeamCompactions {
+  /** Whether to include the compactions recorded in the turn's messages. */
+  history?: boolean;
+  live?: readonly CompactionMark[];
+}
+
+/** Orders items that have the same time. A speech comes last because it concludes the work before it. */
+const KIND_ORDER: Record<TeamTimelineItem['kind'], number> = { compact: 0, tool: 1, member: 2, speech: 3 };
+
+/** Merges the lead's answers and tool calls with the members' replies, ordered by time. */
+export function buildTeamTimeline(
+  turn: ChatTurn,
+  run?: ChatRun,
+  activities: readonly MemberActivity[] = [],
+  window: MemberWindow = {},
+  { history = false, live = [] }: TeamCompactions = {},
+  now = Date.now(),
+): TeamTimelineItem[] {
+  const items = storedItems(turn, history);
+  if (run) {
+    const thinking = run.bubbleThinking?.[(run.lastBubbleSeq ?? -1) + 1] ?? '';
+    items.push(...speech(LIVE_OUTPUT_KEY, now, run.output, thinking));
+  }
+  for (const { id, summary, timestamp = 0, fromMemberId } of memberReplies(activities, window)) {
+    items.push({ kind: 'member', key: id, at: timestamp, text: summary, memberId: fromMemberId });
+  }
+  for (const mark of live) items.push({ kind: 'compact', key: `compact-live-${mark.id}`, at: mark.at ?? now, mark });
+  return items.toSorted((a, b) => a.at - b.at || KIND_ORDER[a.kind] - KIND_ORDER[b.kind]);
+}
+
+function storedItems(turn: ChatTurn, withCompactions: boolean): TeamTimelineItem[] {
+  const items: TeamTimelineItem[] = [];
+  const calls = new Map<string | undefined, { tool: ChatRunTool }>();
+  for (const response of turn.responses) {
+    const { id, blocks, createdAt: at } = response;
+    const thinking = blocks.map((block) => (block.type === 'thinking' ? block.text : '')).join('');
+    items.push(...speech(id, at, answerText(response), thinking));
+    for (const block of blocks) {
+      if (block.type === 'tool_use' || block.type === 'tool_result') {
+        const known = calls.get(block.toolCallId);
+        if (known) {
+          known.tool = mergeToolBlock(known.tool, block, at);
+          continue;
+        }
+        const tool = newTool(block.toolCallId || `tool-${items.length}-${at}`, block, at);
+        const item = { kind: 'tool' as const, key: block.toolCallId || `tool-${items.length}`, at, tool };
+        if (block.toolCallId) calls.set(block.toolCallId, item);
+        items.push(item);
+      } else if (withCompactions && block.type === 'text' && block.trace === 'compact') {
+        const stats = block.compactStats;
+        if (!stats?.memberName) items.push({ kind: 'compact', key: `compact-h-${id}-${items.length}`, at, stats });
+      }
+    }
+  }
+  return items;
+}
+
+function newTool(id: string, block: BlockOf<'tool_use' | 'tool_result'>, at: number): ChatRunTool {
+  const tool: ChatRunTool = {
+    id,
+    name: block.toolName || UNKNOWN_TOOL,
+    status: block.toolStatus ?? 'running',
+    startedAt: at,
+    updatedAt: at,
+    ...(block.isError && { isError: true }),
+  };
+  return mergeToolBlock(tool, block, at);
+}
+
+function speech(key: string, at: number, text: string, rawThinking: string): TeamTimelineItem[] {
+  const thinking = rawThinking.trim();
+  return isNonBlank(text) || thinking ? [{ kind: 'speech', key, at, text, ...(thinking && { thinking }) }] : [];
+}
+
+function memberReplies(activities: readonly MemberActivity[], { from = -Infinity, before = Infinity }: MemberWindow) {
+  return activities.filter(
+    ({ kind, summary, timestamp = 0 }) =>
+      kind === 'message' && isNonBlank(summary) && timestamp >= from && timestamp < before,
+  );
+}
+
+/** Returns what the members of a team said in a conversation. */
+export function memberActivitiesOf(messages: readonly ChatMessage[]): MemberActivity[] {
+  return messages.flatMap((message) => {
+    const { id, memberName, memberTool, createdAt } = message;
+    if (!memberName || memberTool) return [];
+    return [{ id, kind: 'message', summary: answerText(message), timestamp: createdAt, fromMemberId: memberName }];
+  });
+}

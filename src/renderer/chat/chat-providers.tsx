@@ -1,0 +1,44 @@
+import { type ReactNode, useMemo } from 'react';
+import type { ChatMessage } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
+import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
+import { openInBrowser } from '../markdown/open-in-browser.ts';
+import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
+import { useAppStore } from '../store/index.ts';
+import { TeamContext, useTeam } from './team/team-context.ts';
+import { BalanceContext, ChatScopeContext } from './turn/chat-scope.ts';
+import { useWorkspaceToolsTarget } from './workspace-tools-target.ts';
+
+interface ChatProvidersProps {
+  conversationId: string;
+  messages: readonly ChatMessage[];
+  /** Must keep its identity, or all turns render again. */
+  onOpenArtifacts(): void;
+  children: ReactNode;
+}
+
+/** Gives the turns their files, links and members without passing props through the memoised list. */
+export function ChatProviders({ conversationId, messages, onOpenArtifacts, children }: ChatProvidersProps) {
+  const isCloud = useAppStore(
+    (state) =>
+      envOfConversation(state.conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) ===
+      '云端',
+  );
+  const target = useWorkspaceToolsTarget(conversationId);
+  const hostPath = target.phase === 'ready' ? target.hostPath : undefined;
+  const team = useTeam(conversationId, messages);
+  const { points, updatedAt } = useBillingSnapshot();
+  const scope = useMemo(
+    () => ({ conversationId, isCloud, hostPath, onOpenArtifacts }),
+    [conversationId, isCloud, hostPath, onOpenArtifacts],
+  );
+  return (
+    <ChatScopeContext value={scope}>
+      <TeamContext value={team}>
+        <BalanceContext value={updatedAt > 0 ? points : undefined}>
+          <ChatLinkOpenContext value={openInBrowser}>{children}</ChatLinkOpenContext>
+        </BalanceContext>
+      </TeamContext>
+    </ChatScopeContext>
+  );
+}

@@ -1,0 +1,80 @@
+import { PanelRight } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import type { ChatRun } from '../../chat-model/run.ts';
+import { resolveTurnRun } from '../../chat-model/turn-status.ts';
+import { presentTurnTools, turnTools, turnWork } from '../../chat-model/turn-tools.ts';
+import { assignPersistedTurnRuns, type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
+import { turnOutcomes, useAppStore } from '../../store/index.ts';
+import { useChatScope } from '../turn/chat-scope.ts';
+import { artifactIdentityKey, distinctFiles } from '../turn/distinct-files.ts';
+import { FileCard } from '../turn/file-card.tsx';
+import { TaskListPanel } from './task-list-panel.tsx';
+import styles from './task-panel.module.css';
+
+export function TaskPanelToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(): void }) {
+  return (
+    <button
+      type="button"
+      className={styles.toggle}
+      aria-expanded={isOpen}
+      data-testid="chat-task-panel-toggle"
+      onClick={onToggle}
+    >
+      <PanelRight />
+      任务面板
+    </button>
+  );
+}
+
+interface TaskPanelProps {
+  turns: readonly ChatTurn[];
+  /** Each increase scrolls to the files. */
+  artifactsRequest: number;
+}
+
+/** Shows the progress of the latest turn that used tools, and the files of all turns. */
+export function TaskPanel({ turns, artifactsRequest }: TaskPanelProps) {
+  const { conversationId } = useChatScope();
+  const latestRun = useAppStore((state) => state.runs[conversationId]);
+  const lastTurn = turns.at(-1);
+  const liveRun = lastTurn && liveRunForTurn(lastTurn, latestRun, true);
+  const storedIndex = useMemo(() => turns.findLastIndex((turn) => turnTools(turn).length > 0), [turns]);
+  const storedFiles = useMemo(
+    () => distinctFiles(turns.flatMap(({ responses }) => responses.flatMap(({ blocks }) => blocks))),
+    [turns],
+  );
+  const index = liveRun?.tools.length ? turns.length - 1 : storedIndex;
+  const files = distinctFiles([...storedFiles, ...(liveRun?.files ?? [])]);
+  const artifacts = useRef<HTMLElement>(null);
+
+  useEffect(() => {
+    if (artifactsRequest > 0) artifacts.current?.scrollIntoView({ block: 'nearest' });
+  }, [artifactsRequest]);
+
+  return (
+    <aside className={styles.panel} aria-label="任务面板" data-testid="chat-task-panel">
+      {index >= 0 && (
+        <TurnProgress turns={turns} index={index} run={index === turns.length - 1 ? liveRun : undefined} />
+      )}
+      {files.length > 0 && (
+        <section ref={artifacts} className={styles.files}>
+          <h2 className={styles.heading}>任务产物</h2>
+          {files.map((file) => (
+            <FileCard key={artifactIdentityKey(file)} file={file} />
+          ))}
+        </section>
+      )}
+      {index < 0 && files.length === 0 && <p className={styles.empty}>任务的步骤、子代理和产物会显示在这里</p>}
+    </aside>
+  );
+}
+
+function TurnProgress({ turns, index, run }: { turns: readonly ChatTurn[]; index: number; run?: ChatRun }) {
+  const { conversationId } = useChatScope();
+  const outcomes = turnOutcomes.readConversationRunOutcomes(conversationId);
+  const persisted = useMemo(() => assignPersistedTurnRuns(outcomes, turns), [outcomes, turns]);
+  const turn = turns[index]!;
+  const { tools, todos } = turnWork(turn, run);
+  const status = resolveTurnRun(turn, run, persisted[index])?.status ?? 'completed';
+  return <TaskListPanel tools={presentTurnTools(tools, run)} todos={todos} status={status} />;
+}

@@ -1,0 +1,28 @@
+import { useCallback, useState } from 'react';
+import { useAppStore } from '../../store/index.ts';
+
+export function useTaskPanel(conversationId: string) {
+  const ensureFullConversationMessages = useAppStore((state) => state.ensureFullConversationMessages);
+  const [isOpen, setOpen] = useState(false);
+  /** Counts the requests to show the files since the panel was opened. */
+  const [artifactsRequest, setArtifactsRequest] = useState(0);
+
+  const open = useCallback(() => {
+    // The panel lists the files of all turns.
+    void ensureFullConversationMessages(conversationId);
+    setOpen(true);
+  }, [conversationId, ensureFullConversationMessages]);
+
+  const openArtifacts = useCallback(() => {
+    open();
+    setArtifactsRequest((count) => count + 1);
+  }, [open]);
+
+  function toggle(): void {
+    setArtifactsRequest(0);
+    if (isOpen) setOpen(false);
+    else open();
+  }
+
+  return { isOpen, artifactsRequest, toggle, openArtifacts };
+}

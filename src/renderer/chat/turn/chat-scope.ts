@@ -1,0 +1,19 @@
+import { createContext, use } from 'react';
+
+/** What all turns of a chat page share. */
+export interface ChatScope {
+  conversationId: string;
+  isCloud: boolean;
+  /** The task's folder on this computer, once it is known. */
+  hostPath?: string;
+  onOpenArtifacts(): void;
+}
+
+export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
+
+export function useChatScope(): ChatScope {
+  return use(ChatScopeContext)!;
+}
+
+/** The user's points, or undefined until they are known. Separate from the scope because every turn changes it. */
+export const BalanceContext = createContext<number | undefined>(undefined);

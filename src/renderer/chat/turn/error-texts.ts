@@ -1,0 +1,23 @@
+import { INSUFFICIENT_BALANCE_CODE } from '#shared/account/billing';
+
+/** Longer texts are answers that merely mention the balance. */
+const NOTICE_LENGTH = 80;
+const OUT_OF_POINTS = /^[^\p{L}]*(?:您的|你的)?(?:点数|积分)(?:余额)?(?:不足|已用完|已耗尽)/u;
+
+/** Whether the text says that the user has no points, and they have not bought any since. */
+export function shouldShowMembershipPrompt(text: string, balance: number | undefined): boolean {
+  if (text.length > NOTICE_LENGTH || (balance !== undefined && balance > 0)) return false;
+  return OUT_OF_POINTS.test(text) || text.startsWith(`[${INSUFFICIENT_BALANCE_CODE}]`);
+}
+
+const NEXT_STEPS: [RegExp, string][] = [
+  [/凭据|鉴权/, '使用自定义模型时，请在「设置 › 模型服务」中检查 API Key；使用内置模型时，请重新登录。'],
+  [/模型服务连接失败/, '使用自定义模型时，也请在「设置 › 模型服务」中检查 API 地址。'],
+  [/模型.*配置/, '模型配置在「设置 › 模型服务」中。'],
+];
+
+/** Says what the user can do about an error, unless its text already does. */
+export function nextStepFor(friendlyError: string): string | undefined {
+  const known = NEXT_STEPS.find(([pattern]) => pattern.test(friendlyError));
+  return known?.[1] ?? (/请|建议/.test(friendlyError) ? undefined : '可以重新发送这条消息再试一次。');
+}

@@ -1,0 +1,122 @@
+import { useState } from 'react';
+import type { ChatMessage } from '#shared/chat/chat';
+import { TODO_TOOL } from '#shared/chat/todo-list';
+import { isNonBlank } from '../../chat-model/messages.ts';
+import { type ChatRun, isRunActive, pendingApprovals } from '../../chat-model/run.ts';
+import { buildTeamTimeline, type TeamTimelineItem } from '../../chat-model/team-timeline.ts';
+import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
+import { resolveTurnRun } from '../../chat-model/turn-status.ts';
+import { isAskUserToolName, presentTurnTools, turnWork, type TurnWork } from '../../chat-model/turn-tools.ts';
+import type { ChatTurn } from '../../chat-model/turns.ts';
+import { ApprovalCard } from '../cards/approval-card.tsx';
+import { AskUserCard } from '../cards/ask-user-card.tsx';
+import { StepInfoCard } from '../rows/step-info-card.tsx';
+import type { Team } from '../team/team-context.ts';
+import { TeamTimeline } from '../team/team-timeline.tsx';
+import { AttachmentBlocks, TurnReferences } from './attachment-blocks.tsx';
+import { TurnFoot } from './turn-foot.tsx';
+import { TurnHeadline } from './turn-headline.tsx';
+import { TurnError, TurnWarnings } from './turn-notices.tsx';
+import { TurnSpeaker } from './turn-speaker.tsx';
+import { TurnTimeline } from './turn-timeline.tsx';
+import { UserBubble } from './user-bubble.tsx';
+
+interface TaskTurnBodyProps {
+  turn: ChatTurn;
+  /** The question that is answered. The second half of a handoff has one without showing it. */
+  question?: ChatMessage;
+  run?: ChatRun;
+  persisted?: ChatRunOutcome;
+  /** Selects the team layout. */
+  team?: Team;
+  nextTurnStart?: number;
+  /** This is the part before a handoff, so the actions on the answer come later. */
+  handoffComplete?: boolean;
+}
+
+/** The user's message, the agent's steps and its answer. */
+export function TaskTurnBody({
+  turn,
+  question,
+  run,
+  persisted,
+  team,
+  nextTurnStart,
+  handoffComplete,
+}: TaskTurnBodyProps) {
+  const isActive = isRunActive(run);
+  const [wasWatched, setWatched] = useState(isActive);
+  const [choice, setChoice] = useState<boolean>();
+  // Steps that were shown while the turn ran stay expanded when it ends.
+  if (isActive && !wasWatched) setWatched(true);
+  const isProcessOpen = choice ?? wasWatched;
+
+  const work = turnWork(turn, run);
+  const tools = presentTurnTools(work.tools, run);
+  const teamItems = team && teamTimelineOf(turn, run, work, team, nextTurnStart);
+  const memberIds = new Set(teamItems?.flatMap((item) => (item.kind === 'member' ? [item.memberId] : [])));
+  // The rest are listed in a card, e.g. the running calls of a team's lead.
+  const placedIds = new Set(
+    teamItems
+      ? teamItems.map((item) => item.kind === 'tool' && item.tool.id)
+      : work.timeline.map((entry) => entry.kind === 'tool' && entry.toolId),
+  );
+  const steps = tools.filter(({ id, name }) => name !== TODO_TOOL && !isAskUserToolName(name) && !placedIds.has(id));
+
+  const status = resolveTurnRun(turn, run, persisted)?.status ?? 'completed';
+  const hasProcess = steps.length > 0 || (!team && work.timeline.some(({ kind }) => kind !== 'text'));
+  const isGrowing = isActive && run.askUser === undefined;
+  const [approval] = pendingApprovals(run);
+  const texts = (teamItems ?? work.timeline)
+    .flatMap((entry) => (entry.kind === 'text' || entry.kind === 'speech' ? [entry.text.trim()] : []))
+    .filter(isNonBlank);
+
+  return (
+    <>
+      {turn.user && <UserBubble message={turn.user} />}
+      <TurnSpeaker turn={turn} run={run} members={team && [...memberIds].map((id) => team.memberDisplayOf(id))} />
+      {(hasProcess || status !== 'completed') && (
+        <TurnHeadline
+          turn={turn}
+          run={run}
+          persisted={persisted}
+          tools={tools}
+          stepCount={work.timeline.filter(({ kind }) => kind === 'tool').length}
+          teamBusyWorking={memberIds.size > 0}
+          isProcessOpen={hasProcess ? isProcessOpen : undefined}
+          onToggle={() => setChoice(!isProcessOpen)}
+        />
+      )}
+      {isProcessOpen && <StepInfoCard status={status} tools={steps} />}
+      {teamItems ? (
+        <TeamTimeline items={teamItems} team={team} isActive={isActive} isGrowing={isGrowing} />
+      ) : (
+        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessOpen} isGrowing={isGrowing} />
+      )}
+      {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
+      <TurnError turn={turn} run={run} persisted={persisted} />
+      {approval && <ApprovalCard approval={approval} />}
+      {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
+      <TurnReferences turn={turn} run={run} />
+      <AttachmentBlocks turn={turn} run={run} />
+      {!isActive && !handoffComplete && (
+        // The actions apply to the visible text only.
+        <TurnFoot question={question} answer={texts.slice(isProcessOpen || team ? 0 : -1).join('\n\n')} />
+      )}
+    </>
+  );
+}
+
+function teamTimelineOf(
+  turn: ChatTurn,
+  run: ChatRun | undefined,
+  { timeline }: TurnWork,
+  { activities }: Team,
+  nextTurnStart: number | undefined,
+): TeamTimelineItem[] {
+  // An unfinished stored answer repeats what the run holds.
+  const responses = turn.responses.filter(({ historyOpen }) => !(run && historyOpen));
+  const live = run && timeline.flatMap((entry) => (entry.kind === 'compact' ? [entry.mark] : []));
+  const window = { from: turn.user?.createdAt, before: nextTurnStart };
+  return buildTeamTimeline({ ...turn, responses }, run, activities, window, { history: true, live });
+}
