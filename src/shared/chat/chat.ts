@@ -15,7 +15,8 @@ export interface TimelineSegment {
 export type TurnTimelineEntry =
   | TimelineSegment
   | { kind: 'tool'; key: string; toolId: string }
-  | { kind: 'todo'; key: string };
+  | { kind: 'todo'; key: string }
+  | { kind: 'compact'; key: string; mark: CompactionMark };
 
 export interface TodoItem {
   id: string;
@@ -32,6 +33,13 @@ export interface CompactStats {
   memberName?: string;
   durationMs?: number;
   processor?: string;
+}
+
+/** A compaction of the agent's context. The statistics are set once it has completed. */
+export interface CompactionMark extends CompactStats {
+  id: string;
+  at?: number;
+  status: 'compressing' | 'completed' | 'failed';
 }
 
 export type FileError = 'risk-rejected' | 'download-failed' | 'link-expired' | 'sandbox-upgrade-required';
