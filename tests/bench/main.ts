@@ -8,6 +8,7 @@ import { measureBridge } from './bridge.ts';
 import { measureConversation } from './conversation.ts';
 import { measureFolders } from './folders.ts';
 import { measureHistory } from './history.ts';
+import { measureKeystroke } from './keystroke.ts';
 import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
 import type { Measure, Row } from './measure.ts';
@@ -24,6 +25,7 @@ const MEASURES: Record<string, Measure> = {
   history: measureHistory,
   folders: measureFolders,
   artifacts: measureArtifacts,
+  keystroke: measureKeystroke,
   log: measureLog,
 };
 

@@ -1,13 +1,24 @@
 import { useRef, useState } from 'react';
-import { useNavigate } from 'react-router-dom';
+import { canSubmit, EMPTY_DRAFT, fileKey } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore } from '../store/index.ts';
-import { useAction } from '../ui/use-action.ts';
-import { EditingSurface, focusComposer } from './editing-surface.tsx';
+import { isComposerInCloud } from '../store/uploads.ts';
+import { Button } from '../ui/button.tsx';
+import { useAutoDismissError } from '../ui/use-auto-dismiss-error.ts';
+import { AddMenu } from './attachments/add-menu.tsx';
+import { PickedElements } from './attachments/picked-elements.tsx';
+import { useAttachments } from './attachments/use-attachments.ts';
+import { type EditMenuState, openEditMenu, runEditAction, TextEditContextMenu } from './edit-menu.tsx';
+import { EditingSurface } from './editing-surface.tsx';
+import type { ComposerEditor } from './editor/composer-editor.ts';
+import { MentionMenu } from './mentions/mention-menu.tsx';
+import { useMentions } from './mentions/use-mentions.ts';
 import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
-import { enqueueFromComposer, restoreQueuedEntry, startConversation } from './submission.ts';
+import { restoreQueuedEntry } from './submission.ts';
 import { TurnSettings } from './turn-settings.tsx';
+import { usePrefill } from './use-prefill.ts';
+import { useSubmit } from './use-submit.ts';
 import styles from './chat-input.module.css';
 
 interface ChatInputProps {
@@ -15,70 +26,117 @@ interface ChatInputProps {
   conversationId?: string;
 }
 
-/** The message input, with the settings for the next turn. */
+/** The message input, with its attachments and the settings for the next turn. */
 export function ChatInput({ conversationId }: ChatInputProps) {
   const draftKey = composerDraftKey(conversationId);
-  const draft = useAppStore((state) => state.composerDrafts[draftKey] ?? '');
-  const setComposerDraft = useAppStore((state) => state.setComposerDraft);
-  const { busy: isStarting, error, run } = useAction();
-  /** Keeps the submitted text visible until the conversation's page replaces this one. */
-  const [startedText, setStartedText] = useState<string>();
-  const text = startedText ?? draft;
-  const composer = useRef<HTMLDivElement>(null);
-  const navigate = useNavigate();
-
-  async function submit() {
-    const request = text.trim();
-    if (!request) return;
-    if (conversationId) enqueueFromComposer(conversationId, request);
-    else await run(() => startTask(request), '任务创建失败，请稍后重试');
-    refocusInput();
-  }
-
-  /** Focuses the input after the next render, unless the user has navigated away. */
-  const refocusInput = () => requestAnimationFrame(() => composer.current && focusComposer());
-
-  async function startTask(request: string) {
-    setStartedText(request);
-    try {
-      const id = await startConversation(request);
-      if (composer.current) void navigate(`/chat/${id}`);
-    } catch (error) {
-      setStartedText(undefined);
-      throw error;
-    }
-  }
+  const isSendable = useAppStore((state) => canSubmit(state.composerDrafts[draftKey] ?? EMPTY_DRAFT));
+  const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
+  const editor = useRef<ComposerEditor>(null);
+  const [editMenu, setEditMenu] = useState<EditMenuState>();
+  const fileError = useAutoDismissError();
+  const { showError, clearError } = fileError;
+  const mentions = useMentions(editor, conversationId);
+  const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
+  const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, showError);
+  usePrefill(conversationId);
 
   return (
-    <div ref={composer} className={styles.composer} data-testid="composer">
+    <div className={styles.composer} data-testid="composer">
       {conversationId && (
         <QueuedSends
           conversationId={conversationId}
           onEdit={(entry) => {
             restoreQueuedEntry(entry);
-            refocusInput();
+            editor.current?.view.focus();
           }}
         />
       )}
-      <div className={styles.box} data-new-task={!conversationId || undefined} inert={isStarting}>
+      <div
+        className={styles.box}
+        data-new-task={!conversationId || undefined}
+        data-drag-active={attachments.isDragActive || undefined}
+        inert={isStarting}
+        onCompositionEnd={mentions.followComposedText}
+        {...attachments.dropHandlers}
+      >
+        <MentionMenu mentions={mentions} />
+        <PickedElements draftKey={draftKey} field="webElements" />
+        <PickedElements draftKey={draftKey} field="dockElements" />
         <EditingSurface
           key={draftKey}
-          text={text}
+          editorRef={editor}
+          draftKey={draftKey}
           label="任务描述"
-          placeholder={conversationId ? '继续提问，或补充要求' : '描述你想完成的事'}
-          onChange={(written) => setComposerDraft(draftKey, written)}
+          placeholder={conversationId ? '继续提问，或补充要求' : '描述你想完成的事，用 @ 引用文件，用 / 调用技能'}
+          onKeyDown={mentions.onKeyDown}
+          onUpdate={mentions.onEditorUpdate}
+          onPaste={attachments.handleEditorPaste}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            mentions.close();
+            setEditMenu(openEditMenu(editor.current!, event));
+          }}
           onSubmit={submit}
         />
         <div className={styles.bar}>
+          <AddMenu
+            pickingFiles={attachments.pickingFiles}
+            showSkills={!isInCloud}
+            onOpen={mentions.close}
+            onPickFiles={attachments.pickFiles}
+            onOpenSkills={mentions.openSkills}
+          />
           <TurnSettings conversationId={conversationId} />
-          <SendButtons conversationId={conversationId} hasText={text.trim() !== ''} onSend={submit} />
+          <SendButtons conversationId={conversationId} canSend={isSendable} onSend={submit} />
         </div>
       </div>
-      {error && (
-        <p className={styles.error} role="alert">
-          {error}
+      {editMenu && (
+        <TextEditContextMenu
+          {...editMenu}
+          onClose={() => setEditMenu(undefined)}
+          onAction={(action) => {
+            setEditMenu(undefined);
+            runEditAction(editor.current!, action, attachments.pasteFromClipboard).catch(() => undefined);
+          }}
+        />
+      )}
+      {isAwaitingUploads && (
+        <p className={styles.waiting} role="status">
+          附件上传完成后自动发送 <Button onClick={cancelWait}>取消发送</Button>
+        </p>
+      )}
+      <FailedUploads draftKey={draftKey} />
+      {(error || fileError.error) && (
+        <p
+          key={fileError.seq}
+          className={styles.error}
+          role="alert"
+          data-closing={(!error && fileError.closing) || undefined}
+        >
+          {error || fileError.error}
         </p>
       )}
     </div>
+  );
+}
+
+/** Says why a chip shows a cross, for as long as the file is attached. */
+function FailedUploads({ draftKey }: { draftKey: string }) {
+  const text = useAppStore(({ composerDrafts }) => {
+    const { chips, uploadStates } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
+    if (!Object.values(uploadStates).some(({ status }) => status === 'failed')) return '';
+    const reasons = chips.flatMap((chip) => {
+      const state = chip.kind === 'file' ? uploadStates[fileKey(chip.path)] : undefined;
+      return state?.status === 'failed' ? `「${chip.name}」${state.error}` : [];
+    });
+    const more = reasons.length > 1 ? `（共 ${reasons.length} 个文件未能上传）` : '';
+    return `${reasons[0]}${more}。可移除该文件，或再次添加以重试`;
+  });
+  if (!text) return null;
+  return (
+    <p className={styles.error} role="alert" data-testid="composer-upload-error">
+      {text}
+    </p>
   );
 }

@@ -1,52 +1,70 @@
-import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands';
-import { EditorView, keymap, placeholder as placeholderExtension } from '@codemirror/view';
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { insertNewline } from '@codemirror/commands';
+import { EditorView, placeholder as placeholderExtension, type ViewUpdate } from '@codemirror/view';
+import { type MouseEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { zarn } from '../bridge/zarn.ts';
+import { useAppStore } from '../store/index.ts';
+import { ComposerEditor } from './editor/composer-editor.ts';
 import styles from './editing-surface.module.css';
 
+let openEditor: ComposerEditor | undefined;
+
 export function focusComposer(): void {
-  const surface = document.querySelector<HTMLElement>(`.${styles.surface}`);
-  if (surface) EditorView.findFromDOM(surface)?.focus();
+  openEditor?.view.focus();
 }
 
+/** Holds the editor while the surface is mounted. */
+export type EditorRef = RefObject<ComposerEditor | null>;
+
 interface EditingSurfaceProps {
-  text: string;
+  editorRef: EditorRef;
+  /** Must not change while the surface is mounted. */
+  draftKey: string;
   label: string;
   placeholder: string;
-  onChange(text: string): void;
+  /** Sees every key first. Returns true if it handled the key. */
+  onKeyDown(event: KeyboardEvent): boolean;
+  onUpdate(update: ViewUpdate): void;
+  onPaste(data: DataTransfer): void;
+  onContextMenu(event: MouseEvent): void;
   onSubmit(): void;
 }
 
-/**
- * Plain-text input that grows up to a maximum height. Uses an editor that renders only the visible lines, because a
- * textarea takes seconds per keystroke after a megabyte is pasted.
- */
-export function EditingSurface({ text, label, placeholder, onChange, onSubmit }: EditingSurfaceProps) {
+/** The text and chips of a draft. Grows up to a maximum height. */
+export function EditingSurface(props: EditingSurfaceProps) {
+  const { editorRef, draftKey, label, placeholder } = props;
   const host = useRef<HTMLDivElement>(null);
-  const editor = useRef<EditorView>(null);
-  const notifyChange = useEffectEvent(onChange);
-  const submit = useEffectEvent(onSubmit);
+  const notifyUpdate = useEffectEvent(props.onUpdate);
 
-  const pressEnter = useEffectEvent((event: KeyboardEvent, view: EditorView): boolean => {
+  const pressKey = useEffectEvent((event: KeyboardEvent, view: EditorView): boolean => {
+    if (props.onKeyDown(event)) return true;
     // Enter also confirms an IME composition.
-    if (event.isComposing) return false;
+    if (event.key !== 'Enter' || event.isComposing) return false;
     if (event.shiftKey || event.ctrlKey || event.metaKey) return insertNewline(view);
-    submit();
+    props.onSubmit();
+    return true;
+  });
+
+  const paste = useEffectEvent(({ clipboardData }: ClipboardEvent): boolean => {
+    if (clipboardData) props.onPaste(clipboardData);
     return true;
   });
 
   const createEditor = useEffectEvent(
     (parent: HTMLElement) =>
-      new EditorView({
+      new ComposerEditor({
         parent,
-        doc: text,
+        store: useAppStore,
+        draftKey,
+        // The core deletes only the screenshots that it saved itself.
+        discardFile: (path) => void zarn.files.deletePastedImage(path).catch(() => undefined),
         extensions: [
-          EditorView.domEventHandlers({ keydown: (event, view) => event.key === 'Enter' && pressEnter(event, view) }),
-          EditorView.updateListener.of(({ docChanged, state }) => {
-            if (docChanged) notifyChange(state.doc.toString());
+          EditorView.domEventHandlers({
+            keydown: (event, view) => pressKey(event, view),
+            paste: (event) => paste(event),
+            // The composer attaches dropped files. The editor would insert their contents.
+            drop: ({ dataTransfer }) => dataTransfer?.types.includes('Files'),
           }),
-          history(),
-          keymap.of([...historyKeymap, ...standardKeymap]),
-          EditorView.lineWrapping,
+          EditorView.updateListener.of((update) => notifyUpdate(update)),
           placeholderExtension(placeholder),
           EditorView.contentAttributes.of({ 'aria-label': label, 'data-testid': 'composer-input' }),
         ],
@@ -55,25 +73,17 @@ export function EditingSurface({ text, label, placeholder, onChange, onSubmit }:
 
   // A layout effect, so that the editor is usable in the first frame.
   useLayoutEffect(() => {
-    const view = createEditor(host.current!);
-    editor.current = view;
-    view.dispatch({ selection: { anchor: view.state.doc.length } });
+    const editor = createEditor(host.current!);
+    editorRef.current = editor;
+    openEditor = editor;
     // Don't take the focus from an open dialog, or Enter would send the message behind it.
-    if (!document.querySelector('[role="dialog"]')) view.focus();
-    return () => view.destroy();
-  }, []);
+    if (!document.querySelector('[role="dialog"]')) editor.view.focus();
+    return () => {
+      editorRef.current = null;
+      if (openEditor === editor) openEditor = undefined;
+      editor.destroy();
+    };
+  }, [editorRef]);
 
-  useEffect(() => {
-    const view = editor.current!;
-    const { doc } = view.state;
-    if (doc.toString() === text) return;
-    const insert = view.state.toText(text);
-    view.dispatch({
-      changes: { from: 0, to: doc.length, insert },
-      selection: { anchor: insert.length },
-      scrollIntoView: true,
-    });
-  }, [text]);
-
-  return <div ref={host} className={styles.surface} />;
+  return <div ref={host} className={styles.surface} onContextMenu={props.onContextMenu} />;
 }

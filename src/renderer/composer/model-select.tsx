@@ -35,6 +35,7 @@ export function ModelSelect({ value, models, disabled, onOpen, onChange }: Model
           key={model.id}
           icon={<ModelIcon model={model} />}
           title={model.gray ? model.disabledReason || '灰度中，暂不可选' : model.description || model.label}
+          hint={model.gray && (model.disabledReason || '灰度中，暂不可选')}
           checked={model === selected}
           disabled={model.gray}
           onSelect={() => onChange(model.id)}

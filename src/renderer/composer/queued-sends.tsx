@@ -1,7 +1,8 @@
 import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { useAppStore } from '../store/index.ts';
-import type { ComposerEntry } from '../store/queue.ts';
+import { Spinner } from '../ui/spinner.tsx';
 import styles from './queued-sends.module.css';
 
 /** More than fits in a line. Laying out a whole pasted file would take seconds. */
@@ -16,6 +17,7 @@ interface QueuedSendsProps {
 export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
   const entries = useAppStore((state) => state.queuedSends[conversationId]);
   const isRunning = useAppStore(({ runs }) => ['submitting', 'running'].includes(runs[conversationId]?.status ?? ''));
+  const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
   const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
@@ -29,11 +31,12 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
     reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
   }
 
+  const queueState = isRunning
+    ? `${entries.length} 条消息将在本轮结束后依次发送`
+    : '排队已暂停，可以立即发送或取回编辑';
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
-      <p className={styles.state}>
-        {isRunning ? `${entries.length} 条消息将在本轮结束后依次发送` : '排队已暂停，可以立即发送或取回编辑'}
-      </p>
+      <p className={styles.state}>{preparingId ? '附件上传完成后自动发送' : queueState}</p>
       <ul className={styles.entries}>
         {entries.map((entry, position) => (
           <li
@@ -47,22 +50,38 @@ export function QueuedSends({ conversationId, onEdit }: QueuedSendsProps) {
             onDragOver={(event) => draggedId && event.preventDefault()}
             onDragEnd={() => setDraggedId(undefined)}
           >
-            <span className={styles.text} title={entry.text.slice(0, SHOWN_LENGTH)}>
-              {entry.text.slice(0, SHOWN_LENGTH)}
-            </span>
-            <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>
-              <ArrowUp />
-            </EntryButton>
-            <EntryButton label="取回编辑" onClick={() => onEdit(entry)}>
-              <Pencil />
-            </EntryButton>
-            <EntryButton label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)}>
-              <X />
-            </EntryButton>
+            <EntryText entry={entry} />
+            {entry.id === preparingId ? (
+              <span className={styles.button}>
+                <Spinner />
+              </span>
+            ) : (
+              <>
+                {' '}
+                <EntryButton label="立即发送" onClick={() => sendQueuedEntryNow(conversationId, entry.id)}>
+                  <ArrowUp />
+                </EntryButton>
+                <EntryButton label="取回编辑" onClick={() => onEdit(entry)}>
+                  <Pencil />
+                </EntryButton>
+                <EntryButton label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)}>
+                  <X />
+                </EntryButton>
+              </>
+            )}
           </li>
         ))}
       </ul>
     </section>
+  );
+}
+
+function EntryText({ entry }: { entry: ComposerEntry }) {
+  const title = cardTitle({ ...entry, text: entry.text.slice(0, SHOWN_LENGTH) });
+  return (
+    <span className={styles.text} title={title}>
+      {title.replace('\n———\n', ' · ')}
+    </span>
   );
 }
 

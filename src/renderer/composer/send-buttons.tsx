@@ -6,15 +6,15 @@ import styles from './send-buttons.module.css';
 
 interface SendButtonsProps {
   conversationId: string | undefined;
-  hasText: boolean;
+  canSend: boolean;
   onSend(): void;
 }
 
-/** While the agent runs, shows a stop button, and sending adds to the queue. */
-export function SendButtons({ conversationId = '', hasText, onSend }: SendButtonsProps) {
-  const activeStatus = useAppStore(({ runs }) => {
+/** While the agent runs or attachments are uploaded for it, shows a stop button, and sending adds to the queue. */
+export function SendButtons({ conversationId = '', canSend, onSend }: SendButtonsProps) {
+  const activeStatus = useAppStore(({ runs, preparingSends }) => {
     const run = runs[conversationId];
-    return isRunActive(run) ? run.status : undefined;
+    return isRunActive(run) ? run.status : preparingSends[conversationId] && 'preparing';
   });
   const abortConversation = useAppStore((state) => state.abortConversation);
   const isStopping = activeStatus === 'stopping';
@@ -36,14 +36,14 @@ export function SendButtons({ conversationId = '', hasText, onSend }: SendButton
           {isStopping ? <Spinner /> : <Square />}
         </button>
       )}
-      {(hasText || !activeStatus) && (
+      {(canSend || !activeStatus) && (
         <button
           type="button"
           className={`${styles.button} ${styles.send}`}
           title={sendLabel}
           aria-label={sendLabel}
           data-testid="composer-send"
-          disabled={!hasText}
+          disabled={!canSend}
           onClick={onSend}
         >
           <ArrowUp />

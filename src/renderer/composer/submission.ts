@@ -1,50 +1,49 @@
+import { type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
+import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } from '../chat-model/composer-entry.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
+import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
 import { useAppStore } from '../store/index.ts';
-import type { ComposerEntry } from '../store/queue.ts';
+import { routeAutoMode } from './mode/classifier.ts';
 
-function createComposerEntry(conversationId: string, text: string): ComposerEntry {
-  const now = Date.now();
-  const suffix = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
-  return { id: `queue-${now}-${suffix}`, conversationId, createdAt: now, text };
+export function draftOf(conversationId: string | undefined): ComposerDraft {
+  return useAppStore.getState().composerDrafts[composerDraftKey(conversationId)] ?? EMPTY_DRAFT;
 }
 
 /** Keeps the draft if the queue is full. */
-export function enqueueFromComposer(conversationId: string, text: string): void {
-  const { enqueueQueuedSend, setComposerDraft } = useAppStore.getState();
-  const isQueued = enqueueQueuedSend(createComposerEntry(conversationId, text));
-  if (isQueued) setComposerDraft(composerDraftKey(conversationId), '');
+export function enqueueFromComposer(conversationId: string): void {
+  const { enqueueQueuedSend, clearComposerAfterSend } = useAppStore.getState();
+  const isQueued = enqueueQueuedSend(entryFromDraft(conversationId, draftOf(conversationId)));
+  if (isQueued) clearComposerAfterSend(composerDraftKey(conversationId));
 }
 
 /** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
-export async function startConversation(text: string): Promise<string> {
-  const { newConversation, dispatchComposerEntry, setComposerDraft } = useAppStore.getState();
-  const conversationId = await newConversation(text);
-  void dispatchComposerEntry(createComposerEntry(conversationId, text), {
-    onTurnRejected: () => restoreComposerAfterReject(conversationId, text),
+export async function startConversation(draft: ComposerDraft): Promise<string> {
+  const { newConversation, dispatchComposerEntry, devuMode } = useAppStore.getState();
+  const title = draft.text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
+  const { mode } = routeAutoMode(draft.text, devuMode === 'devu' ? undefined : devuMode);
+  const conversationId = await newConversation(title, { devuMode: mode });
+  void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
+    onTurnRejected: () => restoreComposerAfterReject(conversationId, draft),
   });
-  setComposerDraft(composerDraftKey(undefined), '');
   return conversationId;
 }
 
 /** Moves everything the user wrote in a rejected conversation back to the new-task draft. */
-function restoreComposerAfterReject(conversationId: string, firstText: string): void {
-  const { queuedSends, composerDrafts } = useAppStore.getState();
-  const queuedTexts = (queuedSends[conversationId] ?? []).map(({ text }) => text);
-  const written = [firstText, ...queuedTexts, composerDrafts[composerDraftKey(conversationId)]];
-  prependToDraft(composerDraftKey(undefined), written.filter(Boolean).join('\n'));
+function restoreComposerAfterReject(conversationId: string, first: ComposerDraft): void {
+  const { queuedSends, updateComposerDraft } = useAppStore.getState();
+  const queued = (queuedSends[conversationId] ?? []).map(draftFromEntry);
+  const written = [first, ...queued, draftOf(conversationId)].reduce(joinDrafts);
+  // Without states, an upload that was still running for the discarded conversation is joined again.
+  updateComposerDraft(composerDraftKey(undefined), (current) =>
+    joinDrafts({ ...written, uploadStates: first.uploadStates }, current),
+  );
 }
 
-/** Does nothing if the entry has already been sent. */
-export function restoreQueuedEntry({ conversationId, id, text }: ComposerEntry): void {
-  const { queuedSends, removeQueuedSend } = useAppStore.getState();
-  if (!queuedSends[conversationId]?.some((entry) => entry.id === id)) return;
+/** Puts the entry in front of the current draft. Does nothing if the entry has already been sent. */
+export function restoreQueuedEntry(entry: ComposerEntry): void {
+  const { conversationId, id } = entry;
+  const { queuedSends, removeQueuedSend, updateComposerDraft } = useAppStore.getState();
+  if (!queuedSends[conversationId]?.some((queued) => queued.id === id)) return;
   removeQueuedSend(conversationId, id);
-  prependToDraft(composerDraftKey(conversationId), text);
-}
-
-/** Puts the text on its own line before the current draft. */
-function prependToDraft(draftKey: string, text: string): void {
-  const { composerDrafts, setComposerDraft } = useAppStore.getState();
-  const current = composerDrafts[draftKey] ?? '';
-  setComposerDraft(draftKey, current.trim() ? `${text}\n${current}` : text);
+  updateComposerDraft(composerDraftKey(conversationId), (current) => joinDrafts(draftFromEntry(entry), current));
 }

@@ -20,6 +20,7 @@ import { createSendingSlice, type SendingSlice } from './sending.ts';
 import { createStreamSlice, type StreamSlice } from './stream.ts';
 import { createTopicSyncSlice, type TopicSyncSlice } from './topic-sync.ts';
 import { UNSENT_TEXTS_KEY } from './unsent-texts.ts';
+import { createUploadsSlice, type UploadsSlice } from './uploads.ts';
 import { WORKSPACE_CHOICE_KEY } from './workspace-choice.ts';
 import { createWorkspaceFoldersSlice, type WorkspaceFoldersSlice } from './workspace-folders.ts';
 import { createWorkspacesSlice, type WorkspacesSlice } from './workspaces.ts';
@@ -40,6 +41,7 @@ export interface AppState
     StreamSlice,
     SendingSlice,
     QueueSlice,
+    UploadsSlice,
     QuestionsSlice,
     WorkspacesSlice,
     WorkspaceFoldersSlice,
@@ -76,6 +78,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createStreamSlice(context),
       ...createSendingSlice(context),
       ...createQueueSlice(context),
+      ...createUploadsSlice(context),
       ...createQuestionsSlice(context),
       ...createWorkspacesSlice(context),
       ...createWorkspaceFoldersSlice(context),

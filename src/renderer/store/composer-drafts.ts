@@ -1,31 +1,128 @@
+import type { NamedPath } from '#shared/bridge/files';
+import { type ElementPayload, isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
+import {
+  type Chip,
+  type ComposerDraft,
+  EMPTY_DRAFT,
+  fileKey,
+  filesOf,
+  isDraftEmpty,
+  MAX_CHAT_ATTACHMENT_FILES,
+  uniqueBy,
+  withChipsAtEnd,
+  withElements,
+  withText,
+} from '../chat-model/composer-draft.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
+interface PendingSkillInvoke {
+  names: string[];
+  query?: string;
+}
+
+/** `key` is always a `composerDraftKey`. A composer that is open shows every change at once. */
 export interface ComposerDraftsSlice {
-  /** Unsent text, keyed by `composerDraftKey`. */
-  composerDrafts: Record<string, string>;
+  composerDrafts: Record<string, ComposerDraft>;
   /** Text that the next open composer takes over, once. */
   composerPrefill?: string;
+  /** Skills that the next open composer takes over, once. */
+  pendingSkillInvoke?: PendingSkillInvoke;
   setComposerPrefill(text: string | undefined): void;
+  setPendingSkillInvoke(request: PendingSkillInvoke | undefined): void;
+  /** Applies the change, then starts the upload of every file that has no upload state. */
+  updateComposerDraft(key: string, change: (draft: ComposerDraft) => ComposerDraft): void;
+  /** Replaces the text and keeps the attachments. */
   setComposerDraft(key: string, text: string): void;
+  /** Empties the draft, except for its category. */
+  clearComposerAfterSend(key: string): void;
+  /** Attaches and uploads the files. Their chips go to the end, unless `insert` places them. */
+  addLocalFiles(key: string, files: NamedPath[], insert?: (chips: Chip[]) => void): void;
+  /** Attaches an element picked in the browser or in a dock pane. */
+  addComposerElement(key: string, element: ElementPayload): void;
+  /** Sets or removes the category chip. The chip is also gone from the draft when the user deletes it. */
+  setComposerCategory(key: string, category: { name: string; iconUrl?: string } | undefined): void;
 }
+
+const NEW_TASK_KEY = 'new-task';
 
 /** Pass undefined for the composer of a new task. */
 export function composerDraftKey(conversationId: string | undefined): string {
-  return conversationId ?? 'new-task';
+  return conversationId ?? NEW_TASK_KEY;
 }
 
-export function createComposerDraftsSlice({ set, saveUnsentTexts }: StoreContext): ComposerDraftsSlice {
+export function createComposerDraftsSlice(context: StoreContext): ComposerDraftsSlice {
+  const { get, set, user, saveUnsentTexts, showToast } = context;
+  const draftOf = (key: string) => get().composerDrafts[key] ?? EMPTY_DRAFT;
+
+  function updateComposerDraft(key: string, change: (draft: ComposerDraft) => ComposerDraft): void {
+    const changed = change(draftOf(key));
+    const files = filesOf(changed);
+    const stateOf = (path: string) => changed.uploadStates[fileKey(path)];
+    const toUpload = files.filter(({ path }) => !stateOf(path));
+    const isInStep = toUpload.length === 0 && files.length === Object.keys(changed.uploadStates).length;
+    // Keeps the identity of the states while the user types, so that the chips are not redrawn.
+    const uploadStates = isInStep
+      ? changed.uploadStates
+      : Object.fromEntries(files.map(({ path }) => [fileKey(path), stateOf(path) ?? { status: 'uploading' as const }]));
+    set(({ composerDrafts }) => ({
+      composerDrafts: isDraftEmpty(changed)
+        ? without(composerDrafts, key)
+        : { ...composerDrafts, [key]: { ...changed, uploadStates } },
+    }));
+    saveUnsentTexts();
+    for (const { path } of toUpload) void upload(key, path);
+  }
+
+  async function upload(key: string, path: string): Promise<void> {
+    const { signal } = user;
+    const state = await get().startUpload(path, key === NEW_TASK_KEY ? undefined : key);
+    // The chip may have been removed or sent in the meantime.
+    if (signal.aborted || draftOf(key).uploadStates[fileKey(path)]?.status !== 'uploading') return;
+    updateComposerDraft(key, (draft) => ({
+      ...draft,
+      uploadStates: { ...draft.uploadStates, [fileKey(path)]: state },
+    }));
+  }
+
   return {
     composerDrafts: {},
+    composerPrefill: undefined,
+    pendingSkillInvoke: undefined,
     setComposerPrefill: (composerPrefill) => set({ composerPrefill }),
-    setComposerDraft(key, text) {
-      set((state) => {
-        const { composerDrafts } = state;
-        if ((composerDrafts[key] ?? '') === text) return state;
-        return { composerDrafts: text ? { ...composerDrafts, [key]: text } : without(composerDrafts, key) };
+    setPendingSkillInvoke: (pendingSkillInvoke) => set({ pendingSkillInvoke }),
+    updateComposerDraft,
+    setComposerDraft: (key, text) => updateComposerDraft(key, (draft) => withText(draft, text)),
+    clearComposerAfterSend(key) {
+      updateComposerDraft(key, ({ chips }) => ({
+        ...EMPTY_DRAFT,
+        chips: chips.filter(({ kind }) => kind === 'category'),
+      }));
+    },
+    addLocalFiles(key, files, insert = (chips) => updateComposerDraft(key, (draft) => withChipsAtEnd(draft, chips))) {
+      const attached = new Set(filesOf(draftOf(key)).map(({ path }) => fileKey(path)));
+      const fresh = uniqueBy(files, ({ path }) => fileKey(path)).filter(({ path }) => !attached.has(fileKey(path)));
+      const accepted = fresh.slice(0, Math.max(0, MAX_CHAT_ATTACHMENT_FILES - attached.size));
+      if (accepted.length < fresh.length) showToast(`最多添加${MAX_CHAT_ATTACHMENT_FILES}个文件`, 3000);
+      if (accepted.length > 0) insert(accepted.map(({ name, path }) => ({ kind: 'file', name, path })));
+
+      // Attaching a file again retries its failed upload.
+      const failed = files
+        .map(({ path }) => fileKey(path))
+        .filter((file) => draftOf(key).uploadStates[file]?.status === 'failed');
+      if (failed.length === 0) return;
+      updateComposerDraft(key, (draft) => ({ ...draft, uploadStates: failed.reduce(without, draft.uploadStates) }));
+    },
+    addComposerElement(key, element) {
+      const webElements = [element].filter(isWebElementContextPayload);
+      const dockElements = [element].filter(isDockElementContextPayload);
+      updateComposerDraft(key, (draft) => withElements(draft, { webElements, dockElements }));
+    },
+    setComposerCategory(key, category) {
+      updateComposerDraft(key, (draft) => {
+        const others = draft.chips.filter(({ kind }) => kind !== 'category');
+        return { ...draft, chips: category ? [{ kind: 'category', ...category, offset: 0 }, ...others] : others };
       });
-      saveUnsentTexts();
     },
   };
 }

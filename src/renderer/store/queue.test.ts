@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type ComposerEntry, QUEUED_SENDS_MAX } from './queue.ts';
+import type { ComposerEntry } from '../chat-model/composer-entry.ts';
+import { QUEUED_SENDS_MAX } from './queue.ts';
 import { openTask } from './testing/open-window.ts';
 
 beforeEach(() => void vi.useFakeTimers());

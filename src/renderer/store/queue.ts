@@ -1,21 +1,19 @@
+import type { SendContext } from '#shared/chat/user-context';
+import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
+import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 import type { SendHooks } from './sending.ts';
+import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from './uploads.ts';
 
 export const QUEUED_SENDS_MAX = 10;
-
-/** A message submitted from the composer. */
-export interface ComposerEntry {
-  id: string;
-  conversationId: string;
-  createdAt: number;
-  text: string;
-}
 
 export interface QueueSlice {
   /** Entries waiting for the conversation's running turn to end. */
   queuedSends: Record<string, ComposerEntry[]>;
+  /** The id of the entry whose attachments are being uploaded. It stays queued and holds back the others. */
+  preparingSends: Record<string, string>;
   /** Starts sending immediately if no turn is running. Returns false if the queue is full. */
   enqueueQueuedSend(entry: ComposerEntry): boolean;
   /** Stops the running turn, then sends this entry. */
@@ -41,14 +39,40 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
     saveUnsentTexts();
   }
 
-  /** Removes the entry from the queue while sending, so that it cannot be withdrawn and sent twice. */
-  async function runDispatch(conversationId: string, entry: ComposerEntry | undefined): Promise<void> {
-    if (!entry || isRunActive(get().runs[conversationId])) return;
+  /** Resolves to undefined if the conversation was stopped or deleted in the meantime. */
+  async function prepare({ id, conversationId, files = [], uploadStates = {} }: ComposerEntry) {
     const { signal } = user;
-    const position = queueOf(conversationId).indexOf(entry);
-    get().removeQueuedSend(conversationId, entry.id);
-    const isSent = await get().dispatchComposerEntry(entry);
-    if (isSent || signal.aborted || deletedIds().has(conversationId)) return;
+    const epoch = get().captureConversationSendEpoch(conversationId);
+    set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
+    const states = await get().resolveUploads(files, uploadStates, conversationId);
+    if (signal.aborted || !get().isConversationSendCurrent(conversationId, epoch)) return undefined;
+    set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
+    return states;
+  }
+
+  /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
+  async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
+    const { conversationId, files = [], uploadStates = {} } = entry;
+    const states = areUploadsSettled(files, uploadStates) ? uploadStates : await prepare(entry);
+    if (!states) return false;
+    const notice = uploadFailureNotice(files, states);
+    if (notice) set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
+    if (notice || !claim()) return false;
+    const context = sendContextOf(entry, states, isComposerInCloud(get(), conversationId));
+    return get().sendMessage(entry.text, context, hooks, conversationId);
+  }
+
+  /** The entry leaves the queue when its turn is staged, so that it cannot be withdrawn and sent twice. */
+  async function runDispatch(conversationId: string, entry: ComposerEntry | undefined): Promise<void> {
+    if (!entry || isRunActive(get().runs[conversationId]) || get().preparingSends[conversationId]) return;
+    const { signal } = user;
+    let position = -1;
+    const isSent = await dispatch(entry, undefined, () => {
+      position = queueOf(conversationId).indexOf(entry);
+      get().removeQueuedSend(conversationId, entry.id);
+      return position >= 0;
+    });
+    if (isSent || position < 0 || signal.aborted || deletedIds().has(conversationId)) return;
     setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
     sendPrioritized(conversationId);
   }
@@ -62,6 +86,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
 
   return {
     queuedSends: {},
+    preparingSends: {},
     enqueueQueuedSend(entry) {
       const { conversationId } = entry;
       const queue = queueOf(conversationId);
@@ -77,6 +102,7 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
       const run = get().runs[conversationId];
       if (run?.status === 'stopping') return;
       next().set(conversationId, entryId);
+      get().invalidateConversationSend(conversationId);
       if (isRunActive(run)) void get().abortConversation(conversationId);
       else sendPrioritized(conversationId);
     },
@@ -90,12 +116,30 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
       const named = entryIds.flatMap((id) => queue.find((entry) => entry.id === id) ?? []);
       if (named.length > 0) setQueue(conversationId, [...new Set([...named, ...queue])]);
     },
-    dispatchComposerEntry: (entry, hooks) => get().sendMessage(entry.text, {}, hooks, entry.conversationId),
+    dispatchComposerEntry: (entry, hooks) => dispatch(entry, hooks),
     onRunTerminal(conversationId, status) {
       // After a stopped or failed turn the queue waits for the user.
       if (!sendPrioritized(conversationId) && status === 'completed') {
         void runDispatch(conversationId, queueOf(conversationId)[0]);
       }
     },
+  };
+}
+
+function sendContextOf(entry: ComposerEntry, states: UploadStates, isInCloud: boolean): SendContext {
+  const { files = [], skillNames, skillAnchors, category, webElements, dockElements } = entry;
+  const uploadedFiles = files.flatMap(({ name, path }) => {
+    const state = states[fileKey(path)];
+    return state?.status === 'done' ? { name, mimeType: state.mimeType, uri: state.fileUrl, fileId: state.fileId } : [];
+  });
+  // The cloud agent cannot read local paths.
+  return {
+    files: isInCloud ? [] : files,
+    uploadedFiles,
+    skillNames,
+    skillAnchors,
+    category,
+    webElements,
+    dockElements,
   };
 }

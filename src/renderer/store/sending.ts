@@ -1,4 +1,5 @@
-import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
+import type { ChatMessage, ChatSendOptions, FileBlock } from '#shared/chat/chat';
+import { appendDockElementContext, appendWebElementContext } from '#shared/chat/element-blocks';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
@@ -11,6 +12,7 @@ import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
+import { without } from './records.ts';
 import { beginStop } from './stop-requests.ts';
 
 export interface SendHooks {
@@ -65,7 +67,8 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     const held = heldEvents();
     held.set(conversationId, []);
     try {
-      const input = buildAgentInput(text, sendContext);
+      const withWeb = appendWebElementContext(buildAgentInput(text, sendContext), sendContext.webElements);
+      const input = appendDockElementContext(withWeb, sendContext.dockElements);
       const answer = await zarn.chat.send(conversationId, input, sendOptions(conversationId, sendContext));
       timing.markSendTiming('turn-accepted');
       const events = held.get(conversationId) ?? [];
@@ -101,7 +104,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       id: `sending-${startedAt}`,
       conversationId,
       role: 'user',
-      blocks: composeUserBlocks(text, sendContext),
+      blocks: [...composeUserBlocks(text, sendContext), ...attachmentBlocks(sendContext)],
       createdAt: startedAt,
     };
     changeMessages(conversationId, (messages) => [...withRunAnswer(messages, previousRun), question]);
@@ -190,11 +193,20 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
     captureConversationSendEpoch: epochOf,
     isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,
-    invalidateConversationSend: (conversationId) => void sendEpochs.set(conversationId, epochOf(conversationId) + 1),
+    invalidateConversationSend(conversationId) {
+      sendEpochs.set(conversationId, epochOf(conversationId) + 1);
+      set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
+    },
     takeUiSendRun: (conversationId) => uiSendRuns().delete(conversationId),
     sendMessage,
     abortConversation,
   };
+}
+
+function attachmentBlocks({ files = [], uploadedFiles = [] }: SendContext): FileBlock[] {
+  return files.length > 0
+    ? files.map(({ name, path }) => ({ type: 'file', name, url: path }))
+    : uploadedFiles.map(({ name, uri, mimeType, fileId }) => ({ type: 'file', name, url: uri, mimeType, fileId }));
 }
 
 function sendNotice(error: unknown): string {

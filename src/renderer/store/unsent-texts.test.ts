@@ -16,6 +16,6 @@ it('persists unsent text across a restart, except for deleted tasks', async () =
   await vi.advanceTimersByTimeAsync(1000);
 
   const { composerDrafts, queuedSends } = (await openWindow(core, storage)).state();
-  expect(composerDrafts).toEqual({ 'new-task': '写了一半' });
+  expect(composerDrafts).toEqual({ 'new-task': expect.objectContaining({ text: '写了一半' }) });
   expect(queuedSends[id]?.map(({ text }) => text)).toEqual(['二']);
 });

@@ -1,8 +1,10 @@
+import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
+import { type ComposerDraft, EMPTY_DRAFT, type PlacedChip } from '../chat-model/composer-draft.ts';
+import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
 import type { StateAccess } from './context.ts';
 import type { CurrentUser } from './current-user.ts';
 import { type PageStorage, readStored, writeStored } from './page-storage.ts';
-import type { ComposerEntry } from './queue.ts';
 
 export const UNSENT_TEXTS_KEY = 'zarn.unsent-texts';
 
@@ -12,17 +14,47 @@ const SAVE_DELAY_MS = 300;
 /** Drafts and queued messages. */
 type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
 
+/** Upload states are dropped, since the uploaded copies may have expired or the files may have changed. */
 export function readUnsentTexts(storage: PageStorage): UnsentTexts {
   const { composerDrafts, queuedSends } = (readStored(storage, UNSENT_TEXTS_KEY) ?? {}) as Record<string, unknown>;
-  const isEntry = (entry: unknown) => typeof (entry as Partial<ComposerEntry> | null)?.text === 'string';
+  return { composerDrafts: readRecord(composerDrafts, readDraft), queuedSends: readRecord(queuedSends, readQueue) };
+}
+
+function readRecord<T>(record: unknown, read: (value: unknown) => T | undefined): Record<string, T> {
+  const entries = Object.entries(record ?? {}).map(([key, value]) => [key, read(value)] as const);
+  return Object.fromEntries(entries.filter((entry): entry is [string, T] => entry[1] !== undefined));
+}
+
+function readDraft(stored: unknown): ComposerDraft | undefined {
+  // Earlier versions stored the text alone.
+  if (typeof stored === 'string') return { ...EMPTY_DRAFT, text: stored };
+  const { text, chips, webElements, dockElements, pendingTeam } = (stored ?? {}) as Partial<ComposerDraft>;
+  if (typeof text !== 'string') return undefined;
   return {
-    composerDrafts: pick(composerDrafts, (text) => typeof text === 'string'),
-    queuedSends: pick(queuedSends, (entries) => Array.isArray(entries) && entries.length > 0 && entries.every(isEntry)),
+    text,
+    chips: listOf(chips).filter(isChip),
+    uploadStates: {},
+    webElements: listOf(webElements).filter(isWebElementContextPayload),
+    dockElements: listOf(dockElements).filter(isDockElementContextPayload),
+    pendingTeam,
   };
 }
 
-function pick<T>(record: unknown, isValid: (value: unknown) => boolean): Record<string, T> {
-  return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => isValid(value)));
+function isChip(value: unknown): value is PlacedChip {
+  const { kind, name, path, offset } = (value ?? {}) as Record<string, unknown>;
+  const isKnown = kind === 'file' ? typeof path === 'string' : kind === 'skill' || kind === 'category';
+  return isKnown && typeof name === 'string' && Number.isInteger(offset);
+}
+
+function readQueue(stored: unknown): ComposerEntry[] | undefined {
+  const entries = listOf(stored).filter(
+    (entry): entry is ComposerEntry => typeof (entry as ComposerEntry | null)?.text === 'string',
+  );
+  return entries.length > 0 ? entries.map((entry) => ({ ...entry, uploadStates: {} })) : undefined;
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
 }
 
 /** Returns a function that schedules a save. Call it after every change. */

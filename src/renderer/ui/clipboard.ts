@@ -13,8 +13,9 @@ function copyTextToClipboardSync(text: string): boolean {
   const before = document.activeElement;
   const field = document.createElement('textarea');
   field.value = text;
-  field.style.cssText = 'position: fixed; opacity: 0';
+  field.style.cssText = 'position: fixed; opacity: 0; pointer-events: none';
   document.body.append(field);
+  field.focus();
   field.select();
   const isCopied = document.execCommand('copy');
   field.remove();

@@ -1,0 +1,113 @@
+import type { NamedPath } from '#shared/bridge/files';
+import {
+  type DockElementContextPayload,
+  dockElementContextKey,
+  hasCommentedDockElement,
+  type WebElementContextPayload,
+  webElementContextKey,
+} from '#shared/chat/elements';
+import type { ExpertRecord } from '#shared/skills/experts';
+
+export const MAX_CHAT_ATTACHMENT_FILES = 50;
+
+export type ComposerUploadState =
+  | { status: 'uploading' }
+  | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string }
+  | { status: 'failed'; error: string };
+
+/** Keyed by `fileKey`. */
+export type UploadStates = Record<string, ComposerUploadState>;
+
+export type Chip =
+  | { kind: 'skill'; name: string }
+  | { kind: 'file'; name: string; path: string }
+  | { kind: 'category'; name: string; iconUrl?: string };
+
+/** A chip adds nothing to the text. Its offset is the number of UTF-16 code units before it. */
+export type PlacedChip = Chip & { offset: number };
+
+/** What the editing surface holds. The chips are in document order. */
+export interface DraftContent {
+  text: string;
+  chips: PlacedChip[];
+}
+
+/** Everything that the user has put into one composer. */
+export interface ComposerDraft extends DraftContent {
+  uploadStates: UploadStates;
+  webElements: WebElementContextPayload[];
+  dockElements: DockElementContextPayload[];
+  /** The expert team that was picked for the conversation but is not loaded yet. */
+  pendingTeam?: ExpertRecord;
+}
+
+export const EMPTY_DRAFT: ComposerDraft = { text: '', chips: [], uploadStates: {}, webElements: [], dockElements: [] };
+
+export function fileKey(path: string): string {
+  return path.toLocaleLowerCase();
+}
+
+export function filesOf({ chips }: DraftContent): NamedPath[] {
+  return chips.filter((chip) => chip.kind === 'file').map(({ name, path }) => ({ name, path }));
+}
+
+export function isDraftEmpty({ text, chips, webElements, dockElements, pendingTeam }: ComposerDraft): boolean {
+  return !text && !pendingTeam && chips.length + webElements.length + dockElements.length === 0;
+}
+
+/** Skills and web elements alone do not say what the agent should do. */
+export function canSubmit({ text, chips, dockElements }: ComposerDraft): boolean {
+  return /\S/.test(text) || chips.some(({ kind }) => kind === 'file') || hasCommentedDockElement(dockElements);
+}
+
+/** Replaces the text and keeps the chips: the category before the new text, the others after it. */
+export function withText(draft: ComposerDraft, text: string): ComposerDraft {
+  const chips = draft.chips.map((chip) => ({ ...chip, offset: chip.kind === 'category' ? 0 : text.length }));
+  return { ...draft, text, chips };
+}
+
+export function withChipsAtEnd(draft: ComposerDraft, chips: Chip[]): ComposerDraft {
+  return { ...draft, chips: [...draft.chips, ...chips.map((chip) => ({ ...chip, offset: draft.text.length }))] };
+}
+
+/** An element that is picked again replaces its earlier capture. */
+export function withElements(
+  draft: ComposerDraft,
+  { webElements = [], dockElements = [] }: Partial<Pick<ComposerDraft, 'webElements' | 'dockElements'>>,
+): ComposerDraft {
+  return {
+    ...draft,
+    webElements: uniqueBy([...draft.webElements, ...webElements], webElementContextKey),
+    dockElements: uniqueBy([...draft.dockElements, ...dockElements], dockElementContextKey),
+  };
+}
+
+/** Puts the second draft on a new line after the first. A skill, file or element that both hold is kept once. */
+export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
+  const tail = second.text.trim() ? second.text : '';
+  const text = [first.text, tail].filter(Boolean).join('\n');
+  const start = text.length - tail.length;
+  const taken = new Set(first.chips.map(chipKey));
+  const moved = second.chips
+    .filter((chip) => !taken.has(chipKey(chip)))
+    .map((chip) => ({ ...chip, offset: Math.min(start + chip.offset, text.length) }));
+  const chips = [...first.chips, ...moved];
+  const category = chips.filter(({ kind }) => kind === 'category').map((chip) => ({ ...chip, offset: 0 }));
+  return {
+    ...withElements(first, second),
+    text,
+    chips: [...category, ...chips.filter(({ kind }) => kind !== 'category')],
+    uploadStates: { ...first.uploadStates, ...second.uploadStates },
+    pendingTeam: second.pendingTeam ?? first.pendingTeam,
+  };
+}
+
+/** A draft holds at most one chip for each key. */
+export function chipKey(chip: Chip): string {
+  if (chip.kind === 'category') return chip.kind;
+  return chip.kind === 'file' ? `file:${fileKey(chip.path)}` : `skill:${chip.name}`;
+}
+
+export function uniqueBy<T>(items: T[], keyOf: (item: T) => string): T[] {
+  return [...new Map(items.map((item) => [keyOf(item), item])).values()];
+}

@@ -1,0 +1,86 @@
+import type { NamedPath } from '#shared/bridge/files';
+import type { DockElementContextPayload, WebElementContextPayload } from '#shared/chat/elements';
+import type { SkillAnchor } from '#shared/chat/user-context';
+import type { ExpertRecord } from '#shared/skills/experts';
+import {
+  type Chip,
+  type ComposerDraft,
+  EMPTY_DRAFT,
+  filesOf,
+  type PlacedChip,
+  type UploadStates,
+  withChipsAtEnd,
+  withElements,
+} from './composer-draft.ts';
+
+/** A message submitted from the composer. */
+export interface ComposerEntry {
+  id: string;
+  conversationId: string;
+  createdAt: number;
+  text: string;
+  skillNames?: string[];
+  skillAnchors?: SkillAnchor[];
+  category?: string;
+  files?: NamedPath[];
+  uploadStates?: UploadStates;
+  webElements?: WebElementContextPayload[];
+  dockElements?: DockElementContextPayload[];
+  pendingTeam?: ExpertRecord;
+}
+
+export function entryFromDraft(conversationId: string, draft: ComposerDraft): ComposerEntry {
+  const { chips, uploadStates, webElements, dockElements, pendingTeam } = draft;
+  const createdAt = Date.now();
+  const text = draft.text.trim();
+  const leading = draft.text.length - draft.text.trimStart().length;
+  const skills = chips.filter(({ kind }) => kind === 'skill');
+  return {
+    id: `queue-${createdAt}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,
+    conversationId,
+    createdAt,
+    text,
+    skillNames: skills.map(({ name }) => name),
+    skillAnchors: skills
+      .map(({ name, offset }) => ({ name, offset: Math.max(0, offset - leading) }))
+      .filter(({ offset }) => offset <= text.length),
+    category: chips.find(({ kind }) => kind === 'category')?.name,
+    files: filesOf(draft),
+    uploadStates,
+    ...(webElements.length > 0 && { webElements }),
+    ...(dockElements.length > 0 && { dockElements }),
+    ...(pendingTeam && { pendingTeam }),
+  };
+}
+
+export function draftFromEntry(entry: ComposerEntry): ComposerDraft {
+  const { text, skillNames = [], skillAnchors = [], files = [], pendingTeam } = entry;
+  const chips = skillAnchors
+    .map(({ name, offset }): PlacedChip => ({ kind: 'skill', name, offset: Math.min(offset, text.length) }))
+    .toSorted((a, b) => a.offset - b.offset);
+  // A skill that stood after trailing white space has no anchor.
+  const unanchored = skillNames.filter((name) => !skillAnchors.some((anchor) => anchor.name === name));
+  // An upload may have ended while the entry waited, so only finished ones are taken over.
+  const uploaded = Object.entries(entry.uploadStates ?? {}).filter(([, { status }]) => status === 'done');
+  const draft = { ...EMPTY_DRAFT, text, chips, uploadStates: Object.fromEntries(uploaded), pendingTeam };
+  return withChipsAtEnd(withElements(draft, entry), [
+    ...unanchored.map((name): Chip => ({ kind: 'skill', name })),
+    ...files.map((file): Chip => ({ kind: 'file', ...file })),
+  ]);
+}
+
+export function commentSummary({ dockElements = [] }: Pick<ComposerEntry, 'dockElements'>): string {
+  return dockElements.flatMap(({ comment }) => comment?.trim() || []).join('；');
+}
+
+/** The text of an entry, followed by what is attached to it. */
+export function cardTitle(entry: ComposerEntry): string {
+  const { skillNames = [], files = [], pendingTeam } = entry;
+  const body = entry.text.trim() || commentSummary(entry) || `${files.length} 个文件`;
+  const associations = [
+    skillNames.length > 0 && `技能：${skillNames.join('、')}`,
+    files.length > 0 && `文件：${files.map(({ name }) => name).join('、')}`,
+    pendingTeam && `专家团：${pendingTeam.displayName}`,
+  ].filter(Boolean);
+  return associations.length > 0 ? [body, '———', ...associations].join('\n') : body;
+}

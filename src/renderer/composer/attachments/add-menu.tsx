@@ -1,0 +1,43 @@
+import { ChevronRight, Paperclip, Plus, Sparkle } from 'lucide-react';
+import { Menu, MenuItem } from '../../ui/menu.tsx';
+import styles from './attachments.module.css';
+
+interface AddMenuProps {
+  pickingFiles: boolean;
+  showSkills: boolean;
+  onOpen(): void;
+  onPickFiles(): void;
+  onOpenSkills(): void;
+}
+
+export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenSkills }: AddMenuProps) {
+  return (
+    <Menu
+      side="top"
+      onOpenChange={(isOpen) => isOpen && onOpen()}
+      trigger={
+        <button
+          type="button"
+          className={styles.add}
+          title="添加到对话"
+          aria-label="添加到对话"
+          data-testid="composer-add"
+        >
+          <Plus />
+        </button>
+      }
+    >
+      <MenuItem icon={<Paperclip />} disabled={pickingFiles} onSelect={onPickFiles}>
+        {pickingFiles ? '正在选择…' : '添加文件'}
+      </MenuItem>
+      {showSkills && (
+        <MenuItem icon={<Sparkle />} onSelect={onOpenSkills}>
+          <span className={styles.opener}>
+            技能
+            <ChevronRight />
+          </span>
+        </MenuItem>
+      )}
+    </Menu>
+  );
+}

@@ -1,0 +1,106 @@
+import { type DragEvent, useState } from 'react';
+import type { NamedPath } from '#shared/bridge/files';
+import { withTimeout } from '#shared/lib/async';
+import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
+import { zarn } from '../../bridge/zarn.ts';
+import { useAppStore } from '../../store/index.ts';
+import type { EditorRef } from '../editing-surface.tsx';
+import { folderNameFromPath } from '../host-folders.ts';
+
+const CLIPBOARD_FILES_TIMEOUT_MS = 1500;
+
+interface AttachmentOptions {
+  editor: EditorRef;
+  draftKey: string;
+  showError(text: string): void;
+  clearError(): void;
+  closeMenus(): void;
+}
+
+/** The ways a file gets into the composer: picked, dropped or pasted. */
+export function useAttachments({ editor, draftKey, showError, clearError, closeMenus }: AttachmentOptions) {
+  const [pickingFiles, setPickingFiles] = useState(false);
+  // Entering a child element fires before leaving its parent.
+  const [dragDepth, setDragDepth] = useState(0);
+
+  function attach(files: NamedPath[]): void {
+    if (files.length === 0) return;
+    clearError();
+    closeMenus();
+    // The user may have left the page while the paths were read. The files still join its draft.
+    const { current } = editor;
+    useAppStore.getState().addLocalFiles(draftKey, files, current ? (chips) => current.insertChips(chips) : undefined);
+    current?.view.focus();
+  }
+
+  const report = (fallback: string) => (error: unknown) => showError(friendlyIpcErrorMessage(error, fallback));
+
+  /** Spreadsheet cells are copied both as text and as a picture, so a picture counts only without text. */
+  async function pasteInOrder(files: NamedPath[], text: string): Promise<void> {
+    if (files.length > 0) return attach(files);
+    const image = text.trim() ? null : await zarn.files.saveClipboardImage();
+    if (image) attach([image]);
+    else editor.current?.insertText(text);
+  }
+
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
+  return {
+    pickingFiles,
+    isDragActive: dragDepth > 0,
+    async pickFiles(): Promise<void> {
+      closeMenus();
+      clearError();
+      setPickingFiles(true);
+      await zarn.files.select().then(attach).catch(report('文件选择失败'));
+      setPickingFiles(false);
+    },
+    handleEditorPaste(data: DataTransfer): void {
+      const text = data.getData('text/plain');
+      const objects = [...data.files];
+      // Plain text goes in at once, ahead of the next keystroke.
+      if (objects.length === 0 && text.trim()) return editor.current?.insertText(text);
+      toLocalFiles(objects)
+        .then((files) => pasteInOrder(files, text))
+        .catch(report('粘贴附件失败'));
+    },
+    /** Pastes without a paste event, for the edit menu. */
+    async pasteFromClipboard(): Promise<void> {
+      const [files, text] = await Promise.all([readClipboardFiles(), navigator.clipboard.readText().catch(() => '')]);
+      await pasteInOrder(files, text);
+    },
+    dropHandlers: {
+      onDragEnter: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => depth + 1),
+      onDragLeave: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => Math.max(0, depth - 1)),
+      onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
+      onDrop(event: DragEvent): void {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        setDragDepth(0);
+        toLocalFiles([...event.dataTransfer.files])
+          .then(attach)
+          .catch(report('添加附件失败'));
+      },
+    },
+  };
+}
+
+/** Leaves out objects that are not on disk, such as a picture copied from a web page. */
+async function toLocalFiles(objects: File[]): Promise<NamedPath[]> {
+  const paths = await Promise.all(objects.map((object) => zarn.files.pathForDrop(object)));
+  return keepExisting(paths.map((path, index) => ({ name: objects[index]!.name || path, path })));
+}
+
+async function readClipboardFiles(): Promise<NamedPath[]> {
+  try {
+    const paths = await withTimeout(zarn.files.readClipboardFiles(), CLIPBOARD_FILES_TIMEOUT_MS, () => []);
+    return await keepExisting(paths.map((path) => ({ name: folderNameFromPath(path) || path, path })));
+  } catch {
+    return [];
+  }
+}
+
+async function keepExisting(files: NamedPath[]): Promise<NamedPath[]> {
+  const exist = await Promise.all(files.map(async ({ path }) => path !== '' && (await zarn.files.stat(path)).ok));
+  return files.filter((_, index) => exist[index]);
+}

@@ -1,0 +1,69 @@
+import { isolateHistory } from '@codemirror/commands';
+import { type EditorView, WidgetType } from '@codemirror/view';
+import type { Chip, ComposerUploadState } from '../../chat-model/composer-draft.ts';
+import styles from './chip-widget.module.css';
+
+const STATUS_LABELS = { uploading: '正在上传', done: '已上传', failed: '上传失败' };
+
+export class ChipWidget extends WidgetType {
+  readonly chip: Chip;
+  readonly #upload: ComposerUploadState | undefined;
+
+  constructor(chip: Chip, upload: ComposerUploadState | undefined) {
+    super();
+    this.chip = chip;
+    this.#upload = upload;
+  }
+
+  override eq(other: ChipWidget): boolean {
+    return other.chip === this.chip && other.#upload === this.#upload;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { chip } = this;
+    const root = element('span', styles.chip, { [`data-${chip.kind}-chip`]: 'true', title: tooltipOf(chip) });
+    const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
+    label.textContent = chip.name;
+    const iconUrl = chip.kind === 'category' && chip.iconUrl;
+    root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
+    if (this.#upload) root.append(statusSlot(this.#upload));
+
+    const action = chip.kind === 'category' ? '返回分类清单' : `移除 ${chip.name}`;
+    const remove = element('button', styles.remove, { type: 'button', tabindex: '-1', title: action });
+    remove.ariaLabel = action;
+    // Keeps the focus and the caret in the editor.
+    remove.addEventListener('mousedown', (event) => event.preventDefault());
+    remove.addEventListener('click', (event) => {
+      event.stopPropagation();
+      const from = view.posAtDOM(root);
+      view.dispatch({ changes: { from, to: from + 1 }, userEvent: 'delete', annotations: isolateHistory.of('full') });
+      view.focus();
+    });
+    root.append(remove);
+    return root;
+  }
+}
+
+function tooltipOf(chip: Chip): string {
+  if (chip.kind === 'file') return chip.path;
+  return chip.kind === 'skill' ? `Skill：${chip.name}` : `当前分类：${chip.name}（点击 × 返回分类清单）`;
+}
+
+function statusSlot(upload: ComposerUploadState): HTMLElement {
+  const label = STATUS_LABELS[upload.status];
+  const slot = element('span', styles.status, {
+    'data-file-chip-status': upload.status,
+    role: 'img',
+    'aria-label': label,
+    title: upload.status === 'failed' ? upload.error : label,
+  });
+  slot.textContent = { uploading: '', done: '✓', failed: '✕' }[upload.status];
+  return slot;
+}
+
+function element(tag: string, className = '', attributes: Record<string, string> = {}): HTMLElement {
+  const created = document.createElement(tag);
+  created.className = className;
+  for (const [name, value] of Object.entries(attributes)) created.setAttribute(name, value);
+  return created;
+}

@@ -1,0 +1,134 @@
+import { invertedEffects, isolateHistory } from '@codemirror/commands';
+import {
+  EditorState,
+  type Extension,
+  StateEffect,
+  StateField,
+  type Transaction,
+  type TransactionSpec,
+} from '@codemirror/state';
+import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
+import { type Chip, type DraftContent, fileKey, type UploadStates } from '../../chat-model/composer-draft.ts';
+import { ChipWidget } from './chip-widget.ts';
+
+/**
+ * A chip is one placeholder character in the document, drawn as a widget. The caret, selection and deletion therefore
+ * treat it as one unit. Deleting the character records the chip in the undo history.
+ */
+export const CHIP_CHARACTER = '\uFFFC';
+
+interface ChipAt {
+  position: number;
+  chip: Chip;
+}
+
+const addChip = StateEffect.define<ChipAt>({
+  map: ({ position, chip }, changes) => ({ position: changes.mapPos(position, 1), chip }),
+});
+
+export const showUploadStates = StateEffect.define<UploadStates>();
+
+const chipsField = StateField.define<{ marks: DecorationSet; uploads: UploadStates }>({
+  create: () => ({ marks: Decoration.none, uploads: {} }),
+  update(value, transaction) {
+    let { marks, uploads } = value;
+    const deleted = new Set(deletedChips(transaction).map(({ position }) => position));
+    if (deleted.size > 0) marks = marks.update({ filter: (from) => !deleted.has(from) });
+    marks = marks.map(transaction.changes);
+    if (transaction.effects.length === 0) return { marks, uploads };
+
+    const chips = new Map(listChips(marks).map(({ position, chip }) => [position, chip]));
+    for (const effect of transaction.effects) {
+      if (effect.is(showUploadStates)) uploads = effect.value;
+      else if (effect.is(addChip)) chips.set(effect.value.position, effect.value.chip);
+    }
+    const ranges = [...chips]
+      .filter(([position]) => transaction.newDoc.sliceString(position, position + 1) === CHIP_CHARACTER)
+      .map(([position, chip]) => {
+        const widget = new ChipWidget(chip, chip.kind === 'file' ? uploads[fileKey(chip.path)] : undefined);
+        return Decoration.replace({ widget }).range(position, position + 1);
+      });
+    return { marks: Decoration.set(ranges, true), uploads };
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ marks }) => marks),
+});
+
+export const chipSupport: Extension = [
+  chipsField,
+  invertedEffects.of((transaction) => deletedChips(transaction).map((deleted) => addChip.of(deleted))),
+  EditorView.atomicRanges.of(({ state }) => state.field(chipsField).marks),
+  EditorView.clipboardOutputFilter.of((text, state) =>
+    state.selection.main.empty ? text.replaceAll(CHIP_CHARACTER, '') : selectedText(state),
+  ),
+  // The category chip stays first, so the caret cannot move in front of it.
+  EditorState.transactionFilter.of((transaction) => {
+    const isBeforeCategory =
+      !transaction.docChanged &&
+      transaction.selection?.main.to === 0 &&
+      chipsIn(transaction.startState, 0, 1)[0]?.chip.kind === 'category';
+    return isBeforeCategory ? [transaction, { selection: { anchor: 1 } }] : transaction;
+  }),
+];
+
+function listChips(marks: DecorationSet, from = 0, to = Infinity): ChipAt[] {
+  const chips: ChipAt[] = [];
+  for (const cursor = marks.iter(from); cursor.value && cursor.from < to; cursor.next()) {
+    if (cursor.from >= from) chips.push({ position: cursor.from, chip: (cursor.value.spec.widget as ChipWidget).chip });
+  }
+  return chips;
+}
+
+export function chipsIn(state: EditorState, from?: number, to?: number): ChipAt[] {
+  return listChips(state.field(chipsField).marks, from, to);
+}
+
+function deletedChips({ changes, startState }: Transaction): ChipAt[] {
+  const deleted: ChipAt[] = [];
+  changes.iterChangedRanges((from, to) => deleted.push(...chipsIn(startState, from, to)));
+  return deleted;
+}
+
+/** Returns the text without the chips' characters, and where the chips stand in it. */
+export function serializeEditor(state: EditorState): DraftContent {
+  const chips = chipsIn(state);
+  return {
+    text: textBetween(state, 0, state.doc.length, () => ''),
+    chips: chips.map(({ chip, position }, index) => ({ ...chip, offset: position - index })),
+  };
+}
+
+/** The selection as it is shown, with the labels of its chips. */
+export function selectedText(state: EditorState): string {
+  const { from, to } = state.selection.main;
+  return textBetween(state, from, to, ({ name }) => name);
+}
+
+function textBetween(state: EditorState, from: number, to: number, textOf: (chip: Chip) => string): string {
+  const whole = state.sliceDoc(from, to);
+  let text = '';
+  let cursor = 0;
+  for (const { position, chip } of chipsIn(state, from, to)) {
+    text += whole.slice(cursor, position - from) + textOf(chip);
+    cursor = position - from + 1;
+  }
+  return text + whole.slice(cursor);
+}
+
+/** Replaces the range with the content as one undo step, and puts the caret after it. */
+export function replaceWith(range: { from: number; to: number }, { text, chips }: DraftContent): TransactionSpec {
+  // The editor stores every line break as one character.
+  const part = (from: number, to?: number) => text.slice(from, to).replace(/\r\n?/g, '\n');
+  let insert = '';
+  const effects = chips.map((chip, index) => {
+    insert += part(chips[index - 1]?.offset ?? 0, chip.offset) + CHIP_CHARACTER;
+    return addChip.of({ position: range.from + insert.length - 1, chip });
+  });
+  insert += part(chips.at(-1)?.offset ?? 0);
+  return {
+    changes: { from: range.from, to: range.to, insert },
+    effects,
+    selection: { anchor: range.from + insert.length },
+    annotations: isolateHistory.of('full'),
+    scrollIntoView: true,
+  };
+}

@@ -1,0 +1,145 @@
+import { history, historyKeymap, standardKeymap } from '@codemirror/commands';
+import { type Extension, Transaction } from '@codemirror/state';
+import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
+import {
+  type Chip,
+  chipKey,
+  type ComposerDraft,
+  type DraftContent,
+  EMPTY_DRAFT,
+  fileKey,
+  filesOf,
+  type UploadStates,
+} from '../../chat-model/composer-draft.ts';
+import type { AppStore } from '../../store/app-store.ts';
+import { chipsIn, chipSupport, replaceWith, serializeEditor, showUploadStates } from './chips.ts';
+import { FileChipTrash } from './file-chip-trash.ts';
+
+interface ComposerEditorOptions {
+  parent: HTMLElement;
+  store: AppStore;
+  draftKey: string;
+  extensions: Extension;
+  discardFile(path: string): void;
+}
+
+/**
+ * An editor that is kept in step with one draft of the store, in both directions. It renders only the visible lines,
+ * because a native field takes seconds per keystroke after a megabyte is pasted.
+ */
+export class ComposerEditor {
+  readonly view: EditorView;
+  readonly #options: ComposerEditorOptions;
+  readonly #trash: FileChipTrash;
+  readonly #unsubscribe: () => void;
+  #shown: DraftContent = EMPTY_DRAFT;
+  #shownUploads: UploadStates = EMPTY_DRAFT.uploadStates;
+  #isShowingDraft = false;
+  #isHeld = false;
+
+  constructor(options: ComposerEditorOptions) {
+    this.#options = options;
+    this.#trash = new FileChipTrash(options.discardFile);
+    this.view = new EditorView({
+      parent: options.parent,
+      extensions: [
+        EditorView.updateListener.of((update) => update.docChanged && !this.#isShowingDraft && this.#saveEdit(update)),
+        options.extensions,
+        chipSupport,
+        history(),
+        keymap.of([...historyKeymap, ...standardKeymap]),
+        EditorView.lineWrapping,
+      ],
+    });
+    this.#showDraft({ isUndoable: false });
+    this.#unsubscribe = options.store.subscribe(() => this.#showDraft({ isUndoable: true }));
+  }
+
+  destroy(): void {
+    this.#unsubscribe();
+    this.view.destroy();
+    this.#trash.empty();
+  }
+
+  /** Replaces the range, by default the selection. A chip that the editor already holds is not inserted again. */
+  insertChips(chips: Chip[], range: { from: number; to: number } = this.view.state.selection.main): void {
+    const present = new Set(this.#shown.chips.map(chipKey));
+    const fresh = chips.filter((chip) => !present.has(chipKey(chip)));
+    this.view.dispatch(replaceWith(range, { text: '', chips: fresh.map((chip) => ({ ...chip, offset: 0 })) }));
+  }
+
+  insertText(text: string): void {
+    if (!text) return;
+    this.view.dispatch(this.view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+  }
+
+  /** Keeps the content on screen while `clear` empties the draft, for a page that is about to be replaced. */
+  holdWhile(clear: () => void): void {
+    this.#isHeld = true;
+    clear();
+    this.#isHeld = false;
+  }
+
+  get #draft(): ComposerDraft {
+    return this.#options.store.getState().composerDrafts[this.#options.draftKey] ?? EMPTY_DRAFT;
+  }
+
+  #updateDraft(change: (draft: ComposerDraft) => ComposerDraft): void {
+    this.#options.store.getState().updateComposerDraft(this.#options.draftKey, change);
+  }
+
+  #showDraft({ isUndoable }: { isUndoable: boolean }): void {
+    const draft = this.#draft;
+    const { text, chips } = this.#shown;
+    const isShown = draft.text === text && (draft.chips === chips || draft.chips.length + chips.length === 0);
+    this.#shown = draft;
+    if (!isShown && !this.#isHeld) {
+      this.#isShowingDraft = true;
+      this.view.dispatch(replaceWith({ from: 0, to: this.view.state.doc.length }, draft), {
+        annotations: Transaction.addToHistory.of(isUndoable),
+      });
+      this.#isShowingDraft = false;
+      for (const { path } of filesOf(draft)) this.#trash.take(path);
+      // The files of a draft that was saved before a restart are not uploading yet.
+      if (filesOf(draft).some(({ path }) => !draft.uploadStates[fileKey(path)]))
+        return this.#updateDraft((same) => same);
+    }
+    if (draft.uploadStates === this.#shownUploads) return;
+    this.#shownUploads = draft.uploadStates;
+    if (!this.#isHeld) this.view.dispatch({ effects: showUploadStates.of(draft.uploadStates) });
+  }
+
+  #saveEdit({ state, transactions }: ViewUpdate): void {
+    const content = serializeEditor(state);
+    const before = this.#draft;
+    let { uploadStates } = before;
+    const lost = new Set<string>();
+    // Typing leaves the chips alone.
+    if (content.chips.length !== before.chips.length || transactions.some(({ effects }) => effects.length > 0)) {
+      const isUndo = transactions.some((one) => one.isUserEvent('undo') || one.isUserEvent('redo'));
+      for (const file of filesMissingFrom(content, before)) this.#trash.add(file, uploadStates[fileKey(file.path)]);
+      for (const { path } of filesMissingFrom(before, content)) {
+        const removed = this.#trash.take(path);
+        if (isUndo && !removed) lost.add(path);
+        if (isUndo && removed?.upload) uploadStates = { ...uploadStates, [fileKey(path)]: removed.upload };
+      }
+    }
+    const chips = content.chips.filter((chip) => chip.kind !== 'file' || !lost.has(chip.path));
+    this.#shown = { text: content.text, chips };
+    this.#updateDraft((draft) => ({ ...draft, text: content.text, chips, uploadStates }));
+    if (lost.size > 0) this.#removeLostChips(lost);
+  }
+
+  /** An undo must not bring back a file that was sent, or a screenshot that has been deleted. */
+  #removeLostChips(paths: Set<string>): void {
+    const changes = chipsIn(this.view.state)
+      .filter(({ chip }) => chip.kind === 'file' && paths.has(chip.path))
+      .map(({ position }) => ({ from: position, to: position + 1 }));
+    this.view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
+  }
+}
+
+function filesMissingFrom(content: DraftContent, other: DraftContent) {
+  const present = new Set(filesOf(content).map(({ path }) => fileKey(path)));
+  return filesOf(other).filter(({ path }) => !present.has(fileKey(path)));
+}

@@ -1,0 +1,150 @@
+import { File, Search } from 'lucide-react';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import type { SkillRecord } from '#shared/skills/skills';
+import { avatarStyleFor } from '../../ui/avatar-style.ts';
+import { useClickOutside } from '../../ui/use-click-outside.ts';
+import type { Mentions } from './use-mentions.ts';
+import styles from './mention-menu.module.css';
+
+export function MentionMenu({ mentions }: { mentions: Mentions }) {
+  if (!mentions.menu) return null;
+  return mentions.menu.kind === 'file' ? <FileMentionMenu mentions={mentions} /> : <SkillMenu mentions={mentions} />;
+}
+
+function FileMentionMenu({ mentions }: { mentions: Mentions }) {
+  const { entries, loading, truncated, error } = mentions.files;
+  const nothingFound = mentions.menu?.query.trim() ? '没有匹配的文件' : '输入关键字搜索工作空间文件';
+  return (
+    <MenuPanel
+      mentions={mentions}
+      label="引用工作空间文件"
+      searchLabel="搜索工作空间文件"
+      emptyText={error || (loading ? '正在搜索工作空间文件…' : nothingFound)}
+      note={truncated ? `结果较多，仅显示前 ${entries.length} 条，可继续输入缩小范围` : undefined}
+      rows={entries.map((file) => ({
+        key: file.path,
+        icon: <File />,
+        name: file.name,
+        detail: file.relativePath,
+        title: file.path,
+        select: () => mentions.selectMentionFile(file),
+      }))}
+    />
+  );
+}
+
+function SkillMenu({ mentions }: { mentions: Mentions }) {
+  const { entries, loading, error } = mentions.skills;
+  const nothingFound = mentions.menu?.query.trim() ? '没有匹配的技能' : '还没有可用的技能';
+  return (
+    <MenuPanel
+      mentions={mentions}
+      label="选择技能"
+      searchLabel="搜索技能"
+      emptyText={error || (loading ? '正在加载技能…' : nothingFound)}
+      rows={entries.map((skill) => ({
+        key: skill.id,
+        icon: <SkillMenuIcon {...skill} />,
+        name: skill.name,
+        detail: skill.description,
+        title: skill.description,
+        select: () => mentions.selectSkill(skill),
+      }))}
+    />
+  );
+}
+
+function SkillMenuIcon({ name, icon }: Pick<SkillRecord, 'name' | 'icon'>) {
+  if (icon && /^https?:\/\//.test(icon))
+    return <img className={styles.tile} src={icon} alt="" referrerPolicy="no-referrer" />;
+  return (
+    <span className={styles.tile} style={icon ? undefined : avatarStyleFor(name, 12)} aria-hidden>
+      {icon || /^./u.exec(name)?.[0].toUpperCase()}
+    </span>
+  );
+}
+
+interface MenuPanelProps {
+  mentions: Mentions;
+  label: string;
+  searchLabel: string;
+  emptyText: string;
+  note?: string;
+  rows: { key: string; icon: ReactNode; name: string; detail: string; title: string; select(): void }[];
+}
+
+function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: MenuPanelProps) {
+  const { menu, highlighted } = mentions;
+  const root = useClickOutside<HTMLDivElement>(true, mentions.dismiss);
+  const field = useRef<HTMLInputElement>(null);
+  const listId = useId();
+  const isTyped = menu?.token !== undefined;
+
+  useEffect(() => {
+    if (!isTyped) field.current?.focus();
+  }, [isTyped]);
+
+  useEffect(() => {
+    document.getElementById(`${listId}-${highlighted}`)?.scrollIntoView({ block: 'nearest' });
+  }, [listId, highlighted]);
+
+  return (
+    <div
+      ref={root}
+      className={styles.menu}
+      role="dialog"
+      aria-label={label}
+      {...{ [`data-${menu?.kind}-menu`]: 'true' }}
+    >
+      <label className={styles.search}>
+        <Search />
+        <input
+          ref={field}
+          role="combobox"
+          value={menu?.query}
+          placeholder={searchLabel}
+          aria-label={searchLabel}
+          aria-expanded={rows.length > 0}
+          aria-controls={listId}
+          aria-activedescendant={rows.length > 0 ? `${listId}-${highlighted}` : undefined}
+          onChange={(event) => mentions.onQueryChange(event.target.value)}
+          onKeyDown={(event) => {
+            // With nothing to choose, Enter in this field has nothing to send either.
+            if (event.key === 'Enter' && rows.length === 0) return;
+            if (mentions.onKeyDown(event.nativeEvent)) event.preventDefault();
+          }}
+        />
+      </label>
+      {rows.length === 0 ? (
+        <p className={styles.note} role="status">
+          {emptyText}
+        </p>
+      ) : (
+        <>
+          <ul id={listId} className={styles.list} role="listbox" aria-label={label}>
+            {rows.map((row, index) => (
+              <li
+                key={row.key}
+                id={`${listId}-${index}`}
+                className={styles.row}
+                role="option"
+                aria-selected={index === highlighted}
+                title={row.title}
+                onMouseMove={() => mentions.onHighlight(index)}
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={row.select}
+              >
+                {row.icon}
+                <span className={styles.texts}>
+                  <span>{row.name}</span>
+                  <small>{row.detail}</small>
+                </span>
+              </li>
+            ))}
+          </ul>
+          {note && <p className={styles.note}>{note}</p>}
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,32 @@
+import { useEffect } from 'react';
+import { type PlacedChip, withText } from '../chat-model/composer-draft.ts';
+import { composerDraftKey } from '../store/composer-drafts.ts';
+import { useAppStore } from '../store/index.ts';
+import { focusComposer } from './editing-surface.tsx';
+
+/** Takes over the text or the skills that another page has left for the composer. */
+export function usePrefill(conversationId: string | undefined): void {
+  const text = useAppStore((state) => state.composerPrefill);
+  const skills = useAppStore((state) => state.pendingSkillInvoke);
+  const isAddressed = useAppStore(({ activeConversationId: activeId }) =>
+    // A text that is meant for a new task must not land in the conversation that is being left.
+    activeId ? !conversationId || activeId === conversationId : !conversationId,
+  );
+
+  useEffect(() => {
+    if (!isAddressed || (text === undefined && !skills)) return;
+    const store = useAppStore.getState();
+    const key = composerDraftKey(conversationId);
+    store.setComposerPrefill(undefined);
+    store.setPendingSkillInvoke(undefined);
+    if (text !== undefined) store.setComposerDraft(key, text);
+    if (skills) {
+      const invoked = [...new Set(skills.names)].map((name): PlacedChip => ({ kind: 'skill', name, offset: 0 }));
+      store.updateComposerDraft(key, (draft) => {
+        const kept = withText(draft, '').chips.filter(({ kind }) => kind !== 'skill');
+        return { ...draft, text: skills.query ?? '', chips: [...kept, ...invoked] };
+      });
+    }
+    focusComposer();
+  }, [conversationId, isAddressed, text, skills]);
+}

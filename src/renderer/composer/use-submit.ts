@@ -1,0 +1,55 @@
+import { useRef, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import { canSubmit, type ComposerDraft, filesOf } from '../chat-model/composer-draft.ts';
+import { composerDraftKey } from '../store/composer-drafts.ts';
+import { useAppStore } from '../store/index.ts';
+import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
+import { useAction } from '../ui/use-action.ts';
+import type { EditorRef } from './editing-surface.tsx';
+import { draftOf, enqueueFromComposer, startConversation } from './submission.ts';
+
+/** Queues the draft in its conversation, or starts a new conversation with it. */
+export function useSubmit(editor: EditorRef, conversationId: string | undefined, showError: (text: string) => void) {
+  const { busy: isStarting, error, run } = useAction();
+  const [isAwaitingUploads, setAwaitingUploads] = useState(false);
+  const cancelWait = useRef(() => {});
+  const navigate = useNavigate();
+
+  function refuseFailedUpload(draft: ComposerDraft): boolean {
+    const notice = uploadFailureNotice(filesOf(draft), draft.uploadStates);
+    if (notice) showError(notice);
+    return notice !== undefined;
+  }
+
+  /** Resolves to undefined if the user cancels or leaves the page. */
+  async function awaitUploads(draft: ComposerDraft): Promise<ComposerDraft | undefined> {
+    setAwaitingUploads(true);
+    const uploadStates = await Promise.race([
+      useAppStore.getState().resolveUploads(filesOf(draft), draft.uploadStates, undefined),
+      new Promise<void>((resolve) => (cancelWait.current = resolve)),
+    ]);
+    setAwaitingUploads(false);
+    return uploadStates && editor.current ? { ...draft, uploadStates } : undefined;
+  }
+
+  /** The uploads come first, so that a failed one leaves no empty task behind. */
+  async function startTask(written: ComposerDraft): Promise<void> {
+    const draft = areUploadsSettled(filesOf(written), written.uploadStates) ? written : await awaitUploads(written);
+    if (!draft || refuseFailedUpload(draft)) return;
+    const id = await startConversation(draft);
+    const clear = () => useAppStore.getState().clearComposerAfterSend(composerDraftKey(undefined));
+    if (!editor.current) return clear();
+    editor.current.holdWhile(clear);
+    void navigate(`/chat/${id}`);
+  }
+
+  async function submit(): Promise<void> {
+    const draft = draftOf(conversationId);
+    if (!canSubmit(draft) || refuseFailedUpload(draft)) return;
+    if (conversationId) enqueueFromComposer(conversationId);
+    else await run(() => startTask(draft), '任务创建失败，请稍后重试');
+    requestAnimationFrame(() => editor.current?.view.focus());
+  }
+
+  return { submit, isStarting, error, isAwaitingUploads, cancelWait: () => cancelWait.current() };
+}

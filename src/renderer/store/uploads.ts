@@ -1,0 +1,84 @@
+import type { NamedPath } from '#shared/bridge/files';
+import { envOfConversation } from '#shared/chat/conversation-ids';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { type ComposerUploadState, fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
+import type { AppState } from './app-store.ts';
+import type { StoreContext } from './context.ts';
+
+const FILE_RISK_REJECT_TEXT = '文件包含不合规内容';
+
+type UploadOutcome = Exclude<ComposerUploadState, { status: 'uploading' }>;
+
+/** `conversationId` is undefined for the composer of a new task. Neither function rejects. */
+export interface UploadsSlice {
+  /** Uploads the file, or joins its running upload. In the cloud environment the copy is also moderated. */
+  startUpload(path: string, conversationId: string | undefined): Promise<UploadOutcome>;
+  /** Resolves once every file has an outcome. Files that already have one are not uploaded again. */
+  resolveUploads(files: NamedPath[], known: UploadStates, conversationId: string | undefined): Promise<UploadStates>;
+}
+
+export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSlice {
+  const inFlight = user.own(() => new Map<string, Promise<UploadOutcome>>());
+
+  async function upload(path: string, isInCloud: boolean): Promise<UploadOutcome> {
+    // The core forgets admissions when it quits, and a draft outlives that.
+    await zarn.files.admitPaths([path]).catch(() => undefined);
+    const result = await zarn.files.uploadCloud(path);
+    if (!result.ok) return { status: 'failed', error: result.error };
+    const { name, fileId, fileUrl, mimeType } = result;
+    const check = isInCloud
+      ? await zarn.files.riskCheck({ name, mimeType, url: fileUrl, localPath: path }).catch(() => undefined)
+      : undefined;
+    if (check?.decision === 'reject') return { status: 'failed', error: FILE_RISK_REJECT_TEXT };
+    return { status: 'done', fileId, fileUrl, mimeType };
+  }
+
+  function startUpload(path: string, conversationId: string | undefined): Promise<UploadOutcome> {
+    const uploads = inFlight();
+    const isInCloud = isComposerInCloud(get(), conversationId);
+    const key = `${isInCloud}:${fileKey(path)}`;
+    const running =
+      uploads.get(key) ??
+      upload(path, isInCloud)
+        .catch((error): UploadOutcome => ({ status: 'failed', error: friendlyIpcErrorMessage(error, '上传失败') }))
+        .finally(() => uploads.delete(key));
+    uploads.set(key, running);
+    return running;
+  }
+
+  return {
+    startUpload,
+    async resolveUploads(files, known, conversationId) {
+      const outcomes = files.map(async ({ path }) => {
+        const state = known[fileKey(path)];
+        const isSettled = state && state.status !== 'uploading';
+        return [fileKey(path), isSettled ? state : await startUpload(path, conversationId)] as const;
+      });
+      return Object.fromEntries(await Promise.all(outcomes));
+    },
+  };
+}
+
+export function isComposerInCloud(
+  { conversations, environment }: AppState,
+  conversationId: string | undefined,
+): boolean {
+  const conversation = conversationId && conversations.find(({ id }) => id === conversationId);
+  return (conversation ? envOfConversation(conversation) : environment) === '云端';
+}
+
+export function areUploadsSettled(files: NamedPath[], states: UploadStates): boolean {
+  return files.every(({ path }) => (states[fileKey(path)]?.status ?? 'uploading') !== 'uploading');
+}
+
+/** Explains the first failed upload, if there is one. */
+export function uploadFailureNotice(files: NamedPath[], states: UploadStates): string | undefined {
+  for (const { name, path } of files) {
+    const state = states[fileKey(path)];
+    if (state?.status !== 'failed') continue;
+    return state.error === FILE_RISK_REJECT_TEXT
+      ? `文件「${name}」未通过安全审核（${FILE_RISK_REJECT_TEXT}），请移除后重新发送`
+      : `文件上传失败：${state.error}`;
+  }
+  return undefined;
+}

@@ -1,0 +1,164 @@
+import { access, mkdir, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { computer, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, ask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+const pathOf = (name: string) => join(computer.dir, name);
+const input = () => page.getByRole('textbox', { name: '任务描述' });
+const chip = (name: string) => input().locator('[data-file-chip], [data-skill-chip]').filter({ hasText: name });
+const uploaded = (name: string) => chip(name).getByLabel('已上传').waitFor();
+const press = (key: string) => page.keyboard.press(key);
+
+setUpJourney({
+  async prepare() {
+    await mkdir(pathOf('项目'));
+    for (const name of ['拖入.txt', '选取.txt', '项目/一月销售.csv', '太大.zip']) await writeFile(pathOf(name), name);
+    await truncate(pathOf('太大.zip'), 501 * 1024 * 1024);
+    await fakeProgram(
+      'zenity',
+      `case "$*" in *--directory*) echo '${pathOf('项目')}';; *) echo '${pathOf('选取.txt')}';; esac`,
+    );
+    await fakeProgram('xclip');
+  },
+});
+
+beforeAll(async () => {
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
+  await page.getByRole('button', { name: '工作空间：项目' }).waitFor();
+  const install = () => page.evaluate(() => zarn.skills.install('会议纪要').then(Boolean, () => false));
+  await expect.poll(install, { timeout: 30_000 }).toBe(true);
+});
+
+beforeEach(async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('home-page').waitFor();
+  await input().focus();
+  await press('Control+a');
+  await press('Delete');
+});
+
+async function drop(name: string): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  const { x, y, width } = (await input().boundingBox())!;
+  const data = { items: [], files: [pathOf(name)], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + width - 20, y: y + 10, data });
+  }
+  await chip(name).waitFor();
+}
+
+/** Puts a picture on the clipboard, as a spreadsheet does together with the text of its cells. */
+async function copyPicture(text?: string): Promise<void> {
+  await page.context().grantPermissions(['clipboard-write'], { origin: 'http://pelvodevu.localhost' });
+  await page.evaluate(async (cells) => {
+    const canvas = new OffscreenCanvas(3, 2);
+    canvas.getContext('2d')!.fillRect(0, 0, 3, 2);
+    const formats = { 'image/png': canvas.convertToBlob(), ...(cells && { 'text/plain': cells }) };
+    await navigator.clipboard.write([new ClipboardItem(formats)]);
+  }, text);
+}
+
+/** The user messages of the open task, as the agent stored them. */
+async function storedBlocks() {
+  const id = decodeURIComponent(page.url().split('/').at(-1)!);
+  const { messages } = await page.evaluate((task) => zarn.chat.getHistoryPage(task, {}), id);
+  return messages.filter(({ role }) => role === 'user').flatMap(({ blocks }) => blocks);
+}
+
+test('dropped, picked, pasted and mentioned files and a skill survive undo and a restart, and reach the agent', async () => {
+  await drop('拖入.txt');
+  await page.getByTestId('composer-add').click();
+  await page.getByRole('menuitem', { name: '添加文件' }).click();
+  await uploaded('选取.txt');
+  await copyPicture();
+  await press('Control+v');
+  await uploaded('截图-');
+  await page.keyboard.type('整理 @一月');
+  await page.getByRole('option', { name: '一月销售.csv' }).waitFor();
+  await page.screenshot({ path: '/tmp/shots/composer-1.png' });
+  await press('Enter');
+  await uploaded('一月销售.csv');
+  await page.keyboard.type('并 /会议');
+  await page.getByRole('option', { name: '会议纪要' }).waitFor();
+  await press('Tab');
+  await chip('会议纪要').waitFor();
+
+  await press('Backspace');
+  await chip('会议纪要').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '移除 拖入.txt' }).click();
+  await chip('拖入.txt').waitFor({ state: 'detached' });
+  await press('Control+z');
+  await press('Control+z');
+  await uploaded('拖入.txt');
+  await chip('会议纪要').waitFor();
+  const written = await input().textContent();
+  await page.waitForFunction(() => localStorage.getItem('zarn.unsent-texts')?.match(/拖入.*会议纪要/));
+
+  await restartApp();
+  await expect.poll(() => input().textContent(), { timeout: 20_000 }).toBe(written);
+  await input().press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '整理' }).waitFor();
+  const names = async () =>
+    (await storedBlocks().catch(() => [])).flatMap((block) => ('name' in block ? block.name : []));
+  await expect
+    .poll(names, { timeout: 30_000 })
+    .toEqual(['会议纪要', '拖入.txt', '选取.txt', expect.stringMatching(/^截图-/), '一月销售.csv']);
+  await page.screenshot({ path: '/tmp/shots/composer-2.png' });
+});
+
+test('a queued entry comes back with its chips, in front of what was typed since', async () => {
+  await ask(page, '写文件：甲.md');
+  await page.getByTestId('approval-card').waitFor();
+  await drop('拖入.txt');
+  await page.keyboard.type('然后 ');
+  await page.getByTestId('composer-add').click();
+  await page.getByRole('menuitem', { name: '技能' }).click();
+  await page.getByRole('option', { name: '会议纪要' }).waitFor();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await press('Enter');
+  await chip('会议纪要').waitFor();
+  await press('Enter');
+  await page.getByTestId('composer-queued').filter({ hasText: '文件：拖入.txt' }).waitFor();
+  await page.keyboard.type('写了一半');
+  await page.screenshot({ path: '/tmp/shots/composer-3.png' });
+  await page.getByRole('button', { name: '取回编辑' }).click();
+  await uploaded('拖入.txt');
+  expect(await input().textContent()).toBe('然后会议纪要拖入.txt✓写了一半');
+  await approve(page);
+});
+
+test('spreadsheet cells are pasted as text, by key and from the edit menu', async () => {
+  await copyPicture('甲\t乙');
+  await press('Control+v');
+  await expect.poll(() => input().textContent()).toBe('甲\t乙');
+  await input().click({ button: 'right' });
+  await page.getByRole('menu', { name: '编辑' }).getByRole('menuitem', { name: '粘贴' }).click();
+  await expect.poll(() => input().textContent()).toBe('甲\t乙甲\t乙');
+});
+
+test('an oversized file says why it failed and keeps the draft; removing it leaves the file on disk', async () => {
+  await page.keyboard.type('解压');
+  await drop('太大.zip');
+  await page.getByTestId('composer-upload-error').filter({ hasText: '太大.zip' }).waitFor();
+  await press('Enter');
+  await page.getByRole('alert').filter({ hasText: '文件上传失败：' }).waitFor();
+  await page.screenshot({ path: '/tmp/shots/composer-4.png' });
+  await press('Backspace');
+  await press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '解压' }).waitFor();
+  await access(pathOf('太大.zip'));
+});
+
+test('the search field of the file menu rewrites the token, and a name without a match is sent as text', async () => {
+  await page.keyboard.type('问问 @');
+  await page.getByRole('combobox', { name: '搜索工作空间文件' }).pressSequentially('wang');
+  await page.getByText('没有匹配的文件').waitFor();
+  expect(await input().textContent()).toBe('问问 @wang');
+  await input().press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '问问 @wang' }).waitFor();
+});
