@@ -1,3 +1,4 @@
+import { pushSnapshotSegment } from '#shared/chat/answer-parts';
 import type { CompactionMark, TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
 
 /** Returns a new timeline with the streamed text added. */
@@ -34,8 +35,8 @@ function replaceLatestSegment(
 ): TurnTimelineEntry[] {
   const index = timeline.findLastIndex((entry) => entry.kind === kind);
   const latest = timeline[index];
-  if (latest?.kind === kind && restates(latest.text, text)) return timeline.with(index, { ...latest, text });
-  return [...timeline, newSegment(timeline, kind, text)];
+  if (latest?.kind === kind && isScrambledSameText(latest.text, text)) return timeline.with(index, { ...latest, text });
+  return pushSnapshotSegment(timeline, kind, text);
 }
 
 function newSegment(
@@ -44,10 +45,6 @@ function newSegment(
   text: string,
 ): TimelineSegment {
   return { kind, key: `${kind}-${timeline.length}`, text };
-}
-
-function restates(earlier: string, text: string): boolean {
-  return text.startsWith(earlier) || earlier.startsWith(text) || isScrambledSameText(earlier, text);
 }
 
 /** Whether both have the same characters in any order, which happens when chunks arrive out of order. */

@@ -9,6 +9,7 @@ import { Button } from '../ui/button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { DockedApproval } from './cards/docked-approval.tsx';
 import { ChatProviders } from './chat-providers.tsx';
+import { measureChatDom } from './list/measure-chat-dom.ts';
 import { TurnList } from './list/turn-list.tsx';
 import { useTurns } from './list/use-turns.ts';
 import { TaskPanel, TaskPanelToggle } from './panel/task-panel.tsx';
@@ -35,7 +36,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
 
   useEffect(() => {
     let isShown = true;
-    useAppStore.getState().markChatPageMounted(conversationId);
+    useAppStore.getState().markChatPageMounted(conversationId, measureChatDom);
     void openConversation(conversationId).then((isOpen) => {
       if (!isShown) return;
       setOpening(false);

@@ -18,7 +18,7 @@ export interface ConversationsSlice {
   /** Clears the active conversation. With an id, only if that one is active. */
   clearActiveConversation(conversationId?: string): void;
   /** The chat page calls this once it shows the conversation. */
-  markChatPageMounted(conversationId: string): void;
+  markChatPageMounted(conversationId: string, measurePage?: () => Record<string, number>): void;
   /** A new task is local unless `keepEnvironment` is set. */
   beginNewConversation(options?: { keepEnvironment?: boolean }): void;
   /** Changes only the row; the expert itself is loaded by the core. Without an id, unbinds the expert. */
@@ -212,7 +212,10 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     historySyncing: {},
     openConversation,
     clearActiveConversation,
-    markChatPageMounted: (conversationId) => timing.markChatUiReady(conversationId, 'page-mounted'),
+    markChatPageMounted(conversationId, measurePage) {
+      timing.measurePage = measurePage;
+      timing.markChatUiReady(conversationId, 'page-mounted');
+    },
     beginNewConversation,
     setConversationExpert,
     renameConversation,

@@ -32,6 +32,8 @@ export class ChatTiming {
   readonly #storage: PageStorage;
   readonly #log: (text: string) => void;
   readonly #readiness = new Map<string, Readiness>();
+  /** Set by the chat page. Its counts are added to the summary of a switch. */
+  measurePage?: () => Record<string, number>;
   #send?: Measurement;
   #switch?: Measurement;
 
@@ -58,7 +60,7 @@ export class ChatTiming {
     void this.waitForChatUi(conversationId).then((isReady) => {
       if (this.#switch !== measurement) return;
       this.markSwitchTiming(isReady ? 'chat-page-visible' : 'timeout');
-      this.#log(formatSwitchSummary({ ...measurement, detail: detail() }));
+      this.#log(formatSwitchSummary({ ...measurement, detail: { ...detail(), ...this.measurePage?.() } }));
       this.#switch = undefined;
     });
   }

@@ -1,11 +1,13 @@
 import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
 import type { TodoItem } from '#shared/chat/chat';
+import { TODO_TOOL } from '#shared/chat/todo-list';
 import type { ChatRunTool, RunStatus } from '../../chat-model/run.ts';
 import {
   collectSubagentTasks,
   dispatchOfExpert,
   dispatchState,
+  isSubagentDispatchTool,
   plannedTeamOf,
   resolveDynamicExpertAvatars,
   type SubagentTask,
@@ -27,6 +29,7 @@ export function TaskListPanel({ tools, todos, status }: TaskListPanelProps) {
   const [isOpen, setOpen] = useState(true);
   const [selectedId, setSelectedId] = useState<string>();
   const rows = workerRows(tools);
+  const steps = tools.filter(({ name }) => name !== TODO_TOOL && !isSubagentDispatchTool(name));
   return (
     <section className={styles.tasks}>
       <h2 className={styles.heading}>
@@ -62,7 +65,7 @@ export function TaskListPanel({ tools, todos, status }: TaskListPanelProps) {
               </div>
             );
           })}
-          <StepInfoCard status={status} tools={tools} />
+          <StepInfoCard status={status} tools={steps} />
         </>
       )}
     </section>

@@ -40,7 +40,9 @@ export function SubagentRow({ subagent, avatar }: SubagentProps) {
 export function SubagentView({ subagent, avatar }: SubagentProps) {
   const { alias, name, typeLabel, background, status, task, output } = subagent;
   const isRunning = status === 'running';
-  const duration = formatDuration(subagent, useClock(isRunning));
+  const now = useClock(isRunning);
+  // A call and its result that are stored in one message share its time, so their duration is unknown.
+  const duration = isRunning || subagent.updatedAt > subagent.startedAt ? formatDuration(subagent, now) : undefined;
   return (
     <div className={styles.view} data-testid="chat-subagent-view">
       <div className={styles.head}>

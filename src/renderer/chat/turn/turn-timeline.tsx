@@ -1,7 +1,7 @@
 import { isNonBlank } from '../../chat-model/messages.ts';
 import { type ChatRun, type ChatRunTool, isRunActive, pendingApprovals } from '../../chat-model/run.ts';
 import { collectSubagentTasks, plannedTeamOf, resolveDynamicExpertAvatars } from '../../chat-model/subagents.ts';
-import { isAskUserToolName, type TurnWork } from '../../chat-model/turn-tools.ts';
+import type { TurnWork } from '../../chat-model/turn-tools.ts';
 import { CompactionDivider } from '../rows/compact-divider.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
 import { TodoListBlock } from '../rows/todo-list-block.tsx';
@@ -60,7 +60,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessO
 
 function waitsForUser({ id, name, status }: ChatRunTool, run: ChatRun | undefined): boolean {
   if (status !== 'running') return false;
-  if (run?.askUser?.status === 'pending' && isAskUserToolName(name)) return true;
+  if (run?.askUser?.status === 'pending') return true;
   return pendingApprovals(run).some(({ presentation: { toolCallId, toolName } }) =>
     toolCallId ? toolCallId === id : toolName === name,
   );
