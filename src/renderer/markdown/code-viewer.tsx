@@ -13,7 +13,7 @@ interface CodeViewerProps {
 export function CodeViewer({ code, fenceInfo }: CodeViewerProps) {
   const colours = useColours(code, codeLanguage(fenceInfo));
   return (
-    <pre className={styles.code} tabIndex={0} aria-label="代码">
+    <pre className={`${styles.code} zarn-code-viewer`} tabIndex={0} aria-label="代码">
       <code>
         {splitIntoChunks(code).map((text, index) => (
           <CodeChunk key={index} text={text} colours={colours[index]} />

@@ -11,7 +11,8 @@ export const AnswerBlock = memo(function AnswerBlock({ text, isGrowing }: { text
     <div
       className={`${styles.answer} zarn-chat-markdown`}
       data-growing={isGrowing}
-      data-copy-text={text}
+      // Setting it copies the whole answer, which is too slow for every streamed chunk.
+      data-copy-text={isGrowing ? undefined : text}
       data-testid="chat-answer"
     >
       <MemoMarkdown text={text} isGrowing={isGrowing} />
