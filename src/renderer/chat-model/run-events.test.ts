@@ -1,13 +1,7 @@
 import { expect, it, test } from 'vitest';
+import { upsertFileBlocks } from '#shared/chat/answer-parts';
 import type { ChatStreamEvent } from '#shared/chat/events';
-import {
-  applyRunEvent,
-  fallbackRun,
-  keepTerminalRun,
-  upsertFileBlocks,
-  upsertReferences,
-  upsertTool,
-} from './run-events.ts';
+import { applyRunEvent, fallbackRun, keepTerminalRun, upsertReferences, upsertTool } from './run-events.ts';
 import { assistantMessageFromRun, type ChatRun } from './run.ts';
 
 const sentRun: ChatRun = {

@@ -1,4 +1,5 @@
-import type { ChatBlock, FileBlock, ReferenceItem } from '#shared/chat/chat';
+import { upsertFileBlocks } from '#shared/chat/answer-parts';
+import type { ReferenceItem } from '#shared/chat/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { RISK_REJECTED } from '#shared/chat/risk';
@@ -64,7 +65,7 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
     case 'tool':
       return addTool(current, event, now);
     case 'compaction':
-      return { ...current, timeline: upsertCompaction(current.timeline, { at: now, ...event.mark }) };
+      return withGenBaseline({ ...current, timeline: upsertCompaction(current.timeline, { at: now, ...event.mark }) });
     case 'status':
       return event.warning ? addWarning(current, event.warning) : current;
     default:
@@ -131,10 +132,13 @@ function addTool(run: ChatRun, event: EventOf<'tool'>, now: number): ChatRun {
     next.timeline = [...(run.timeline ?? []), { kind: 'tool', key: `tool-${toolId}`, toolId }];
   }
   if (event.toolName === TODO_TOOL && event.input !== undefined) next.todos = todosOfCall(event.input);
-  // The model is called again after a tool, and what it wrote so far is final.
-  const { output, thinking, timeline, bubbleThinking } = next;
-  next.genBaseline = { output, thinking, timeline, bubbleThinking };
-  return expertHandoff ? handOff(next, expertHandoff, now) : next;
+  return expertHandoff ? handOff(next, expertHandoff, now) : withGenBaseline(next);
+}
+
+/** A new model call begins, so what was written until now is final. */
+function withGenBaseline(run: ChatRun): ChatRun {
+  const { output, thinking, timeline, bubbleThinking } = run;
+  return { ...run, genBaseline: { output, thinking, timeline, bubbleThinking } };
 }
 
 const NO_CONTENT = {
@@ -231,21 +235,6 @@ export function upsertReferences(
     byUrl.set(key, known ? { ...known, title: known.title || item.title, source: known.source || item.source } : item);
   }
   return [...byUrl.values()];
-}
-
-export function upsertFileBlocks(existing: readonly ChatBlock[], incoming: readonly ChatBlock[]): FileBlock[] {
-  const files = existing.filter((block) => block.type === 'file');
-  for (const file of incoming) {
-    if (file.type !== 'file') continue;
-    const key = fileKey(file);
-    const index = key ? files.findIndex((known) => fileKey(known) === key) : -1;
-    files[index < 0 ? files.length : index] = file;
-  }
-  return files;
-}
-
-function fileKey(file: FileBlock): string | undefined {
-  return file.fileId ?? file.url ?? file.name;
 }
 
 function applyTerminalEvent(run: ChatRun, event: TerminalEvent, now: number): ChatRun {

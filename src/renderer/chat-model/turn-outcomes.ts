@@ -47,7 +47,7 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
   let storedText: string | null = null;
   let stored = new Map<string, ChatRunOutcome[]>();
 
-  function read(): Map<string, ChatRunOutcome[]> {
+  function readOutcomeMap(): Map<string, ChatRunOutcome[]> {
     const text = storage.getItem(SESSION_RUN_OUTCOME_KEY);
     if (text !== storedText) {
       storedText = text;
@@ -57,7 +57,7 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
   }
 
   function write(conversationId: string, rows: ChatRunOutcome[]): void {
-    const map = new Map(read());
+    const map = new Map(readOutcomeMap());
     if (rows.length > 0) map.set(conversationId, rows);
     else map.delete(conversationId);
     try {
@@ -71,7 +71,7 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
     recordTurnRunOutcome(outcome) {
       const conversationId = outcome.conversationId.trim();
       if (!conversationId || (outcome.status === 'completed' && !outcome.noResponse)) return;
-      const rows = read().get(conversationId) ?? [];
+      const rows = readOutcomeMap().get(conversationId) ?? [];
       const index = rows.findIndex((row) => isSameTurn(row, outcome));
       const known = rows[index];
       // An empty completion may arrive after the error that caused it.
@@ -90,15 +90,15 @@ export function createTurnOutcomeLedger(storage: Pick<Storage, 'getItem' | 'setI
     },
     clearTurnRunOutcome(turn) {
       const conversationId = turn.conversationId.trim();
-      const rows = read().get(conversationId) ?? [];
+      const rows = readOutcomeMap().get(conversationId) ?? [];
       const kept = rows.filter((row) => !isSameTurn(row, turn));
       if (kept.length < rows.length) write(conversationId, kept);
     },
     readConversationRunOutcomes(conversationId) {
-      return read().get(conversationId) ?? NO_ROWS;
+      return readOutcomeMap().get(conversationId) ?? NO_ROWS;
     },
     clearConversationRunOutcomes(conversationId) {
-      if (read().has(conversationId)) write(conversationId, []);
+      if (readOutcomeMap().has(conversationId)) write(conversationId, []);
     },
   };
 }

@@ -62,14 +62,14 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
   }
 
   /** Polls history, because a lost terminal event would leave the run active forever. */
-  function watchSilence(conversationId: string): void {
+  function scheduleRunSilenceRecovery(conversationId: string): void {
     const watched = watches();
     if (watched.has(conversationId)) return;
     watched.add(conversationId);
     setTimeout(async () => {
       if (isSilent(get().runs[conversationId])) await reconcileRunAfterSilence(conversationId);
       watched.delete(conversationId);
-      if (isRunActive(get().runs[conversationId])) watchSilence(conversationId);
+      if (isRunActive(get().runs[conversationId])) scheduleRunSilenceRecovery(conversationId);
     }, RUN_SILENCE_RECOVERY_MS);
   }
 
@@ -99,7 +99,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
       const previous = get().runs[conversationId];
       if (!run || run === previous) return;
       put(conversationId, run);
-      if (isRunActive(run)) watchSilence(conversationId);
+      if (isRunActive(run)) scheduleRunSilenceRecovery(conversationId);
       else if (run.status !== previous?.status || run.riskRejected !== previous.riskRejected) settle(run as EndedRun);
     },
     restore: put,

@@ -121,9 +121,12 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     );
   }
 
+  function applyCachedRiskRedaction(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
+    return applyRiskRedactionFilter(messages, redactionMemory().get(conversationId) ?? []);
+  }
+
   function applyCachedFilters(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
-    const kept = applyCachedLocalTurnDeletion(conversationId, messages);
-    return applyRiskRedactionFilter(kept, redactionMemory().get(conversationId) ?? []);
+    return applyCachedRiskRedaction(conversationId, applyCachedLocalTurnDeletion(conversationId, messages));
   }
 
   return { handleTopicSync, enqueueTopicSync, rememberLocalTurnDeletion, rememberRiskRedaction, applyCachedFilters };
