@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
 import { page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
 
 setUpJourney();
 
@@ -84,6 +87,22 @@ test('feedback on an expert plan locks its options, and the accepted team is lis
   await completed();
   await page.getByRole('button', { name: '任务面板' }).click();
   await expect.poll(() => panel().getByTestId('chat-task-worker').filter({ hasText: '未执行' }).count()).toBe(2);
+});
+
+test("a team's turn shows the team, its steps and one answer", async () => {
+  await startTask(page, '子代理 0');
+  await completed();
+  await page.evaluate((id) => zarn.experts.load(id, 'report-team'), page.url().split('/').at(-1)!);
+  await page.reload();
+  await page.getByTestId('chat-team-avatars').waitFor();
+  await ask(page, '写文件：团队报告.md');
+  const turn = page.locator('[data-testid^="chat-turn-"]').last();
+  await turn.getByTestId('approval-card').waitFor();
+  await approve(page);
+  await turn.getByTestId('file-card').waitFor();
+  await turn.getByTestId('chat-round-cost').waitFor();
+  expect(await turn.getByTestId('chat-tool').count()).toBe(1);
+  expect(await turn.getByTestId('chat-answer').filter({ hasText: '已经写好' }).count()).toBe(1);
 });
 
 test('a requested message is brought into view from an older page, also a second time', async () => {

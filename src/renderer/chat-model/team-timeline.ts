@@ -47,7 +47,7 @@ export function buildTeamTimeline(
 ): TeamTimelineItem[] {
   const items = storedItems(turn, history);
   if (run) {
-    const thinking = run.bubbleThinking?.[(run.lastBubbleSeq ?? -1) + 1] ?? '';
+    const thinking = run.bubbleThinking ? (run.bubbleThinking[(run.lastBubbleSeq ?? -1) + 1] ?? '') : run.thinking;
     items.push(...speech(LIVE_OUTPUT_KEY, now, run.output, thinking));
   }
   for (const { id, summary, timestamp = 0, fromMemberId } of memberReplies(activities, window)) {

@@ -1,6 +1,7 @@
 import { createContext, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { type MemberActivity, memberActivitiesOf } from '../../chat-model/team-timeline.ts';
+import { isTeamConversation } from '../../store/conversation-rows.ts';
 import { useAppStore } from '../../store/index.ts';
 import type { StackMember } from './member-avatar.tsx';
 
@@ -14,8 +15,8 @@ export const TeamContext = createContext<Team | undefined>(undefined);
 
 /** Returns the conversation's team, as far as its messages show it. */
 export function useTeam(conversationId: string, messages: readonly ChatMessage[]): Team | undefined {
-  const isTeam = useAppStore(
-    (state) => state.conversations.find(({ id }) => id === conversationId)?.expertType === 'team',
+  const isTeam = useAppStore((state) =>
+    isTeamConversation(state.conversations.find(({ id }) => id === conversationId)),
   );
   return useMemo(() => {
     if (!isTeam && !messages.some(({ memberName }) => memberName)) return undefined;

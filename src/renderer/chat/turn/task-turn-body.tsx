@@ -75,7 +75,7 @@ export function TaskTurnBody({
     <>
       {turn.user && <UserBubble message={turn.user} />}
       <TurnSpeaker turn={turn} run={run} members={team && [...memberIds].map((id) => team.memberDisplayOf(id))} />
-      {(hasProcess || status !== 'completed') && (
+      {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
           turn={turn}
           run={run}
