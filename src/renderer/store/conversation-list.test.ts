@@ -67,14 +67,16 @@ it('refreshes when the agent starts', async () => {
 });
 
 it('drops the last row of an environment that was read, and keeps the rows of one that was not', async () => {
-  const { core, state, id } = await openTask();
+  const { core, state, store, id } = await openTask();
   core.conversations.push({ id: 'cloud-1', title: '云端任务', group: '云端', createdAt: 1, updatedAt: 1 });
   await state().refreshConversations();
   core.conversations.splice(0);
+  store.setState({ queuedSends: { [id]: [{ id: 'q', conversationId: id, createdAt: 1, text: '稍后' }] } });
   vi.useFakeTimers({ now: Date.now() + 3_600_000 });
   await state().refreshConversations();
   expect(state().conversations.map((row) => row.id)).toEqual(['cloud-1']);
   expect(shouldLeaveChatAfterMissingConversation(state(), id)).toBe(true);
+  expect(state().queuedSends).toEqual({});
 });
 
 it('does not leave a new task whose first message is still being prepared', async () => {

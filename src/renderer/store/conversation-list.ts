@@ -81,6 +81,14 @@ export function createConversationListSlice(context: StoreContext): Conversation
     // While the local agent is starting, its conversations must not count as gone.
     const conversationsLoaded = get().conversationsLoaded || listing.readEnvironments.includes('本地');
     set({ conversations: keepUnchangedRows(previous, rows), conversationsLoaded });
+    const listedIds = new Set(rows.map(({ id }) => id));
+    for (const { id } of previous) if (!listedIds.has(id)) dropPendingSends(id);
+  }
+
+  /** Nothing may be sent to a conversation that the core no longer has. */
+  function dropPendingSends(conversationId: string): void {
+    get().invalidateConversationSend(conversationId);
+    for (const { id } of get().queuedSends[conversationId] ?? []) get().removeQueuedSend(conversationId, id);
   }
 
   /** Follows the core's workspace of a conversation, and fixes the model of a scheduled task when it is first seen. */
