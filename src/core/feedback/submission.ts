@@ -85,7 +85,7 @@ function rejectReason(mime: string, bytes: Buffer): string | undefined {
 
 /** Returns undefined for blank text. */
 export function trimmed(text: string | undefined): string | undefined {
-  return text?.trim() || undefined;
+  return (typeof text === 'string' && text.trim()) || undefined;
 }
 
 /** Counts code points rather than UTF-16 units. */

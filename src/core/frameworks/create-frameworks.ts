@@ -59,7 +59,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         },
         fileChecks,
         transport: e2aTransportMode(),
-        ...(process.env.ZARN_E2A_LOG === '1' && { onFrame: createE2aFrameSink(log) }),
+        ...(runtime.isFrameLogEnabled && { onFrame: createE2aFrameSink(log) }),
       }),
   });
   return {

@@ -82,6 +82,8 @@ export interface Runtime extends Feature {
   permissions: TurnPermissions;
   permissionLimits: PermissionLimits;
   provided: ProvidedRuntimes;
+  /** Whether to log the frames between the core and the agent. On by default for a source checkout. */
+  isFrameLogEnabled: boolean;
   userAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'permissions' | 'rezuvevoviz' | 'setup'>;
   /** Returns the user's running agent server and its auth token. */
@@ -226,6 +228,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     provided,
     permissionLimits,
+    isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     uploadBase,
     userAreas: [catalogs, permissionLimits, service],
     onSignOut: () => channel.clearLoginUid(),

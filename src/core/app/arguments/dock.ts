@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
-import { defineArguments, texts } from './define.ts';
+import { checkedByHandler, defineArguments } from './define.ts';
 
 export const dock = defineArguments('dock', () => ({
-  watchFiles: [z.object({ paths: texts })],
+  watchFiles: [z.object({ paths: z.array(checkedByHandler<string>()) })],
 }));

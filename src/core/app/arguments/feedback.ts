@@ -23,8 +23,8 @@ export const feedback = defineArguments('feedback', () => ({
   ],
   like: [
     z.object({
-      sessionId: text,
-      messageId: text,
+      sessionId: checkedByHandler<string>(),
+      messageId: checkedByHandler<string>(),
       likeOrDislike: checkedByHandler<FeedbackVote['likeOrDislike']>(),
       intent: optionalText,
       interactionId: optionalText,
@@ -34,7 +34,7 @@ export const feedback = defineArguments('feedback', () => ({
     }),
   ],
   list: [z.optional(z.object({ limit: optionalNumber, start: optionalText, type: optionalText }))],
-  detail: [text],
-  receipt: [text],
-  remove: [text],
+  detail: [checkedByHandler<string>()],
+  receipt: [checkedByHandler<string>()],
+  remove: [checkedByHandler<string>()],
 }));

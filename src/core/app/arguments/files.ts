@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
 import type { EditorFileWriteRequest } from '#shared/files/files';
-import { checkedByHandler, defineArguments, optionalText, text, texts } from './define.ts';
+import { checkedByHandler, defineArguments, optionalText, text } from './define.ts';
 
 export const files = defineArguments('files', () => ({
   selectDirectory: [optionalText],
@@ -19,5 +19,5 @@ export const files = defineArguments('files', () => ({
   ],
   uploadCloud: [checkedByHandler<string>()],
   riskCheck: [z.object({ name: checkedByHandler<string>(), url: checkedByHandler<string>() })],
-  share: [text, texts],
+  share: [checkedByHandler<string>(), checkedByHandler<string[]>()],
 }));

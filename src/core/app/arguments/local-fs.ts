@@ -1,7 +1,10 @@
 import * as z from 'zod/mini';
-import { defineArguments, optionalNumber, text } from './define.ts';
+import { checkedByHandler, defineArguments } from './define.ts';
 
-export const localFs = defineArguments('localFs', () => ({
-  listDirectory: [text, z.optional(z.object({ offset: optionalNumber, limit: optionalNumber }))],
-  rename: [text, text],
-}));
+export const localFs = defineArguments('localFs', () => {
+  const number = z.optional(checkedByHandler<number>());
+  return {
+    listDirectory: [checkedByHandler<string>(), z.optional(z.object({ offset: number, limit: number }))],
+    rename: [checkedByHandler<string>(), checkedByHandler<string>()],
+  };
+});
