@@ -1,6 +1,6 @@
 import { access, mkdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
@@ -30,8 +30,8 @@ beforeAll(async () => {
   await page.getByTestId('composer-workspace').click();
   await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
   await page.getByRole('button', { name: '工作空间：项目' }).waitFor();
-  const install = () => page.evaluate(() => zarn.skills.install('会议纪要').then(Boolean, () => false));
-  await expect.poll(install, { timeout: 30_000 }).toBe(true);
+  // Fails until the agent has started.
+  await vi.waitFor(() => page.evaluate(() => zarn.skills.install('会议纪要')), { timeout: 30_000, interval: 200 });
 });
 
 beforeEach(async () => {
@@ -66,7 +66,7 @@ async function copyPicture(text?: string): Promise<void> {
 /** The user messages of the open task, as the agent stored them. */
 async function storedBlocks() {
   const id = decodeURIComponent(page.url().split('/').at(-1)!);
-  const { messages } = await page.evaluate((task) => zarn.chat.getHistoryPage(task, {}), id);
+  const { messages } = await page.evaluate((task) => zarn.chat.getHistoryPage(task, { cursor: null, limit: 20 }), id);
   return messages.filter(({ role }) => role === 'user').flatMap(({ blocks }) => blocks);
 }
 
@@ -80,7 +80,6 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await uploaded('截图-');
   await page.keyboard.type('整理 @一月');
   await page.getByRole('option', { name: '一月销售.csv' }).waitFor();
-  await page.screenshot({ path: '/tmp/shots/composer-1.png' });
   await press('Enter');
   await uploaded('一月销售.csv');
   await page.keyboard.type('并 /会议');
@@ -108,7 +107,6 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await expect
     .poll(names, { timeout: 30_000 })
     .toEqual(['会议纪要', '拖入.txt', '选取.txt', expect.stringMatching(/^截图-/), '一月销售.csv']);
-  await page.screenshot({ path: '/tmp/shots/composer-2.png' });
 });
 
 test('a queued entry comes back with its chips, in front of what was typed since', async () => {
@@ -125,7 +123,6 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await press('Enter');
   await page.getByTestId('composer-queued').filter({ hasText: '文件：拖入.txt' }).waitFor();
   await page.keyboard.type('写了一半');
-  await page.screenshot({ path: '/tmp/shots/composer-3.png' });
   await page.getByRole('button', { name: '取回编辑' }).click();
   await uploaded('拖入.txt');
   expect(await input().textContent()).toBe('然后会议纪要拖入.txt✓写了一半');
@@ -147,7 +144,6 @@ test('an oversized file says why it failed and keeps the draft; removing it leav
   await page.getByTestId('composer-upload-error').filter({ hasText: '太大.zip' }).waitFor();
   await press('Enter');
   await page.getByRole('alert').filter({ hasText: '文件上传失败：' }).waitFor();
-  await page.screenshot({ path: '/tmp/shots/composer-4.png' });
   await press('Backspace');
   await press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '解压' }).waitFor();

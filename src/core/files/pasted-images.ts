@@ -34,7 +34,7 @@ export class PastedImages {
     if (typeof path !== 'string') return;
     const { path: rules } = this.#folders;
     const isOurs = PASTED_NAME.test(rules.basename(path)) && this.#folders.same(rules.dirname(path), this.dir);
-    if (isOurs) await rm(path, { force: true });
+    if (isOurs && (await lstat(path).catch(() => undefined))?.isFile()) await rm(path, { force: true });
   }
 
   /** Deletes files older than a week. Failed deletions are retried by the next sweep. */

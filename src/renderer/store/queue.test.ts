@@ -98,3 +98,35 @@ it('limits the queue length and supports reordering', async () => {
   await settled();
   expect(state().queuedSends).toEqual({});
 });
+
+async function openUploadingQueue() {
+  const queue = await openQueue();
+  const upload = { resolve: () => {}, reject: (_error: Error) => {} };
+  queue.core.onUpload = () => new Promise((resolve, reject) => Object.assign(upload, { resolve, reject }));
+  const files = [{ name: '甲.txt', path: '/甲.txt' }];
+  queue.state().enqueueQueuedSend({ id: 'file', conversationId: queue.id, createdAt: 1, text: '一', files });
+  queue.submit('二');
+  await settled();
+  return { ...queue, upload };
+}
+
+it('keeps an entry queued while its files upload, and lets no other overtake it', async () => {
+  const { core, id, upload, waiting, sent } = await openUploadingQueue();
+  expect([sent(), waiting()]).toEqual([[], ['一', '二']]);
+  upload.resolve();
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一'], ['二']]);
+  expect(core.lastTurn(id).text).toContain('"path":"/甲.txt"');
+});
+
+it.each(['stopped', 'withdrawn', 'failed'])('sends nothing if the entry is %s during its upload', async (outcome) => {
+  const { state, id, upload, waiting, sent } = await openUploadingQueue();
+  if (outcome === 'stopped') await state().abortConversation(id);
+  if (outcome === 'withdrawn') state().removeQueuedSend(id, 'file');
+  if (outcome === 'failed') upload.reject(new Error('网络断开'));
+  upload.resolve();
+  await settled();
+  expect([sent(), waiting()]).toEqual([[], outcome === 'withdrawn' ? ['二'] : ['一', '二']]);
+  expect(state().preparingSends).toEqual({});
+  expect(state().chatSendNotice).toBe(outcome === 'failed' ? '文件上传失败：网络断开' : undefined);
+});

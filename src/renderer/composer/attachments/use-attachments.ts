@@ -66,8 +66,14 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
     },
     /** Pastes without a paste event, for the edit menu. */
     async pasteFromClipboard(): Promise<void> {
-      const [files, text] = await Promise.all([readClipboardFiles(), navigator.clipboard.readText().catch(() => '')]);
-      await pasteInOrder(files, text);
+      const files = await readClipboardFiles();
+      if (files.length > 0) return attach(files);
+      // This call comes first because it also grants the page access to the clipboard.
+      const image = await zarn.files.saveClipboardImage();
+      const text = await navigator.clipboard.readText().catch(() => '');
+      if (image && !text.trim()) return attach([image]);
+      editor.current?.insertText(text);
+      if (image) await zarn.files.deletePastedImage(image.path);
     },
     dropHandlers: {
       onDragEnter: (event: DragEvent) => hasFiles(event) && setDragDepth((depth) => depth + 1),

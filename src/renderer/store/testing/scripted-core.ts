@@ -92,6 +92,7 @@ export class ScriptedCore {
   };
   onSwitch = (): void | Promise<void> => {};
   onCreate = (): void | Promise<void> => {};
+  onUpload: () => void | Promise<void> = () => {};
   onList = (): void | Promise<void> => {};
   onListWorkspaces = (): void | Promise<void> => {};
   onReadHistory = (_conversationId: string): void | Promise<void> => {};
@@ -164,6 +165,11 @@ export class ScriptedCore {
       },
     },
     files: {
+      admitPaths: () => {},
+      uploadCloud: async (path) => {
+        await this.onUpload();
+        return { ok: true, name: path, fileId: path, fileUrl: `https://files.test${path}` };
+      },
       openPath: (path) => {
         if (this.missingFolders.has(path)) throw new Error('xdg-open ended with code 2');
         this.openedPaths.push(path);
