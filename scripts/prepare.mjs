@@ -12,7 +12,9 @@ function installPackages() {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages…');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  execFileSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  // `npm ci` deletes node_modules first, which would break a build or test that is running.
+  const command = existsSync(dirname(mark)) ? ['install', '--no-save'] : ['ci'];
+  execFileSync(npm, [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
