@@ -122,7 +122,7 @@ test('reuses the folder of a scheduled task and gives each cloud conversation it
 
   const keys = ['a', 'b', ' a '];
   const [one, other, again] = await Promise.all(keys.map((key) => workspaces.ensureCloudDefaultTaskDir(key)));
-  expect(one).toMatch(/\/\d{14}$/);
+  expect(one).toMatch(/[\\/]\d{14}$/);
   expect(other).not.toBe(one);
   expect(again).toBe(one);
   await expect(workspaces.ensureCloudDefaultTaskDir(' ')).rejects.toThrow('缺少云端会话标识');

@@ -107,7 +107,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
   expect(await listed()).toEqual(all);
   const listing = await service.list();
   expect(listing.ok && listing.entries.find(({ name }) => name === 'c.md')).toEqual({
-    id: `artifact:two:${join(project, 'c.md')}`,
+    id: `artifact:two:${process.platform === 'win32' ? join(project, 'c.md').toLowerCase() : join(project, 'c.md')}`,
     name: 'c.md',
     path: join(project, 'c.md'),
     size: 4,

@@ -59,7 +59,7 @@ test('reports a missing or unreadable folder', async () => {
   await mkdir(join(root, 'closed'));
   await chmod(join(root, 'closed'), 0);
   const isRoot = process.getuid?.() === 0;
-  if (!isRoot) {
+  if (!isRoot && process.platform === 'linux') {
     expect(await listWorkspaceDirectory(folders, root, 'closed')).toEqual({ ok: false, error: '没有权限访问' });
   }
 });
@@ -121,8 +121,9 @@ test('notifies each time a watched file is replaced, and once when it is deleted
 });
 
 test('parses file paths from the clipboard', () => {
-  const list = '# copied\r\nfile:///a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///a/%E4%B8%80.txt\nnot a url';
-  expect(parseClipboardFilePaths(list)).toEqual(['/a/一.txt']);
+  const list =
+    '# copied\r\nfile:///C:/a/%E4%B8%80.txt\r\n\r\nhttps://example.com/x\nfile:///C:/a/%E4%B8%80.txt\nnot a url';
+  expect(parseClipboardFilePaths(list)).toEqual([process.platform === 'win32' ? 'C:\\a\\一.txt' : '/C:/a/一.txt']);
 });
 
 test('finds cloud sandbox artifacts only in sandbox folders', async () => {

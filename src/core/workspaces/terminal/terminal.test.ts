@@ -42,7 +42,8 @@ test('keeps only the first occurrence of each folder in PATH', () => {
   expect(merge(posix, '/opt/a:/opt/A', '/opt/a/')).toBe('/opt/a:/opt/A');
 });
 
-test('adds the provided tools and aliases to a single PATH variable', async () => {
+test('adds the provided tools and aliases to a single PATH variable', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   vi.stubEnv('Path', '/elsewhere');
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, folder);
   await mkdir(join(folder, 'node'));
@@ -108,7 +109,8 @@ test('opens only in existing folders and rejects writes after closing', async ()
   await expect(late).rejects.toThrow('终端已关闭');
 });
 
-test('falls back to pipes when pseudo-terminals are unavailable', async () => {
+test('falls back to pipes when pseudo-terminals are unavailable', async ({ skip }) => {
+  skip(process.platform !== 'linux');
   vi.doMock('@lydell/node-pty', () => {
     throw new Error('native module missing');
   });
