@@ -1,0 +1,36 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+type Preferences = Record<string, unknown>;
+
+const asPreferences = (value: unknown): Preferences =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Preferences) : {};
+
+function readPreferences(file: string): Preferences {
+  try {
+    return asPreferences(JSON.parse(readFileSync(file, 'utf8')));
+  } catch (error) {
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    throw error;
+  }
+}
+
+/** Stops the browser from offering to save passwords, fill in forms or translate. Call before it starts. */
+export function switchOffBrowserPrompts(profileDir: string): void {
+  const file = join(profileDir, 'Default', 'Preferences');
+  try {
+    const stored = readPreferences(file);
+    const preferences = {
+      ...stored,
+      credentials_enable_service: false,
+      credentials_enable_autosignin: false,
+      translate: { ...asPreferences(stored.translate), enabled: false },
+      autofill: { ...asPreferences(stored.autofill), profile_enabled: false, credit_card_enabled: false },
+    };
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  } catch {
+    // A full disk or a locked file must not keep the window from opening.
+  }
+}
