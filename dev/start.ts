@@ -2,12 +2,21 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { prepareDevelopment } from './application.ts';
 
+const { DISPLAY, WAYLAND_DISPLAY, ZARN_HEADLESS } = process.env;
+if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !ZARN_HEADLESS) {
+  console.error('PelvoDevu needs a display: run it in a desktop session, or set ZARN_HEADLESS=1.');
+  process.exit(1);
+}
+
 // Runs from the build folder. Starts the development cloud and the app, and exits when the app does.
 const { cloud, startApplication } = await prepareDevelopment({
   buildDir: join(import.meta.dirname, '..'),
   dir: join(import.meta.dirname, '../../.dev'),
 });
 cloud.control.autoTitles = true;
+console.log(`The cloud, the account and the model are stand-ins that run on this computer.
+To sign in, accept the terms in the window and confirm the two consent pages. No real account is needed.
+To attach a real model, open 设置 > 模型服务 > 自定义.`);
 // Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
 const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename }, process.argv.slice(2));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -1,5 +1,6 @@
 import { BRIDGE_PATH, PAGE_HOST, PAGE_URL } from '../page-origin.ts';
 import { BridgeClient } from './bridge-client.ts';
+import { suppressBrowserDefaults } from './browser-defaults.ts';
 import { exposeHeldFiles } from './held-files.ts';
 import { openWebLinksOutside } from './web-links.ts';
 import { createZarnApi } from './zarn-api.ts';
@@ -12,6 +13,7 @@ if (window === window.top && location.href.startsWith(PAGE_URL)) {
   const zarn = createZarnApi(new BridgeClient(`ws://${PAGE_HOST}${BRIDGE_PATH}`, BRIDGE_KEY));
   Object.defineProperty(window, 'zarn', { value: zarn });
   exposeHeldFiles();
+  suppressBrowserDefaults();
   openWebLinksOutside((url) => {
     zarn.app.openExternal(url).catch(() => undefined);
   });
