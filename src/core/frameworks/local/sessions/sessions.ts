@@ -149,10 +149,13 @@ export class LocalSessions {
   async resolveProjectDir(conversationId: string): Promise<string | undefined> {
     const { bindings, workspaces } = this.#deps;
     const id = conversationId.trim();
-    if (this.#deletedConversationIds.has(id)) return undefined;
+    if (!id || this.#deletedConversationIds.has(id)) return undefined;
     const workspaceId = (await bindings.all()).get(id);
     const bound = workspaceId && (await workspaces.resolveProjectDir(workspaceId).catch(() => undefined));
-    return bound?.trim() || (await this.#readRow(id))?.project_dir?.trim() || undefined;
+    if (bound?.trim()) return bound.trim();
+    // Reading one file is cheaper than a listing, but the agent may not have saved the session yet.
+    const row = (await this.#readRow(id)) ?? (await this.rows().catch(() => [])).find((row) => row.session_id === id);
+    return row?.project_dir?.trim() || undefined;
   }
 
   /** Returns the conversation's work mode and whether it uses an expert team. */
