@@ -24,6 +24,14 @@ async function filesWith(folder: string, secrets: string[]): Promise<string[]> {
   return found.flat();
 }
 
+/** Includes the parts that are off screen, which the browser otherwise skips. */
+function renderedText(testId: string): Promise<string> {
+  return page.getByTestId(testId).evaluate((root: HTMLElement) => {
+    for (const element of root.querySelectorAll<HTMLElement>('*')) element.style.contentVisibility = 'visible';
+    return root.innerText;
+  });
+}
+
 describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
   setUpJourney({ prepare: async () => env });
 
@@ -40,8 +48,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
       await headline(page).filter({ hasText: '失败' }).waitFor();
       // Strip times, since the agent timestamps a question slightly later than the window does, and the toggle for an
       // error's details, which only a live run has.
-      const shown = async () =>
-        (await page.getByTestId('chat-list').innerText()).replace(/\d\d:\d\d:\d\d|\n详情$/g, '');
+      const shown = async () => (await renderedText('chat-list')).replace(/\d\d:\d\d:\d\d|\n详情$/g, '');
       const openSteps = async () => {
         for (const line of await page.getByTestId('chat-headline').all()) {
           if ((await line.getAttribute('aria-expanded')) === 'false') await line.click();
