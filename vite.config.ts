@@ -1,10 +1,21 @@
+import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/** The PDF viewer fetches these by name when a document needs them, so they can't be bundled. */
+const copyPdfData: Plugin = {
+  name: 'copy-pdf-data',
+  writeBundle({ dir }) {
+    for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs']) {
+      cpSync(join(import.meta.dirname, 'node_modules/pdfjs-dist', folder), join(dir!, folder), { recursive: true });
+    }
+  },
+};
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src/renderer'),
-  plugins: [react()],
+  plugins: [react(), copyPdfData],
   build: {
     outDir: join(import.meta.dirname, process.env.ZARN_BUILD_DIR ?? 'build', 'renderer'),
     emptyOutDir: true,

@@ -17,6 +17,7 @@ import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
 import { restoreQueuedEntry } from './submission.ts';
 import { TurnSettings } from './turn-settings.tsx';
+import { usePickedElements } from './use-picked-elements.ts';
 import { usePrefill } from './use-prefill.ts';
 import { useSubmit } from './use-submit.ts';
 import styles from './chat-input.module.css';
@@ -39,6 +40,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
   const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, showError);
   usePrefill(conversationId);
+  usePickedElements(conversationId);
 
   return (
     <div className={styles.composer} data-testid="composer">

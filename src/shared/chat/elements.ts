@@ -35,6 +35,9 @@ export interface DockElementContextPayload {
   fields?: Record<string, string | number | boolean>;
 }
 
+/** The window event with which a dock pane hands a picked element to the composer. */
+export const DOCK_ELEMENT_ADD_EVENT = 'zarn:dock-element-add';
+
 export type ElementPayload = WebElementContextPayload | DockElementContextPayload;
 
 /** The position of an element chip in the user's text, in UTF-16 code units. */

@@ -16,6 +16,10 @@ const TYPES: Record<string, string> = {
   '.woff': 'font/woff',
   '.ttf': 'font/ttf',
   '.wasm': 'application/wasm',
+  // Character maps, fonts and colour profiles of the PDF viewer.
+  '.bcmap': 'application/octet-stream',
+  '.pfb': 'application/octet-stream',
+  '.icc': 'application/vnd.iccprofile',
 };
 
 const CONTENT_POLICY = [
@@ -23,6 +27,7 @@ const CONTENT_POLICY = [
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
+  "media-src blob:",
   "font-src 'self' data:",
   "worker-src 'self' blob:",
   "frame-src 'none'",
@@ -56,6 +61,12 @@ export async function readPageFile(pageDir: string, requestPath: string): Promis
       'Cache-Control': caching,
     },
   };
+}
+
+/** Wraps a script that is not part of the build. */
+export function scriptFile(source: string): PageFile {
+  const headers = { 'Content-Type': TYPES['.js']!, 'X-Content-Type-Options': 'nosniff', 'Cache-Control': 'no-store' };
+  return { body: Buffer.from(source), headers };
 }
 
 function filePath(requestPath: string): string | undefined {

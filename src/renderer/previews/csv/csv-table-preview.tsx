@@ -1,0 +1,120 @@
+import { useMemo, useRef, useState } from 'react';
+import { PreviewMessage } from '../preview-message.tsx';
+import { useElementSize } from '../use-element-size.ts';
+import { parseCsvTable } from './parse-csv.ts';
+import viewer from '../viewer.module.css';
+import styles from './csv-table-preview.module.css';
+
+const CSV_MAX_ROWS = 5000;
+const MORE_ROWS = 20_000;
+
+export function CsvTablePreview({ content, fileName }: { content: string; fileName?: string }) {
+  const [isLonger, setLonger] = useState(false);
+  const { rows, totalLines, isTruncated } = useMemo(
+    () => parseCsvTable(content, isLonger ? MORE_ROWS : CSV_MAX_ROWS),
+    [content, isLonger],
+  );
+  if (rows.length === 0) return <PreviewMessage>CSV 文件没有可显示的行</PreviewMessage>;
+  return (
+    <div className={viewer.viewer}>
+      {isTruncated && (
+        <div className={`${viewer.toolbar} ${styles.banner}`} role="status">
+          文件共约 {totalLines} 行，已截断显示前 {rows.length} 行
+          {!isLonger && (
+            <button type="button" onClick={() => setLonger(true)}>
+              显示更多
+            </button>
+          )}
+        </div>
+      )}
+      <CsvGrid rows={rows} label={fileName || 'CSV'} />
+    </div>
+  );
+}
+
+const ROW_HEIGHT_PX = 28;
+const SPARE_ROWS = 20;
+const SPARE_WIDTH_PX = 600;
+
+/** Renders only the cells near the visible area. */
+function CsvGrid({ rows, label }: { rows: string[][]; label: string }) {
+  const scrollerRef = useRef<HTMLDivElement>(null);
+  const viewport = useElementSize(scrollerRef);
+  const [scroll, setScroll] = useState({ top: 0, left: 0 });
+  const edges = useMemo(() => columnEdges(rows), [rows]);
+  const firstRow = Math.max(1, Math.floor(scroll.top / ROW_HEIGHT_PX) - SPARE_ROWS);
+  const endRow = Math.ceil((scroll.top + viewport.height) / ROW_HEIGHT_PX) + SPARE_ROWS;
+  const firstColumn = Math.max(0, edges.findIndex((edge) => edge > scroll.left - SPARE_WIDTH_PX) - 1);
+  const endColumn = edges.findLastIndex((edge) => edge < scroll.left + viewport.width + SPARE_WIDTH_PX) + 1;
+
+  function renderRow(row: string[], index: number) {
+    const isHeader = index === 0;
+    return (
+      <div
+        key={index}
+        role="row"
+        className={isHeader ? styles.header : styles.row}
+        style={{ top: index * ROW_HEIGHT_PX, height: ROW_HEIGHT_PX }}
+      >
+        {row.slice(firstColumn, endColumn).map((text, offset) => {
+          const column = firstColumn + offset;
+          return (
+            <div
+              key={column}
+              role={isHeader ? 'columnheader' : 'gridcell'}
+              aria-rowindex={index + 1}
+              aria-colindex={column + 1}
+              className={styles.cell}
+              style={{ left: edges[column], width: edges[column + 1]! - edges[column]! }}
+              title={text}
+            >
+              {text}
+            </div>
+          );
+        })}
+      </div>
+    );
+  }
+
+  return (
+    <div
+      ref={scrollerRef}
+      className={viewer.scroller}
+      tabIndex={0}
+      onScroll={({ currentTarget }) => setScroll({ top: currentTarget.scrollTop, left: currentTarget.scrollLeft })}
+    >
+      <div
+        role="grid"
+        aria-label={label}
+        aria-rowcount={rows.length}
+        className={styles.grid}
+        style={{ width: edges.at(-1), height: rows.length * ROW_HEIGHT_PX }}
+      >
+        {renderRow(rows[0]!, 0)}
+        {rows.slice(firstRow, endRow).map((row, offset) => renderRow(row, firstRow + offset))}
+      </div>
+    </div>
+  );
+}
+
+const SAMPLED_ROWS = 200;
+const LETTER_WIDTH_PX = 7.5;
+const CELL_PADDING_PX = 24;
+const MIN_COLUMN_PX = 72;
+const MAX_COLUMN_PX = 360;
+
+/** The left edge of each column and the right edge of the last one, with widths estimated from the first rows. */
+function columnEdges(rows: string[][]): number[] {
+  const count = rows.reduce((most, row) => Math.max(most, row.length), 0);
+  const widths = Array.from({ length: count }, () => MIN_COLUMN_PX);
+  for (const row of rows.slice(0, SAMPLED_ROWS)) {
+    row.forEach((text, column) => {
+      // Chinese characters are twice as wide.
+      const letters = text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0);
+      const width = Math.min(MAX_COLUMN_PX, Math.ceil(letters * LETTER_WIDTH_PX) + CELL_PADDING_PX);
+      widths[column] = Math.max(widths[column]!, width);
+    });
+  }
+  let edge = 0;
+  return [0, ...widths.map((width) => (edge += width))];
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { parseCsvTable } from './parse-csv.ts';
+
+test.each([
+  ['', []],
+  [
+    '\uFEFFa,b\r\nc,\r\n',
+    [
+      ['a', 'b'],
+      ['c', ''],
+    ],
+  ],
+  ['a\rb\n\nc', [['a'], ['b'], [''], ['c']]],
+  ['"a,\n""b""",c"d,"e"f"g', [['a,\n"b"', 'c"d', 'ef"g']]],
+  ['a\n""', [['a'], ['']]],
+  ['a,"open\nend', [['a', 'open\nend']]],
+])('parses %j', (text, rows) => {
+  expect(parseCsvTable(text)).toEqual({ rows, isTruncated: false, totalLines: rows.length });
+});
+
+test('counts the records beyond the limit', () => {
+  expect(parseCsvTable('1\n2\n3\n4\n5', 2)).toEqual({ rows: [['1'], ['2']], isTruncated: true, totalLines: 5 });
+  expect(parseCsvTable('1\n2\n3\n4\n5', 0).rows).toHaveLength(5);
+});

@@ -1,0 +1,51 @@
+import { useEffect, useRef, useState } from 'react';
+import { handlePreviewLinkClick } from '../links.ts';
+import { PreviewMessage } from '../preview-message.tsx';
+import { useElementSize } from '../use-element-size.ts';
+import { docxErrorText, renderDocx } from './render-docx.ts';
+import viewer from '../viewer.module.css';
+import styles from './docx-preview.module.css';
+
+const SIDE_MARGINS_PX = 32;
+
+/** Renders a Word document without converting it. Wide pages are scaled down to fit. */
+export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
+  const scrollerRef = useRef<HTMLDivElement>(null);
+  const hostRef = useRef<HTMLDivElement>(null);
+  const { width } = useElementSize(scrollerRef);
+  const [outcome, setOutcome] = useState<{ pageWidth?: number; error?: string }>();
+
+  useEffect(() => {
+    let isCurrent = true;
+    const host = hostRef.current!;
+    // A shadow root keeps the document's style sheets and the application's apart.
+    const shadow = host.shadowRoot ?? host.attachShadow({ mode: 'open' });
+    renderDocx(buffer).then(
+      ({ element, pageWidth }) => {
+        if (!isCurrent) return;
+        for (const type of ['click', 'auxclick']) {
+          element.addEventListener(type, (event) => handlePreviewLinkClick(event, element));
+        }
+        shadow.replaceChildren(element);
+        setOutcome({ pageWidth });
+      },
+      (error: unknown) => isCurrent && setOutcome({ error: docxErrorText(error) }),
+    );
+    return () => {
+      isCurrent = false;
+      shadow.replaceChildren();
+      setOutcome(undefined);
+    };
+  }, [buffer]);
+
+  const zoom = outcome?.pageWidth && width > SIDE_MARGINS_PX ? (width - SIDE_MARGINS_PX) / outcome.pageWidth : 1;
+  return (
+    <div className={viewer.viewer}>
+      <div ref={scrollerRef} className={`${viewer.scroller} ${styles.scroller}`} tabIndex={0}>
+        {!outcome && <PreviewMessage>加载中…</PreviewMessage>}
+        {outcome?.error && <PreviewMessage danger>{outcome.error}</PreviewMessage>}
+        <div ref={hostRef} style={{ zoom: Math.min(1, zoom) }} data-testid="docx-preview" />
+      </div>
+    </div>
+  );
+}

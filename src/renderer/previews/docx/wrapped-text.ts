@@ -1,0 +1,22 @@
+/** The renderer skips these elements together with the text in them. */
+const WRAPPERS = ['w:fldSimple', 'w:moveTo', 'w:customXml', 'w:dir', 'w:bdo'];
+
+/** Moves text out of the elements that the renderer doesn't know. Returns whether anything changed. */
+export function unwrapText(xml: Document): boolean {
+  const all = (name: string) => Array.from(xml.getElementsByTagName(name));
+  const wrappers = WRAPPERS.flatMap(all);
+  for (const wrapper of wrappers) wrapper.replaceWith(...wrapper.childNodes);
+
+  // Annotated text, such as characters with pinyin, is shown without its annotation.
+  const rubies = all('w:ruby');
+  for (const ruby of rubies) {
+    ruby.replaceWith(...(ruby.getElementsByTagName('w:rubyBase')[0]?.getElementsByTagName('w:t') ?? []));
+  }
+
+  // It knows content controls around paragraphs and runs, but not around rows and cells.
+  const controls = all('w:sdt').filter(({ parentElement }) => ['w:tbl', 'w:tr'].includes(parentElement?.tagName ?? ''));
+  for (const control of controls) {
+    control.replaceWith(...(control.getElementsByTagName('w:sdtContent')[0]?.childNodes ?? []));
+  }
+  return wrappers.length + rubies.length + controls.length > 0;
+}

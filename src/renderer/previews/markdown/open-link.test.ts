@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { openMarkdownLink, type OpenLinkDeps } from './open-link.ts';
+
+test.each([
+  ['A.TXT', ['file c A.TXT']],
+  ['images', ['tree c images']],
+  ['gone.txt', ['找不到该文件或目录']],
+  ['C:/tools/run.exe', ['stat', 'file c C:/tools/run.exe']],
+  ['C:/tools', ['stat', 'system C:/tools']],
+  ['C:/gone', ['stat', '找不到该文件或目录']],
+  ['C:/locked.exe', ['stat', '找不到该文件或目录']],
+  ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],
+  ['file://host/share/run.exe', ['找不到该文件或目录']],
+  ['#top', []],
+])('follows a link to %s', async (href, expected) => {
+  const calls: string[] = [];
+  const deps: OpenLinkDeps = {
+    zarn: {
+      files: {
+        async stat(path) {
+          calls.push('stat');
+          if (path.includes('locked')) throw new Error('failed');
+          return { ok: path.endsWith('.exe') };
+        },
+        async openPath(path) {
+          if (path.includes('gone')) throw new Error('missing');
+          calls.push(`system ${path}`);
+        },
+      },
+      workspaces: {
+        listDirectory: async ({ offset }) =>
+          offset
+            ? { ok: true, entries: [{ name: 'a.txt', kind: 'file', relativePath: 'a.txt' }] }
+            : { ok: true, entries: [{ name: 'images', kind: 'directory', relativePath: 'images' }], nextOffset: 1 },
+      },
+    },
+    dock: {
+      openFile: (key, path) => calls.push(`file ${key} ${path}`),
+      openProjectFiles: (key, path) => calls.push(`tree ${key} ${path}`),
+    },
+    showToast: (message) => calls.push(message),
+  };
+  await openMarkdownLink(deps, { path: 'readme.md', conversationId: 'c' }, href);
+  expect(calls).toEqual(expected);
+});

@@ -1,0 +1,70 @@
+import type { ZarnApi } from '#shared/bridge/contract';
+import { isNetworkPath } from '#shared/files/preview-paths';
+import { DRIVE_PATH, resolveMarkdownLinkPath, splitRelativePath } from './link-path.ts';
+
+export type OpenPath = (target: { kind: 'file' | 'directory'; absolutePath: string }) => void;
+
+export interface LinkSource {
+  /** The Markdown file. */
+  path: string;
+  workspaceId?: string;
+  conversationId?: string;
+  openPath?: OpenPath;
+}
+
+export interface OpenLinkDeps {
+  zarn: {
+    files: Pick<ZarnApi['files'], 'stat' | 'openPath'>;
+    workspaces: Pick<ZarnApi['workspaces'], 'listDirectory'>;
+  };
+  dock: {
+    openFile(dockKey: string, path: string): void;
+    openProjectFiles(dockKey: string, path: string): void;
+  };
+  showToast(message: string): void;
+}
+
+const NOT_FOUND = '找不到该文件或目录';
+
+/** Opens the file or folder that a link in a Markdown file refers to. */
+export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, href: string): Promise<void> {
+  const { zarn, dock, showToast } = deps;
+  const target = resolveMarkdownLinkPath(href, source.path);
+  if (!target) return;
+  const path = target.absolute ?? target.relative;
+  const dockKey = source.conversationId || 'none';
+
+  if (!target.absolute && !DRIVE_PATH.test(path)) {
+    const kind = await findEntryKind(deps, source, path);
+    if (kind === 'directory') dock.openProjectFiles(dockKey, path);
+    else if (kind === 'file') dock.openFile(dockKey, path);
+    else showToast(NOT_FOUND);
+    return;
+  }
+
+  if (isNetworkPath(path)) return showToast(NOT_FOUND);
+  const stat = await zarn.files.stat(path).catch(() => undefined);
+  if (source.openPath) source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
+  else if (stat?.ok) dock.openFile(dockKey, path);
+  // The system would run a program, so it only gets a path that is known not to be a file.
+  else if (stat) await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
+  else showToast(NOT_FOUND);
+}
+
+async function findEntryKind({ zarn }: OpenLinkDeps, { workspaceId, conversationId }: LinkSource, path: string) {
+  const { parent, name } = splitRelativePath(path);
+  for (let offset: number | undefined = 0; offset !== undefined;) {
+    const request: Parameters<typeof zarn.workspaces.listDirectory>[0] = {
+      workspaceId,
+      conversationId,
+      relativePath: parent,
+      offset,
+    };
+    const listing = await zarn.workspaces.listDirectory(request).catch(() => undefined);
+    if (!listing?.ok) break;
+    const entry = listing.entries.find((one) => one.name.toLowerCase() === name.toLowerCase());
+    if (entry) return entry.kind;
+    offset = listing.nextOffset;
+  }
+  return undefined;
+}

@@ -1,0 +1,23 @@
+import { normalizePreviewPath } from '#shared/files/preview-paths';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import type { PreviewSource } from './use-preview-read.ts';
+
+/** Opens the previewed file in the system's application for it. */
+export async function openOutside({ path = '', workspaceId, conversationId }: PreviewSource): Promise<void> {
+  const file = normalizePreviewPath(path);
+  try {
+    const isAbsolute = /^(?:[a-z]:)?[\\/]/i.test(file);
+    await zarn.files.openPath(isAbsolute ? file : `${await folderOf(workspaceId, conversationId)}/${file}`);
+  } catch {
+    showToast('无法打开该文件');
+  }
+}
+
+async function folderOf(workspaceId: string | undefined, conversationId = ''): Promise<string> {
+  const folder =
+    (await zarn.workspaces.list()).find(({ id }) => id === workspaceId) ??
+    (await zarn.workspaces.resolveConversationDirectory(conversationId));
+  if ('hostPath' in folder && folder.hostPath) return folder.hostPath;
+  throw new Error('The file has no local folder');
+}

@@ -1,0 +1,83 @@
+import { type PageViewport, type PDFPageProxy, Util } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
+import { pageZoom } from '../../ui/page-zoom.ts';
+import { lineAt, pdfTextHitTests, type TextBox } from './text-lines.ts';
+
+/** Limits a canvas to 64 MB, however large the page claims to be. */
+const MAX_CANVAS_PIXELS = 16 * 1024 * 1024;
+/** Must match the text layer's font in pdf-preview.module.css. */
+const TEXT_LAYER_FONT = 'sans-serif';
+
+/** Replaces the content of `element` with the page's canvas and text layer. The old content stays until then. */
+export async function drawPage(
+  element: HTMLElement,
+  page: PDFPageProxy,
+  scale: number,
+  signal: AbortSignal,
+): Promise<void> {
+  const viewport = page.getViewport({ scale });
+  const density = Math.min(
+    devicePixelRatio * pageZoom(),
+    Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)),
+  );
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(viewport.width * density);
+  canvas.height = Math.ceil(viewport.height * density);
+  canvas.role = 'img';
+  canvas.ariaLabel = `第 ${page.pageNumber} 页`;
+  const task = page.render({ canvas, viewport, transform: [density, 0, 0, density, 0, 0] });
+  signal.addEventListener('abort', () => task.cancel());
+  try {
+    await task.promise;
+    signal.throwIfAborted();
+  } catch (error) {
+    canvas.width = 0;
+    throw error;
+  }
+  erasePage(element);
+  element.append(canvas);
+
+  const content = await page.getTextContent().catch(() => undefined);
+  if (!content || signal.aborted) return;
+  const layer = document.createElement('div');
+  layer.className = 'pdf-text-layer';
+  const pieces = content.items.flatMap((item) => ('str' in item && appendTextLayerSpan(layer, item, viewport)) || []);
+  element.append(layer);
+  pdfTextHitTests.set(canvas, (x, y) => lineAt(pieces, x, y));
+}
+
+export function erasePage(element: HTMLElement): void {
+  // Frees the pixels now; garbage collection would come too late for fast scrolling.
+  for (const canvas of element.querySelectorAll('canvas')) canvas.width = 0;
+  element.replaceChildren();
+}
+
+let ruler: OffscreenCanvasRenderingContext2D | undefined;
+
+/** Places invisible, selectable text over the drawn text. Returns its box, or undefined if it can't be placed. */
+function appendTextLayerSpan(layer: HTMLElement, item: TextItem, viewport: PageViewport): TextBox | undefined {
+  const [a = 0, b = 0, c = 0, d = 0, left = 0, baseline = 0]: number[] = Util.transform(
+    viewport.transform,
+    item.transform,
+  );
+  const height = Math.hypot(c, d);
+  if (!Number.isFinite(height) || height <= 0) return undefined;
+  const angle = Math.atan2(b, a);
+  const width = item.width * viewport.scale;
+  const span = document.createElement('span');
+  span.textContent = item.str;
+  span.style.cssText = `left: ${left}px; top: ${baseline - height}px; font-size: ${height}px`;
+  if (angle !== 0) span.style.transform = `rotate(${angle}rad)`;
+  else if (width > 0) {
+    // Measuring the span itself would lay out the layer once per item.
+    ruler ??= new OffscreenCanvas(1, 1).getContext('2d')!;
+    ruler.font = `${height}px ${TEXT_LAYER_FONT}`;
+    ruler.fontKerning = 'none';
+    const measured = ruler.measureText(item.str).width;
+    if (measured > 0) span.style.transform = `scaleX(${width / measured})`;
+  }
+  layer.append(span);
+  // Copied text keeps its line breaks.
+  if (item.hasEOL) layer.append(document.createElement('br'));
+  return { text: item.str, x: left, y: baseline - height, w: width, h: height };
+}

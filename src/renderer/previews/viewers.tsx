@@ -1,0 +1,20 @@
+import { Component, lazy, type ReactNode, Suspense } from 'react';
+import { PreviewMessage } from './preview-message.tsx';
+
+// Each viewer and its libraries load on first use.
+export const PdfPreview = lazy(async () => ({ default: (await import('./pdf/pdf-preview.tsx')).PdfPreview }));
+export const DocxPreview = lazy(async () => ({ default: (await import('./docx/docx-preview.tsx')).DocxPreview }));
+
+/** Shows the loading text while a viewer loads, and keeps a viewer that throws from taking the window with it. */
+export class ViewerBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override render() {
+    if (this.state.hasFailed) return <PreviewMessage danger>无法显示该文件，请用其他应用打开</PreviewMessage>;
+    return <Suspense fallback={<PreviewMessage>加载中…</PreviewMessage>}>{this.props.children}</Suspense>;
+  }
+}

@@ -1,0 +1,105 @@
+import { RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import type { FolderOwner } from '#shared/bridge/files';
+import { zarn } from '../bridge/zarn.ts';
+import { isRunActive } from '../chat-model/run.ts';
+import { showToast, useAppStore } from '../store/index.ts';
+import { useColumnResize } from '../ui/use-column-resize.ts';
+import { BranchMenu } from './branch-menu.tsx';
+import { DiffScroller } from './diff-scroller.tsx';
+import { FullFileView, HunkView } from './diff-view.tsx';
+import { FileRow, LineCounts } from './file-row.tsx';
+import { reviewFileList, reviewPrompt } from './review-files.ts';
+import { reviewErrorText, useReview } from './use-review.ts';
+import styles from './code-review-pane.module.css';
+
+const LIST_WIDTH = { initial: 160, min: 120, max: 420, reserved: 220 };
+
+interface CodeReviewPaneProps {
+  active: boolean;
+  ctx: FolderOwner & { hostPath?: string };
+}
+
+/** The uncommitted changes in the conversation's folder, which the agent can be asked to review. */
+export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hostPath } }: CodeReviewPaneProps) {
+  const owner = { workspaceId, conversationId };
+  const { diff, branches, error, refresh } = useReview(owner, active);
+  const isRunning = useAppStore(({ runs }) => isRunActive(runs[conversationId ?? '']));
+  const [selectedPath, setSelectedPath] = useState<string>();
+  const [wantsWholeFile, setWantsWholeFile] = useState(false);
+  const [isSent, setSent] = useState(false);
+  const { width, isResizing, splitter } = useColumnResize(LIST_WIDTH);
+
+  const files = reviewFileList(diff);
+  const selected = files.find(({ filePath }) => filePath === selectedPath) ?? files[0];
+  // With incomplete hunks, changed lines would be shown as unchanged.
+  const hasWholeFile = !!selected && selected.hunks.length > 0 && !selected.isDeletedFile && !selected.isTruncated;
+  const isWholeFile = wantsWholeFile && hasWholeFile;
+  const canStart = !!conversationId && files.length > 0 && !isRunning;
+  const startText = isRunning ? '已发起审查' : '再次审查';
+
+  function startReview(): void {
+    if (!canStart) return;
+    void useAppStore.getState().sendMessage(reviewPrompt(files, hostPath), undefined, undefined, conversationId);
+    setSent(true);
+  }
+
+  function switchBranch(checkoutRef: string): void {
+    zarn.review.switchBranch(owner, checkoutRef).then(refresh, (failure: unknown) => {
+      showToast(reviewErrorText(failure, '无法切换分支，请先提交或还原未提交的变更'), 3000);
+    });
+  }
+
+  return (
+    <div className={styles.pane} data-testid="code-review">
+      <div className={styles.header}>
+        {branches && <BranchMenu branches={branches} disabled={isRunning} onSwitch={switchBranch} />}
+        <span className={styles.summary}>
+          {diff?.gitDiff && (
+            <>
+              {files.length} 个文件
+              <LineCounts {...diff.gitDiff.stats} />
+            </>
+          )}
+        </span>
+        <button
+          type="button"
+          aria-pressed={isWholeFile}
+          disabled={!hasWholeFile}
+          onClick={() => setWantsWholeFile(!isWholeFile)}
+        >
+          完整文件
+        </button>
+        <button type="button" title="刷新" aria-label="刷新" onClick={refresh}>
+          <RefreshCw />
+        </button>
+        <button type="button" className={styles.start} disabled={!canStart} onClick={startReview}>
+          {isSent ? startText : '开始审查'}
+        </button>
+      </div>
+      {selected ? (
+        <div className={`${styles.body} ${isResizing ? styles.resizing : ''}`}>
+          <div className={styles.list} style={{ width }} role="group" aria-label="变更文件">
+            {files.map((file) => (
+              <FileRow
+                key={file.filePath}
+                file={file}
+                hostPath={hostPath}
+                isSelected={file === selected}
+                onSelect={() => setSelectedPath(file.filePath)}
+              />
+            ))}
+          </div>
+          <div className={styles.splitter} role="separator" aria-orientation="vertical" {...splitter} />
+          <DiffScroller key={`${selected.filePath}|${isWholeFile}`}>
+            {isWholeFile ? <FullFileView owner={owner} file={selected} /> : <HunkView file={selected} />}
+          </DiffScroller>
+        </div>
+      ) : (
+        <p className={styles.notice} role="status">
+          {error ?? (diff ? '没有未提交的变更' : '加载中…')}
+        </p>
+      )}
+    </div>
+  );
+}
