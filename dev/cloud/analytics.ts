@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { type CloudModule, readForm, requestUrl } from './http.ts';
 import { defineService, type ServiceDeps } from './service.ts';
 
@@ -54,7 +55,14 @@ interface AnalyticsControl {
 /** Stand-in for the analytics service: its script and the server that the script reports to. */
 export const analyticsService = defineService({
   control: (): AnalyticsControl => ({ analyticsReports: [] }),
-  addresses: ({ http, https }) => ({ analyticsScript: https + SCRIPT_PATH, analyticsReport: http + REPORT_PATH }),
+  addresses: ({ http, https }) => ({
+    analytics: {
+      script: https + SCRIPT_PATH,
+      scriptSha256: createHash('sha256').update(SCRIPT).digest('hex'),
+      report: http + REPORT_PATH,
+      idsite: 'pelvodevu-dev',
+    },
+  }),
   create: createAnalytics,
 });
 

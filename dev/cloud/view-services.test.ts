@@ -18,8 +18,7 @@ afterAll(async () => {
   await rm(dir, { recursive: true, force: true });
 });
 
-const address = (name: 'plantUml' | 'analyticsScript' | 'analyticsReport' | 'modelApi') =>
-  cloud.services.zones.prod[name].replace('https:', 'http:');
+const address = (name: 'plantUml' | 'modelApi') => cloud.services.zones.prod[name].replace('https:', 'http:');
 
 test('the PlantUML service decodes the standard text encoding', async () => {
   const url = `${address('plantUml')}/svg/SyfFKj2rKt3CoKnELR1Io4ZDoSa70000`;
@@ -31,9 +30,10 @@ test('the PlantUML service decodes the standard text encoding', async () => {
 
 test('the analytics script reports an event to the configured server', async () => {
   const navigator = { sendBeacon: (url: string, body: string) => void fetch(url, { method: 'POST', body }) };
-  const script = await (await fetch(address('analyticsScript'))).text();
+  const { analytics } = cloud.services.zones.prod;
+  const script = await (await fetch(analytics.script.replace('https:', 'http:'))).text();
   const use = `_orvashsdk.setIdsite('site').setOnReportUrl(url).trackEvent({ detail: { cd: { text: 'a&b.txt' } } })`;
-  runInNewContext(script + use, { navigator, location: { href: 'app' }, url: address('analyticsReport') });
+  runInNewContext(script + use, { navigator, location: { href: 'app' }, url: analytics.report });
   await expect.poll(() => cloud.control.analyticsReports).toMatchObject([{ idsite: 'site', cd: '{"text":"a&b.txt"}' }]);
 });
 

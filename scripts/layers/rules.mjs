@@ -12,7 +12,7 @@ const CORE_ROWS = [
   ['base'],
 ];
 /** Every folder of the renderer that is neither the frame nor one of these is a feature. */
-const RENDERER_FOUNDATION = ['store', 'ui', 'bridge', 'chat-model', 'preferences', 'styles'];
+const RENDERER_FOUNDATION = ['store', 'ui', 'bridge', 'chat-model', 'preferences', 'analytics', 'styles'];
 /** The sides that each side may import, besides itself. */
 const SIDES = {
   shared: [],

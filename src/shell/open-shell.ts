@@ -44,6 +44,8 @@ export interface ShellOptions {
 export interface Shell {
   /** Starts handling bridge calls, including those that the page has already sent. */
   serve(handlers: BridgeHandlers, track: TrackCall): void;
+  /** Serves a script at a path of the page's origin. If `load` returns nothing, the path is not found. */
+  serveScript(path: string, load: () => Promise<string | undefined>): void;
   broadcast: Broadcast;
   readonly window: ShellWindow;
   /** Web pages embedded in the window. */
@@ -74,10 +76,12 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   await mkdir(options.profileDir, { recursive: true });
 
   const bridge = new BridgeServer(log);
+  const scripts = new Map<string, () => Promise<string | undefined>>();
   const server = await startPageServer({
     pageDir: options.pageDir,
     // The bridge must be injected before the page's scripts run.
     beforePage: () => prepared,
+    loadScript: (path) => scripts.get(path)?.(),
     onBridge: (socket) => bridge.accept(socket),
     takeTicket: (ticket) => embedded.takeTicket(ticket),
     onRefused: (reason) => log.warn(`[window] 已拒绝来路不明的调用: ${reason}`),
@@ -142,6 +146,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
 
   return {
     serve: (handlers, track) => bridge.serve(handlers, track),
+    serveScript: (path, load) => void scripts.set(path, load),
     broadcast: (channel, payload) => bridge.broadcast(channel, payload),
     window,
     embedded,

@@ -52,6 +52,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       setAutoLaunch: [false],
       getTelemetryEnabled: [],
       setTelemetryEnabled: [true],
+      getTrackingConfig: [],
       openExternal: ['https://example.com/'],
       getUpdateState: [],
       checkUpdate: [],

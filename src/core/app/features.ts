@@ -14,6 +14,7 @@ import type { Platform } from '#shell';
 import type { Installation } from './bootstrap.ts';
 import { createApp } from './handlers.ts';
 import type { UserSessionCoordinator } from './session/user-session.ts';
+import { createTracking } from './tracking.ts';
 
 export interface FeaturesDeps {
   installation: Installation;
@@ -96,6 +97,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     artifacts: files.artifacts,
     billing: account.billing,
     moderation: safety.riskControl,
+    rejectionStamp: () => safety.riskControl.rejectionStamp(),
     modelProxy: runtime.modelProxy,
     limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
     waitForAgentRestart: () => runtime.service.waitForIdleRestart(),
@@ -106,6 +108,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);
   const app = createApp({ ...common, launch, prefs, accessZone: runtime.accessZone, requestQuit: desktop.requestQuit });
+  const tracking = createTracking({ ...cloud, shell, prefs });
   const migration = new MultiUserMigration(dataDir, log);
   const auth = createAuthHandlers({ ...account, log, migration, channel: runtime.channel, users });
 
@@ -125,6 +128,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     feedback,
     window,
     app,
+    tracking,
     { handlers: { auth } },
   ] as const satisfies Feature[];
 

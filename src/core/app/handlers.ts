@@ -5,6 +5,7 @@ import type { AccessZone } from '#shared/account/account';
 import type { DiskStats } from '#shared/bridge/app';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { SerialQueue } from '#shared/lib/async';
+import { neutralizeLogText } from '#shared/lib/log-patterns';
 import type { Platform } from '#shell';
 
 interface AppDeps {
@@ -55,7 +56,8 @@ function createLogHandlers(log: Logger): AreaHandlers<'log'> {
   return {
     write(level, text) {
       const write = level === 'error' ? log.error : level === 'warn' ? log.warn : log.info;
-      write.call(log, String(text));
+      // Secrets are masked first, because an escaped or truncated one would not be recognized.
+      write.call(log, neutralizeLogText(log.mask(String(text))));
     },
   };
 }

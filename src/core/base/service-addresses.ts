@@ -23,6 +23,16 @@ export interface ZoneAddresses {
   /** The page where users report answers. */
   complainCenter: string;
   billing: BillingAddresses;
+  /** Without it, no usage is reported. */
+  analytics?: AnalyticsAddresses;
+}
+
+interface AnalyticsAddresses {
+  script: string;
+  /** The script's SHA-256 digest in lower-case hex. */
+  scriptSha256: string;
+  report: string;
+  idsite: string;
 }
 
 export interface BillingAddresses {

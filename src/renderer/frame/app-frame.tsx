@@ -1,8 +1,10 @@
 import { Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation, useNavigate } from 'react-router-dom';
+import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
+import { useAppStore } from '../store/index.ts';
 import { HealthBanner } from './health-banner.tsx';
 import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
@@ -16,6 +18,7 @@ export function AppFrame() {
   const { pathname } = useLocation();
   const navigate = useNavigate();
 
+  useUsageTracking(useAppStore, pathname);
   useEffect(preloadPages, []);
   useEffect(
     () =>

@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import type { CommonCall } from '../analytics/resource-usage.ts';
 import { conversationMessagesUnchanged } from '../chat-model/message-list.ts';
 import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import type { AppState } from './app-store.ts';
@@ -23,6 +24,7 @@ export interface AppStoreDeps {
   user: CurrentUser;
   showToast: ToastState['showToast'];
   onAgentStarted: HealthState['onAgentStarted'];
+  reportCommonCall(call: CommonCall): void;
 }
 
 export interface StateAccess {

@@ -1,8 +1,9 @@
+import { reportCommonCall } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { createAuthStore } from './auth-store.ts';
 import { createStores } from './create-stores.ts';
 
-const stores = createStores(zarn, localStorage, sessionStorage);
+const stores = createStores(zarn, localStorage, sessionStorage, reportCommonCall);
 
 /**
  * A feature store calls `userSwitch.register` once, next to its definition.

@@ -25,7 +25,15 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
-export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, showToast }: StoreContext): QueueSlice {
+export function createQueueSlice({
+  get,
+  set,
+  user,
+  deletedIds,
+  saveUnsentTexts,
+  showToast,
+  reportCommonCall,
+}: StoreContext): QueueSlice {
   /** The id of the entry to send as soon as the conversation's turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -59,6 +67,8 @@ export function createQueueSlice({ get, set, user, deletedIds, saveUnsentTexts, 
     if (notice) set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
     if (notice || !claim()) return false;
     const context = sendContextOf(entry, states, isComposerInCloud(get(), conversationId));
+    reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });
+    reportCommonCall({ type: 'expert', expert: entry.pendingTeam });
     return get().sendMessage(entry.text, context, hooks, conversationId);
   }
 

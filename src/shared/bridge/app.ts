@@ -1,4 +1,5 @@
 import type { AccessZone } from '../account/account.ts';
+import type { TrackingConfig } from '../desktop/tracking.ts';
 import type { UpdateState } from '../desktop/updates.ts';
 import { operation, push } from './define.ts';
 
@@ -22,6 +23,7 @@ export const app = {
   setAutoLaunch: operation<(enabled: boolean) => Promise<Result>>(),
   getTelemetryEnabled: operation<() => Promise<boolean>>(),
   setTelemetryEnabled: operation<(enabled: boolean) => Promise<void>>(),
+  getTrackingConfig: operation<() => Promise<TrackingConfig>>(),
   openExternal: operation<(url: string) => Promise<void>>(),
   quit: operation<() => Promise<void>>(),
   getUpdateState: operation<() => Promise<UpdateState>>(),

@@ -3,6 +3,7 @@ import { app } from './app.ts';
 import { approvals } from './approvals.ts';
 import { askUser } from './ask-user.ts';
 import { auth } from './auth.ts';
+import { aux } from './aux-calls.ts';
 import { billing } from './billing.ts';
 import { channel } from './channel.ts';
 import { chat } from './chat.ts';
@@ -26,6 +27,7 @@ import { rezuvevoviz } from './rezuvevoviz.ts';
 import { setup } from './setup.ts';
 import { skills } from './skills.ts';
 import { terminal } from './terminal.ts';
+import { tracking } from './tracking.ts';
 import { window } from './window.ts';
 import { workspaces } from './workspaces.ts';
 
@@ -34,6 +36,7 @@ const AREAS = {
   approvals,
   askUser,
   auth,
+  aux,
   billing,
   channel,
   chat,
@@ -56,6 +59,7 @@ const AREAS = {
   setup,
   skills,
   terminal,
+  tracking,
   window,
   workspaces,
 } satisfies Record<string, Record<string, Operation | Push>>;

@@ -27,7 +27,7 @@ const CONTENT_POLICY = [
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
-  "media-src blob:",
+  'media-src blob:',
   "font-src 'self' data:",
   "worker-src 'self' blob:",
   "frame-src 'none'",

@@ -4,12 +4,14 @@ import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { EMBEDDED_PATH } from '#shared/desktop/embedded';
 import { BRIDGE_PATH, PAGE_HOST, PAGE_ORIGIN, PAGE_URL } from '../page-origin.ts';
-import { readPageFile } from './page-files.ts';
+import { readPageFile, scriptFile } from './page-files.ts';
 
 export interface PageServerOptions {
   pageDir: string;
   /** The page's HTML is not served until this resolves. */
   beforePage(): Promise<void>;
+  /** Returns a script that is served from the page's origin without being part of the build. */
+  loadScript?(path: string): Promise<string | undefined> | undefined;
   onBridge(socket: WebSocket): void;
   /** Returns the socket handler for a valid ticket. */
   takeTicket(ticket: string): ((socket: WebSocket) => void) | undefined;
@@ -84,7 +86,8 @@ async function handleRequest(
     return;
   }
   const { pathname } = new URL(request.url ?? '/', PAGE_URL);
-  const file = await readPageFile(options.pageDir, pathname);
+  const script = await options.loadScript?.(pathname);
+  const file = script === undefined ? await readPageFile(options.pageDir, pathname) : scriptFile(script);
   if (pathname === '/') await options.beforePage();
   if (file) response.writeHead(200, file.headers).end(file.body);
   else response.writeHead(404).end();

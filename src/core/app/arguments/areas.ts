@@ -2,6 +2,7 @@ import { app } from './app.ts';
 import { approvals } from './approvals.ts';
 import { askUser } from './ask-user.ts';
 import { auth } from './auth.ts';
+import { aux } from './aux-calls.ts';
 import { billing } from './billing.ts';
 import { channel } from './channel.ts';
 import { chat } from './chat.ts';
@@ -24,6 +25,7 @@ import { review } from './review.ts';
 import { rezuvevoviz } from './rezuvevoviz.ts';
 import { skills } from './skills.ts';
 import { terminal } from './terminal.ts';
+import { tracking } from './tracking.ts';
 import { window } from './window.ts';
 import { workspaces } from './workspaces.ts';
 
@@ -32,6 +34,7 @@ export const ARGUMENTS: ArgumentTable = {
   approvals,
   askUser,
   auth,
+  aux,
   billing,
   channel,
   chat,
@@ -53,6 +56,7 @@ export const ARGUMENTS: ArgumentTable = {
   rezuvevoviz,
   skills,
   terminal,
+  tracking,
   window,
   workspaces,
 };

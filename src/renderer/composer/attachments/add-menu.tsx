@@ -1,4 +1,5 @@
 import { ChevronRight, Paperclip, Plus, Sparkle } from 'lucide-react';
+import { ORVASH_PAGE, reportClick } from '../../analytics/index.ts';
 import { Menu, MenuItem } from '../../ui/menu.tsx';
 import styles from './attachments.module.css';
 
@@ -11,10 +12,15 @@ interface AddMenuProps {
 }
 
 export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenSkills }: AddMenuProps) {
+  function open(): void {
+    reportClick(ORVASH_PAGE.chat, { aid: 'add_click', text: '添加+' });
+    onOpen();
+  }
+
   return (
     <Menu
       side="top"
-      onOpenChange={(isOpen) => isOpen && onOpen()}
+      onOpenChange={(isOpen) => isOpen && open()}
       trigger={
         <button
           type="button"
