@@ -75,7 +75,8 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
   expect(await computer.log()).not.toContain('未确认正常退出');
   await shipNode('2');
   await startApp();
-  await startTask(page, `读取文件 ${join(secret, 'a.txt')}`);
+  // Without the blank, the path would open the skill menu, which takes the Enter key.
+  await startTask(page, `读取文件 ${join(secret, 'a.txt')} `);
   await headline(page)
     .filter({ hasText: /已完成/ })
     .waitFor();
