@@ -1,11 +1,11 @@
 import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import { envOfConversation, isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
+import { TITLE_LENGTH } from '#shared/chat/titles';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 import { isUserSelectableWorkspace, preferredWorkspace } from './workspace-choice.ts';
 import { isFolderMissing, reportMissingFolder } from './workspace-folders.ts';
 
-export const TITLE_LENGTH = 40;
 const MAIN_TOPIC_UNDELETABLE = '主话题不可删除';
 
 export interface ConversationsSlice {
@@ -33,6 +33,8 @@ export interface ConversationsSlice {
   deleteConversations(conversationIds: string[]): Promise<DeleteConversationsResult>;
   /** Removes all local state of a conversation that was deleted in the core. */
   applyDeletedConversationLocal(conversationId: string): void;
+  /** Lets a feature's store drop what it holds for a deleted conversation. */
+  onConversationDeleted(listener: (conversationId: string) => void): void;
 }
 
 export function createConversationsSlice(context: StoreContext): ConversationsSlice {
@@ -51,6 +53,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
   } = context;
   /** Aborted on navigation, so that a slow folder check cannot reopen a conversation the user has left. */
   let navigation = new AbortController();
+  const deletionListeners: ((conversationId: string) => void)[] = [];
 
   function beginNavigation(): AbortSignal {
     navigation.abort();
@@ -196,6 +199,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     set(({ stagedConversationIds }) => ({ stagedConversationIds: without(stagedConversationIds, conversationId) }));
     bindings().unbind(conversationId);
     turnOutcomes.clearConversationRunOutcomes(conversationId);
+    for (const listener of deletionListeners) listener(conversationId);
     clearActiveConversation(conversationId);
     set(({ conversations, messages, runs, historyPaging, queuedSends, composerDrafts }) => ({
       conversations: conversations.filter((row) => row.id !== conversationId),
@@ -222,5 +226,6 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
     deleteConversation,
     deleteConversations,
     applyDeletedConversationLocal,
+    onConversationDeleted: (listener) => void deletionListeners.push(listener),
   };
 }

@@ -1,0 +1,125 @@
+import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import {
+  artifactFileName,
+  artifactKey,
+  artifactNameKey,
+  conflictDockLabel,
+  preferArtifactPath,
+  stripCollisionSuffix,
+} from './artifact-paths.ts';
+
+/** A file that a conversation produced. */
+export interface DockArtifact {
+  /** A path or a URL. */
+  path: string;
+  mimeType?: string;
+  artifactId?: string;
+  fileId?: string;
+  sourceUrl?: string;
+  /** A copy to fall back on when the file has moved. */
+  snapshotPath?: string;
+  /** When the newest message that names the file was created. */
+  lastSeenAt?: number;
+}
+
+type ArtifactIdentity = Partial<Record<'artifactId' | 'fileId' | 'path' | 'name', string>>;
+
+export function artifactIdentityKey({ artifactId, fileId, path, name }: ArtifactIdentity): string {
+  if (artifactId?.trim()) return `id:${artifactId.trim().toLowerCase()}`;
+  if (fileId?.trim()) return `fid:${fileId.trim().toLowerCase()}`;
+  const target = path?.trim() || name?.trim();
+  if (!target) return '';
+  return artifactKey(target) ? `path:${artifactKey(target)}` : `name:${artifactNameKey(target)}`;
+}
+
+export function artifactFromFileBlock(block: FileBlock): DockArtifact | undefined {
+  const { url, sourcePath, name, mimeType, artifactId, fileId, sourceUrl } = block;
+  const snapshot = url && !/^data:/i.test(url) ? url : undefined;
+  const path = (sourcePath || snapshot || name)?.trim();
+  if (block.isError || !path) return undefined;
+  const snapshotPath = sourcePath && snapshot !== sourcePath ? snapshot : undefined;
+  return { path, mimeType, artifactId, fileId, sourceUrl, snapshotPath };
+}
+
+const hasStableId = ({ artifactId, fileId }: DockArtifact) => Boolean(artifactId || fileId);
+
+/** For two entries of the same file name. With ids, they are one file only if one is a numbered copy of the other. */
+function isSameFile(a: DockArtifact, b: DockArtifact): boolean {
+  const original = ({ path }: DockArtifact) => stripCollisionSuffix(artifactKey(path));
+  return !hasStableId(a) || !hasStableId(b) || original(a) === original(b);
+}
+
+function combine(preferred: DockArtifact, other: DockArtifact): DockArtifact {
+  return {
+    path: preferred.path,
+    mimeType: preferred.mimeType || other.mimeType,
+    artifactId: preferred.artifactId || other.artifactId,
+    fileId: preferred.fileId || other.fileId,
+    sourceUrl: preferred.sourceUrl || other.sourceUrl,
+    snapshotPath: preferred.snapshotPath || other.snapshotPath,
+    lastSeenAt: Math.max(preferred.lastSeenAt ?? 0, other.lastSeenAt ?? 0) || undefined,
+  };
+}
+
+/** Keeps one entry per file, in order of first appearance. */
+function collect(artifacts: readonly DockArtifact[], merge: typeof combine): DockArtifact[] {
+  const list: DockArtifact[] = [];
+  const byIdentity = new Map<string, number>();
+  const byName = new Map<string, number>();
+  for (const artifact of artifacts) {
+    const path = artifact.path.trim();
+    if (!path) {
+      list.push(artifact);
+      continue;
+    }
+    const entry = { ...artifact, path };
+    const identity = artifactIdentityKey(entry);
+    const name = artifactNameKey(path);
+    const namesake = byName.get(name);
+    const isCopy = namesake !== undefined && isSameFile(list[namesake]!, entry);
+    const slot = byIdentity.get(identity) ?? (isCopy ? namesake : list.length);
+    list[slot] = list[slot] ? merge(list[slot], entry) : entry;
+    byIdentity.set(identity, slot);
+    if (name) byName.set(name, slot);
+  }
+  return list;
+}
+
+export function extractPanelData(messages: readonly Pick<ChatMessage, 'role' | 'blocks' | 'createdAt'>[]): {
+  artifacts: DockArtifact[];
+} {
+  const entries = messages.flatMap(({ role, blocks, createdAt }) =>
+    blocks.flatMap((block) => {
+      const entry = role !== 'user' && block.type === 'file' && artifactFromFileBlock(block);
+      if (!entry || /^(?:javascript|data):/i.test(entry.path) || !artifactNameKey(entry.path)) return [];
+      return { ...entry, lastSeenAt: Number.isFinite(createdAt) && createdAt > 0 ? createdAt : undefined };
+    }),
+  );
+  return {
+    artifacts: collect(entries, (held, added) => ({
+      ...combine(added, held),
+      path: preferArtifactPath(held.path, added.path),
+    })),
+  };
+}
+
+function mergeDockArtifact(kept: DockArtifact, incoming: DockArtifact): DockArtifact {
+  return (kept.lastSeenAt ?? 0) > (incoming.lastSeenAt ?? 0) ? combine(kept, incoming) : combine(incoming, kept);
+}
+
+export function dedupeDockArtifacts(artifacts: readonly DockArtifact[]): DockArtifact[] {
+  return collect(artifacts, mergeDockArtifact);
+}
+
+/** The file name, or a longer label if another artifact of the list has the same name. */
+export function dockArtifactDisplayName(
+  artifact: DockArtifact,
+  all: readonly DockArtifact[],
+  hostPath?: string,
+): string {
+  const name = artifactFileName(artifact.path);
+  const hasNamesake = all.some(
+    (other) => other !== artifact && other.path.endsWith(name) && artifactFileName(other.path) === name,
+  );
+  return hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name;
+}

@@ -1,0 +1,33 @@
+import type { ZarnApi } from '#shared/bridge/contract';
+
+const SYNC_DELAY_MS = 50;
+
+const watchKey = (path: string) => path.trim().replaceAll('\\', '/').toLowerCase();
+
+/** Keeps the core watching exactly the files that panes show. */
+export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFileChanged'>) {
+  const watches = new Set<{ path: string; onChange(): void }>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function scheduleSync(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      // The core gets the paths in their own spelling, since the file system may be case-sensitive.
+      const paths = [...new Set(Array.from(watches, ({ path }) => path))];
+      dock.watchFiles({ paths }).catch(() => undefined);
+    }, SYNC_DELAY_MS);
+  }
+
+  dock.onFileChanged((changed) => {
+    for (const { path, onChange } of watches) if (watchKey(path) === watchKey(changed.path)) onChange();
+  });
+
+  return function watchArtifactFile(path: string, onChange: () => void): () => void {
+    const watch = { path, onChange };
+    watches.add(watch);
+    scheduleSync();
+    return () => {
+      if (watches.delete(watch)) scheduleSync();
+    };
+  };
+}

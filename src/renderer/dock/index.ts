@@ -1,0 +1,61 @@
+import { useEffect } from 'react';
+import { isWebPreviewTarget } from '#shared/files/preview-kinds';
+import { fileUrlToFsPath } from '#shared/files/preview-paths';
+import { artifactOpenTarget } from '#shared/files/preview-targets';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast, useAppStore, userSwitch } from '../store/index.ts';
+import { createDockStore } from './dock-store.ts';
+import { createFileWatch } from './file-watch.ts';
+import { createDockPackages } from './plugins/packages.ts';
+import { createDockRegistry } from './plugins/registry.ts';
+
+export { dockKeyOf } from './dock-store.ts';
+export { registerModelProvider, unregisterModelProvider } from './model-providers.ts';
+export { type DockPaneContext, type DockPaneProps, dockTabPayloadString } from './pane.ts';
+
+const warn = (message: string) => console.warn(message);
+
+export const dockRegistry = createDockRegistry(warn);
+export const dockPackages = createDockPackages({
+  storage: localStorage,
+  registerDockPlugin: dockRegistry.registerDockPlugin,
+  warn,
+});
+export const useDockStore = createDockStore({
+  registry: dockRegistry,
+  openExternal,
+  notifyDockTabLimit: (limit) => showToast(`最多同时打开 ${limit} 个标签页，请先关闭一些`),
+});
+export const watchArtifactFile = createFileWatch(zarn.dock);
+
+useAppStore.getState().onConversationDeleted(useDockStore.getState().clearConversationDock);
+userSwitch.register({
+  reset() {
+    const { clearAllConversationDocks, setCollapsed, setFullscreen } = useDockStore.getState();
+    clearAllConversationDocks();
+    setCollapsed(true);
+    setFullscreen(false);
+  },
+});
+
+function openExternal(url: string): void {
+  const path = fileUrlToFsPath(url);
+  // Only web pages go to the system: any other file might be a program.
+  if (path && isWebPreviewTarget(path)) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
+  else zarn.app.openExternal(url).catch(() => showToast('无法打开链接'));
+}
+
+/** Opens a path or URL for the user and expands the dock, unless it opens outside the application. */
+export function showInDock(key: string, target: string, hostPath?: string): void {
+  const { revealPreview, openPreview } = useDockStore.getState();
+  if (artifactOpenTarget(target, hostPath).kind === 'file' || dockRegistry.getDockPlugin('browser')) revealPreview();
+  openPreview(key, target, hostPath);
+}
+
+/** Returns a number that grows whenever the tab's file changes on disk. */
+export function useFileReloadToken(tabId: string, path: string | undefined): number {
+  useEffect(() => {
+    if (path && tabId) return watchArtifactFile(path, () => useDockStore.getState().bumpTabRefresh(tabId));
+  }, [tabId, path]);
+  return useDockStore((state) => state.tabRefreshSeq[tabId] ?? 0);
+}
