@@ -35,7 +35,7 @@ export class UserProfile {
     'memory.profile.modify': ({ instruction = '' }: { instruction?: string }) => {
       if (!instruction.trim()) throw new ZarnError('没有要记住的内容', 'BAD_REQUEST');
       this.#profile.write({ userMd: [...this.#lines(), `- ${instruction.trim()}`].join('\n') });
-      return { atomIds: [randomUUID()], storeCompleted: true, triggerAttempted: false, triggerCompleted: false };
+      return { atomIds: [randomUUID()], storeCompleted: true, triggerAttempted: true, triggerCompleted: true };
     },
   };
 

@@ -30,6 +30,8 @@ export interface BillingControl {
   /** The current balance. */
   points: number;
   isMember: boolean;
+  /** Further packages of an account that is not a member. */
+  packages?: object[];
   /** Turn reports in the order received. */
   taskReports: TaskReport[];
 }
@@ -97,7 +99,7 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
     if (isMember) return { privilegeList: [] };
     const privilegeDetail = ['有效期至2030-12-31', `剩余点数：${points}`];
     const trial = { privilegeId: 'trial', privilegeName: '体验包', privilegeStatus: 'Trial', privilegeDetail };
-    return { privilegeList: [trial] };
+    return { privilegeList: [trial, ...(control.packages ?? [])] };
   };
 
   return {

@@ -54,7 +54,7 @@ const PAGE = `<!doctype html>
   textarea { width: 100%; height: 120px; padding: 12px; border: 1px solid var(--border); border-radius: 10px;
     background: var(--bg); color: inherit; font: inherit; resize: none; }
   textarea:focus { outline: 2px solid var(--accent); outline-offset: -1px; }
-  button { width: 100%; height: 40px; margin-top: 16px; border: 0; border-radius: 10px; background: var(--accent);
+  button { position: sticky; bottom: 12px; width: 100%; height: 40px; margin-top: 16px; border: 0; border-radius: 10px; background: var(--accent);
     color: var(--accent-ink); font: inherit; cursor: pointer; }
   p { color: var(--ink-2); } #fault { color: var(--danger); } a { color: var(--accent); }
 </style>

@@ -35,12 +35,13 @@ test('with no balance, a task is rejected, its draft is kept, and the user can b
 
   const membership = page.getByTestId('membership');
   await membership.getByText('季度总结怎么写').waitFor();
+  await membership.getByText('暂无生效套餐包').waitFor();
   await membership.getByRole('button', { name: '购买' }).click();
   const opened = () => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '');
   await expect.poll(opened, { timeout: 10_000 }).toContain('&uid=260086000111');
   await fetch((await opened()).trim(), { method: 'POST' });
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
-  await membership.getByText('专业会员', { exact: true }).waitFor();
+  await membership.getByText('专业会员 · 连续包月').waitFor();
   await membership.getByText('到期日期: 2030-01-31').waitFor();
   await page.keyboard.press('Escape');
   expect(await page.getByRole('button', { name: '订阅会员' }).count()).toBe(0);

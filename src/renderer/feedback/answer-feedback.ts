@@ -1,18 +1,14 @@
 import type { FeedbackVote } from '#shared/bridge/feedback';
 import { fieldsOf } from '#shared/lib/fields';
-import type { PageStorage } from '../store/page-storage.ts';
+import { type PageStorage, readStored, writeStored } from '../store/page-storage.ts';
 
 export type AnswerVote = FeedbackVote['likeOrDislike'];
 
-const ANSWER_FEEDBACK_STORAGE_KEY = 'zarn.answer-feedback';
+export const ANSWER_FEEDBACK_STORAGE_KEY = 'zarn.answer-feedback';
 
 export function readAnswerFeedback(storage: PageStorage, answerKey: string): AnswerVote | undefined {
-  try {
-    const vote = readVotes(storage)[answerKey];
-    return vote === 'LIKE' || vote === 'DISLIKE' ? vote : undefined;
-  } catch {
-    return undefined;
-  }
+  const vote = readVotes(storage)[answerKey];
+  return vote === 'LIKE' || vote === 'DISLIKE' ? vote : undefined;
 }
 
 export function writeAnswerFeedback(storage: PageStorage, answerKey: string, vote: AnswerVote): void {
@@ -26,13 +22,9 @@ export function clearAnswerFeedback(storage: PageStorage, answerKey: string): vo
 type Votes = Record<string, unknown>;
 
 function changeVotes(storage: PageStorage, change: (votes: Votes) => Votes): void {
-  try {
-    storage.setItem(ANSWER_FEEDBACK_STORAGE_KEY, JSON.stringify(change(readVotes(storage))));
-  } catch {
-    // Leave unreadable storage untouched.
-  }
+  writeStored(storage, ANSWER_FEEDBACK_STORAGE_KEY, change(readVotes(storage)));
 }
 
 function readVotes(storage: PageStorage): Votes {
-  return fieldsOf(JSON.parse(storage.getItem(ANSWER_FEEDBACK_STORAGE_KEY) ?? '{}')) as Votes;
+  return fieldsOf(readStored(storage, ANSWER_FEEDBACK_STORAGE_KEY));
 }

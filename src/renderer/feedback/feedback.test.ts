@@ -23,7 +23,7 @@ test.each([
   ['votes', '{"a":"DISLIKE"}', 'DISLIKE', '{"a":"DISLIKE","b":"LIKE"}'],
   ['a non-object value', '["LIKE"]', undefined, '{"b":"LIKE"}'],
   ['an unknown vote', '{"a":"like"}', undefined, '{"a":"like","b":"LIKE"}'],
-  ['invalid JSON', '{"a":', undefined, '{"a":'],
+  ['invalid JSON', '{"a":', undefined, '{"b":"LIKE"}'],
 ])('reads and writes votes when the storage holds %s', (_name, stored, vote, after) => {
   let text: string | null = stored;
   const storage = {

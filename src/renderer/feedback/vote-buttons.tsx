@@ -3,10 +3,18 @@ import { useState } from 'react';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { assistantMessageIdForRunId } from '../chat-model/message-ids.ts';
-import { showToast } from '../store/index.ts';
-import { type AnswerVote, clearAnswerFeedback, readAnswerFeedback, writeAnswerFeedback } from './answer-feedback.ts';
+import { showToast, userSwitch } from '../store/index.ts';
+import {
+  ANSWER_FEEDBACK_STORAGE_KEY,
+  type AnswerVote,
+  clearAnswerFeedback,
+  readAnswerFeedback,
+  writeAnswerFeedback,
+} from './answer-feedback.ts';
 import { FeedbackModal } from './feedback-modal.tsx';
 import styles from './vote-buttons.module.css';
+
+userSwitch.register({ storageKeys: [ANSWER_FEEDBACK_STORAGE_KEY] });
 
 interface VoteButtonsProps {
   /** The key under which the vote is stored. */

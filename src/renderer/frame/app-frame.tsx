@@ -5,6 +5,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
+import { SuperLinkHost } from '../super-link/super-link-host.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
@@ -30,19 +31,20 @@ export function AppFrame() {
   );
 
   return (
-    <div className={styles.frame}>
+    <div id="app-shell-body" className={styles.frame}>
       <Sidebar pageLinks={PAGE_LINKS} onSettings={() => setSettingsOpen(true)} />
-      <main className={styles.main}>
+      <main className={`${styles.main} app-main-panel`}>
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>
           <Suspense>
             <Outlet />
           </Suspense>
         </RouteErrorBoundary>
-        <ToastHost />
       </main>
+      <ToastHost />
       <ChatSendNotice />
       <MembershipModal />
+      <SuperLinkHost />
       <Suspense>{isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}</Suspense>
     </div>
   );

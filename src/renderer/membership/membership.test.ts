@@ -5,8 +5,10 @@ import {
   activeMemberOf,
   formatTamselExpireDate,
   getMembershipSummary,
+  packageDateLine,
   packageRemaining,
   packageTotal,
+  packageUsage,
   utcMonthEndDate,
 } from './membership.ts';
 
@@ -37,6 +39,22 @@ test('reads the points of a package from its fields or its description', () => {
   expect(packageRemaining({}, 7)).toBe(7);
   expect(legacyRemainingPoints([{ privilegeStatus: 'Active', remaining: 0 }, { remaining: 5 }], 7)).toBe(0);
   expect(legacyRemainingPoints([{ privilegeStatus: 'Active' }], 7)).toBe(7);
+});
+
+test.each([
+  [{ total: 1000, remaining: 250 }, 750, 25],
+  [{ total: 1000, remaining: 1200 }, 0, 100],
+  [{ remaining: 5 }, 0, 0],
+])('computes the usage of %o', (entry, used, percent) => {
+  expect(packageUsage(entry, 0)).toMatchObject({ used, percent });
+});
+
+test.each([
+  [{ expireTime: '2030/1/2 00:00', startTime: '20290102' }, '到期日期: 2030-01-02'],
+  [{ expireTime: ' ', startTime: '20290102' }, '开始日期: 2029-01-02'],
+  [{}, ''],
+])('dates the package %o', (entry, line) => {
+  expect(packageDateLine(entry)).toBe(line);
 });
 
 const active = { privilegeStatus: 'Active', privilegeName: '年度包' };

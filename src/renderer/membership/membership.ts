@@ -53,6 +53,30 @@ export function packageRemaining(entry: PrivilegePackage, fallback: number): num
   return statedRemainingPoints(entry) ?? fallback;
 }
 
+export function packageUsage(entry: PrivilegePackage, fallback: number) {
+  const total = packageTotal(entry);
+  const remaining = packageRemaining(entry, fallback);
+  const percent = total > 0 ? Math.min(100, Math.max(0, Math.round((remaining / total) * 100))) : 0;
+  return { total, remaining, used: Math.max(0, total - remaining), percent };
+}
+
+/** Returns an empty string for a package without dates. */
+export function packageDateLine({ expireTime, startTime }: PrivilegePackage): string {
+  const [end, start] = [expireTime, startTime].map(formatBillingTime);
+  return end ? `到期日期: ${end}` : start ? `开始日期: ${start}` : '';
+}
+
+function formatBillingTime(text = ''): string {
+  // Epoch milliseconds. The Swedish locale writes the local date as year-month-day.
+  if (/^\d{13}$/.test(text.trim())) return new Date(Number(text)).toLocaleDateString('sv');
+  return text.trim() && formatTamselExpireDate(text);
+}
+
+/** The membership's level and plan. */
+export function tamselHeading(tamsel: TamselPremiumInfo): string {
+  return [tamselMembershipName(tamsel), tamsel.subscriptionSkuName?.trim()].filter(Boolean).join(' · ');
+}
+
 /** Formats a membership's expiry date. Without a date, benefits expire at the end of the month. */
 export function formatTamselExpireDate(text: string | undefined, now = new Date()): string {
   const given = text?.trim();

@@ -1,8 +1,14 @@
+import { memoryDict } from './memory-dict.ts';
+
 /** Translations of the settings texts. */
 export const dict = {
+  ...memoryDict,
+
   'settings.title': { 'zh-CN': '设置', 'en-US': 'Settings' },
   'settings.close': { 'zh-CN': '关闭', 'en-US': 'Close' },
   'settings.preferences': { 'zh-CN': '偏好', 'en-US': 'Preferences' },
+  'settings.account': { 'zh-CN': '账号', 'en-US': 'Account' },
+  'settings.memory': { 'zh-CN': '个人记忆', 'en-US': 'Memory' },
   'settings.computer': { 'zh-CN': '本机', 'en-US': 'This computer' },
   'settings.models': { 'zh-CN': '模型服务', 'en-US': 'Model service' },
   'settings.security': { 'zh-CN': '安全中心', 'en-US': 'Security' },
@@ -11,6 +17,7 @@ export const dict = {
   'settings.save': { 'zh-CN': '保存', 'en-US': 'Save' },
   'settings.saving': { 'zh-CN': '保存中…', 'en-US': 'Saving…' },
   'settings.saved': { 'zh-CN': '已保存', 'en-US': 'Saved' },
+  'settings.unsaved': { 'zh-CN': '更改尚未生效，请点击保存', 'en-US': 'Save to apply your changes' },
   'settings.loadFailed': { 'zh-CN': '设置读取失败', 'en-US': 'The settings could not be read' },
   'settings.retry': { 'zh-CN': '重试', 'en-US': 'Try again' },
   'settings.secret.stored': { 'zh-CN': '已保存，不填写则不变', 'en-US': 'Stored; leave empty to keep it' },
@@ -43,6 +50,14 @@ export const dict = {
     'zh-CN': '手机上看到的名称，不填写则用主机名',
     'en-US': 'As your phone shows it; empty for the host name',
   },
+  'local.mobileConnect': { 'zh-CN': '允许手机连接', 'en-US': 'Let my phone connect' },
+  'local.mobileConnect.hint': {
+    'zh-CN': '同一账号的手机可以给这台电脑派任务',
+    'en-US': 'A phone with the same account can give tasks to this computer',
+  },
+  'local.artifactPath': { 'zh-CN': '任务产物文件夹', 'en-US': 'Folder for task files' },
+  'local.artifactPath.change': { 'zh-CN': '更改', 'en-US': 'Change' },
+  'local.artifactPath.failed': { 'zh-CN': '无法使用这个文件夹', 'en-US': 'This folder can’t be used' },
   'local.keepAwake': { 'zh-CN': '保持唤醒', 'en-US': 'Keep awake' },
   'local.keepAwake.hint': {
     'zh-CN': '应用运行时，电脑不会自动睡眠',
@@ -64,8 +79,8 @@ export const dict = {
 
   'sandbox.enabled': { 'zh-CN': '沙箱', 'en-US': 'Sandbox' },
   'sandbox.enabled.hint': {
-    'zh-CN': '限制助手能访问的文件夹和网络',
-    'en-US': 'Limits the folders and network that the agent can reach',
+    'zh-CN': '限制助手能访问的文件夹和网络，保存后生效',
+    'en-US': 'Limits the folders and network that the agent can reach, once saved',
   },
   'sandbox.disableAll': { 'zh-CN': '断开网络', 'en-US': 'No network' },
   'sandbox.disableAll.hint': {

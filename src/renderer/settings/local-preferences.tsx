@@ -1,72 +1,65 @@
-import { useEffect, useState } from 'react';
+import { setTrackingEnabled } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
-import { TextField } from '../ui/text-field.tsx';
-import { Toggle } from '../ui/toggle.tsx';
-import { SettingRow } from './setting-row.tsx';
+import { formatBytes } from '../ui/format-bytes.ts';
+import { ArtifactFolderRow } from './artifact-folder-row.tsx';
+import { DeviceNameRow } from './device-name-row.tsx';
+import { SettingRow, ToggleSection } from './setting-row.tsx';
+import { useCoreSwitch, useCoreValue } from './use-core-value.ts';
 
-interface LocalPreferences {
-  deviceName: string;
-  hostname: string;
-  keepAwake: boolean;
+const SWITCHES = {
+  mobileConnect: { read: zarn.channel.getMobileConnect, write: zarn.channel.setMobileConnect },
+  keepAwake: { read: zarn.channel.getKeepAwake, write: zarn.channel.setKeepAwake, mirrorKey: 'zarn.keepAwake' },
+  autoLaunch: { read: zarn.app.getAutoLaunch, write: saveAutoLaunch, mirrorKey: 'zarn.autoLaunch' },
+  telemetry: { read: zarn.app.getTelemetryEnabled, write: saveTelemetry },
+};
+
+async function saveAutoLaunch(enabled: boolean): Promise<void> {
+  const result = await zarn.app.setAutoLaunch(enabled);
+  if (!result.ok) throw new Error(result.error);
 }
 
-async function readPreferences(): Promise<LocalPreferences> {
-  const { getDeviceName, getHostname, getKeepAwake } = zarn.channel;
-  const [deviceName, hostname, keepAwake] = await Promise.all([getDeviceName(), getHostname(), getKeepAwake()]);
-  return { deviceName, hostname, keepAwake };
+async function saveTelemetry(enabled: boolean): Promise<void> {
+  await zarn.app.setTelemetryEnabled(enabled);
+  await setTrackingEnabled(enabled);
 }
 
-/** Settings for the device name and keep-awake. */
+/** The settings that belong to this computer. */
 export function LocalPreferencesSettings() {
-  const t = useT();
-  const [saved, setSaved] = useState<LocalPreferences>();
-  const [nameDraft, setNameDraft] = useState('');
-
-  function show(preferences: LocalPreferences) {
-    setSaved(preferences);
-    setNameDraft(preferences.deviceName);
-  }
-  useEffect(() => {
-    readPreferences().then(show, () => undefined);
-  }, []);
-
-  /** Updates optimistically and reverts if saving fails. */
-  async function save(changes: Partial<LocalPreferences>, store: () => Promise<void>) {
-    show({ ...saved!, ...changes });
-    await store().catch(() => show(saved!));
-  }
-
-  function saveDeviceName() {
-    const deviceName = nameDraft.trim();
-    setNameDraft(deviceName);
-    if (saved && deviceName !== saved.deviceName) {
-      void save({ deviceName }, () => zarn.channel.setDeviceName(deviceName));
-    }
-  }
-
   return (
     <>
-      <SettingRow label={t('local.deviceName')} hint={t('local.deviceName.hint')} controlId="local-deviceName">
-        <TextField
-          id="local-deviceName"
-          value={nameDraft}
-          placeholder={saved?.hostname}
-          maxLength={50}
-          disabled={!saved}
-          onChange={(event) => setNameDraft(event.target.value)}
-          onBlur={saveDeviceName}
-          onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && saveDeviceName()}
-        />
-      </SettingRow>
-      <SettingRow label={t('local.keepAwake')} hint={t('local.keepAwake.hint')} controlId="local-keepAwake">
-        <Toggle
-          id="local-keepAwake"
-          checked={saved?.keepAwake ?? false}
-          disabled={!saved}
-          onChange={(keepAwake) => void save({ keepAwake }, () => zarn.channel.setKeepAwake(keepAwake))}
-        />
-      </SettingRow>
+      <DeviceNameRow />
+      <SwitchRow name="mobileConnect" />
+      <SwitchRow name="keepAwake" />
+      <SwitchRow name="autoLaunch" />
+      <SwitchRow name="telemetry" />
+      <ArtifactFolderRow />
+      <DataFolderRow />
     </>
+  );
+}
+
+function SwitchRow({ name }: { name: keyof typeof SWITCHES }) {
+  const t = useT();
+  const state = useCoreSwitch(SWITCHES[name]);
+  return (
+    <ToggleSection
+      title={t(`local.${name}`)}
+      desc={t(`local.${name}.hint`)}
+      toggleTestid={`local-${name}`}
+      {...state}
+    />
+  );
+}
+
+function DataFolderRow() {
+  const t = useT();
+  const [dataDir = '…'] = useCoreValue(zarn.app.getDataDir);
+  const [disk] = useCoreValue(zarn.app.getDiskStats);
+  return (
+    <SettingRow label={t('local.dataDir')} hint={dataDir}>
+      {disk &&
+        `${t('local.dataDir.used')} ${formatBytes(disk.usedBytes)} · ${t('local.dataDir.free')} ${formatBytes(disk.freeBytes)}`}
+    </SettingRow>
   );
 }

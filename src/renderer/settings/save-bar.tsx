@@ -1,5 +1,6 @@
 import { useT } from '../preferences/translate.ts';
 import { Button } from '../ui/button.tsx';
+import { StatusText } from './status-text.tsx';
 import styles from './save-bar.module.css';
 
 interface SaveBarProps {
@@ -16,10 +17,11 @@ interface SaveBarProps {
 /** The footer of a settings form. */
 export function SaveBar({ busy, disabled, error, status, isDone }: SaveBarProps) {
   const t = useT();
+  const unsaved = busy || disabled ? '' : t('settings.unsaved');
   return (
     <div className={styles.footer}>
-      <p role="status" className={error ? styles.error : isDone ? styles.saved : undefined}>
-        {error || status}
+      <p role="status">
+        <StatusText ok={error ? false : status && isDone ? true : undefined} text={error || status || unsaved} />
       </p>
       <Button kind="primary" type="submit" disabled={busy || disabled}>
         {busy ? t('settings.saving') : t('settings.save')}

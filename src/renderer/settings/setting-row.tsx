@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { Toggle } from '../ui/toggle.tsx';
 import styles from './setting-row.module.css';
 
 interface SettingRowProps {
@@ -9,6 +10,26 @@ interface SettingRowProps {
   /** The id of the control that the label is for, if any. */
   controlId?: string;
   children: ReactNode;
+}
+
+interface ToggleSectionProps {
+  title: string;
+  desc: string;
+  /** Undefined while the state is unknown. */
+  checked: boolean | undefined;
+  /** A change is being saved. */
+  busy?: boolean;
+  /** The switch's element id. */
+  toggleTestid: string;
+  onChange(checked: boolean): void;
+}
+
+export function ToggleSection({ title, desc, checked, busy, toggleTestid, onChange }: ToggleSectionProps) {
+  return (
+    <SettingRow label={title} hint={desc} controlId={toggleTestid}>
+      <Toggle id={toggleTestid} checked={checked} disabled={busy} onChange={onChange} />
+    </SettingRow>
+  );
 }
 
 /** A setting with its label on the left and its control on the right. */

@@ -3,7 +3,8 @@ import styles from './toggle.module.css';
 interface ToggleProps {
   /** Links the toggle to an external label. */
   id: string;
-  checked: boolean;
+  /** Undefined while the state is unknown, which disables the toggle. */
+  checked: boolean | undefined;
   disabled?: boolean;
   onChange(checked: boolean): void;
 }
@@ -15,9 +16,9 @@ export function Toggle({ id, checked, disabled, onChange }: ToggleProps) {
       type="button"
       id={id}
       role="switch"
-      aria-checked={checked}
-      title={checked ? '关闭' : '开启'}
-      disabled={disabled}
+      aria-checked={checked ?? 'mixed'}
+      title={checked === undefined ? '状态未知' : checked ? '关闭' : '开启'}
+      disabled={disabled || checked === undefined}
       className={styles.toggle}
       onClick={() => onChange(!checked)}
     />
