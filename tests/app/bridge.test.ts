@@ -118,7 +118,6 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
     },
     permissions: { setLimit: [conversationId, 'default'], listLimits: [] },
     log: { write: ['info', 'a line'] },
-    tracking: { report: ['en=test'] },
     window: {
       isFrameless: [],
       isMaximized: [],

@@ -15,7 +15,7 @@ interface ModalShellProps {
 }
 
 /** A modal dialog that traps the focus. */
-export function ModalShell({ children, onClose, width, label, placement, raised, placement }: ModalShellProps) {
+export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
