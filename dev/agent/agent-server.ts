@@ -81,6 +81,10 @@ export class AgentServer {
       return { success: true };
     },
     'session.delete': async (params) => {
+      // Fault injection: a word in the title makes the deletion fail.
+      if (this.#sessions.get(text(params.session_id))?.metadata.title.includes('拒删')) {
+        throw new ZarnError('会话正被占用', 'SESSION_BUSY');
+      }
       await this.stop(text(params.session_id));
       this.#sessions.delete(text(params.session_id));
       return { success: true };

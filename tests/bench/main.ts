@@ -6,12 +6,16 @@ import { measureAnswerCheck } from './answer-check.ts';
 import { measureArtifacts } from './artifacts.ts';
 import { measureBridge } from './bridge.ts';
 import { measureConversation } from './conversation.ts';
+import { measureConversion } from './conversion.ts';
 import { measureFolders } from './folders.ts';
 import { measureHistory } from './history.ts';
 import { measureKeystroke } from './keystroke.ts';
 import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
 import type { Measure, Row } from './measure.ts';
+import { measurePdf } from './pdf.ts';
+import { measureSearch } from './search.ts';
+import { measureSidebar } from './sidebar.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
 
@@ -27,6 +31,10 @@ const MEASURES: Record<string, Measure> = {
   artifacts: measureArtifacts,
   keystroke: measureKeystroke,
   log: measureLog,
+  conversion: measureConversion,
+  pdf: measurePdf,
+  search: measureSearch,
+  sidebar: measureSidebar,
 };
 
 const names = process.argv.slice(2);

@@ -6,6 +6,7 @@ import { uploadFileToQuarn } from '#core/drive';
 import { createFeedback } from '#core/feedback';
 import { createFiles } from '#core/files';
 import { createFrameworks } from '#core/frameworks';
+import { createPreviews } from '#core/previews';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
@@ -41,7 +42,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const addresses = () => services.zones[accessZone()];
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
-  const account = createAccount({ ...common, store, accessZone, showSignIn: shell.showSignIn });
+  const account = createAccount({ ...common, store, accessZone, showSignIn: desktop.showSignIn });
   /** The dependencies of a feature that calls cloud services. */
   const cloud = { ...common, account: account.locker, addresses };
   const upload = (path: string) => uploadFileToQuarn(path, { ...cloud, uploadBase: runtime.uploadBase });
@@ -68,8 +69,11 @@ export async function createFeatures(deps: FeaturesDeps) {
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
   });
 
+  const previews = createPreviews({ ...common, isSafeMode, warmRoots: (): Promise<string[]> => files.userFolders() });
   const files = createFiles({
     ...common,
+    office: previews.office,
+    platform: { ...platform, ...desktop.dialogs },
     shell,
     prefs,
     safety: safety.riskControl,
@@ -121,6 +125,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     runtime,
     { userAreas: [account.billing] },
     files,
+    previews,
     frameworks,
     { userAreas: [files.artifacts] },
     chat,

@@ -4,19 +4,24 @@ import { PendingChatSends } from '#core/frameworks';
 import type { Runtime } from '#core/runtime';
 import type { OpenTurn } from '#shared/chat/chat';
 import { createAgentHandlers } from './agent/handlers.ts';
+import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './handlers.ts';
+import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
-interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'openTurns' | 'setTrace' | 'clearTrace'> {
+interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'openTurns' | 'setTrace' | 'clearTrace' | 'aux'> {
   modelProxy: Runtime['modelProxy'];
+  rejectionStamp(): string | undefined;
 }
 
 /** Sends turns to the agent and forwards its events to the window. */
 export function createChat(deps: ChatDeps) {
   const { modelProxy } = deps;
+  const auxiliary = createAuxiliary(deps);
   const turns = {
     ...deps,
+    aux: auxiliary.service,
     sends: new PendingChatSends(),
     openTurns: new Map<string, OpenTurn>(),
     setTrace: (conversationId: string, runId: string) =>
@@ -25,9 +30,15 @@ export function createChat(deps: ChatDeps) {
       modelProxy.clearTraceId(conversationId, runId && billingTraceId(conversationId, runId)),
   };
 
+  const search = createSearch(turns);
+
   const feature = {
-    handlers: { chat: createChatHandlers(turns), ...createAgentHandlers(deps) },
-    userAreas: [createTurnsArea(turns)],
+    handlers: {
+      chat: { ...createChatHandlers(turns), ...search.handlers },
+      aux: auxiliary.handlers,
+      ...createAgentHandlers(deps),
+    },
+    userAreas: [createTurnsArea(turns), auxiliary.userArea, search.userArea],
   } satisfies Feature;
   return { ...feature, onEvent: createEventSink(turns), hasActiveRun: () => turns.openTurns.size > 0 };
 }

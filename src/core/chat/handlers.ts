@@ -2,6 +2,7 @@ import type { UserArea } from '#core/base';
 import { requireWorkspaceRoot } from '#core/files';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import type { FolderOwner } from '#shared/bridge/files';
+import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
@@ -15,7 +16,7 @@ export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | '
   };
 }
 
-export function createChatHandlers(deps: SendDeps): AreaHandlers<'chat'> {
+export function createChatHandlers(deps: SendDeps): Omit<AreaHandlers<'chat'>, SearchOperation> {
   const { frameworks, sends, openTurns, workspaces } = deps;
   const chatOf = (conversationId: string) => frameworks.chatForConversation(conversationId);
   const localChat = () => frameworks.getDovrinFramework().chat;

@@ -5,6 +5,7 @@ import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
 import type { EventSinkDeps } from './event-sink.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
 
@@ -15,6 +16,7 @@ export interface SendDeps {
   workspaces: WorkspaceService;
   billing: TurnBilling;
   moderation: TurnModeration;
+  aux: Pick<AuxLlmService, 'autoTitle'>;
   /** Associates the agent's model calls with the turn. */
   setTrace(conversationId: string, runId: string): void;
   clearTrace: EventSinkDeps['clearTrace'];
@@ -87,6 +89,10 @@ export function createSend(deps: SendDeps) {
     );
     send.check();
     if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
+    if (moderation.currentSeq(conversationId) === 1) {
+      const attachmentNames = options.attachments?.map(({ name }) => name);
+      void deps.aux.autoTitle(conversationId, text, true, attachmentNames);
+    }
     return message;
   };
 

@@ -25,6 +25,8 @@ export interface TurnModeration {
     query: string;
     interactionId: string;
   }): Promise<void>;
+  /** The number of questions checked in the conversation since the start. */
+  currentSeq(conversationId: string): number;
   beginRun(run: { conversationId: string; runId: string; mode: 'local' | 'cloud' }): void;
   /** Sets the id by which other devices know the turn. */
   attachRunSyncId(turn: TurnRef, syncInteractionId: string): void;

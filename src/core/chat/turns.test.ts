@@ -10,6 +10,7 @@ const options: ChatSendOptions = { permissionProfile: 'default' };
 
 const withoutModeration: TurnModeration = {
   checkQuery: async () => {},
+  currentSeq: () => 0,
   beginRun: () => {},
   attachRunSyncId: () => {},
   observeStreamText: () => {},
@@ -66,6 +67,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
       scheduledTurns: () => [],
     } as unknown as FrameworkService,
     workspaces: { resolveProjectDir: async () => '/work' } as unknown as WorkspaceService,
+    aux: { autoTitle: async () => {} },
     sends: new PendingChatSends(),
     limitPermission: (_conversationId, requested) => requested,
     waitForAgentRestart: async () => {},

@@ -151,4 +151,6 @@ export interface LocalFramework extends AgentFramework {
   hasActiveRun(): boolean;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;
+  /** The conversations deleted since sign-in, including those whose deletion is still running. */
+  tombstonedConversationIds(): ReadonlySet<string>;
 }

@@ -13,6 +13,7 @@ import { EditingSurface } from './editing-surface.tsx';
 import type { ComposerEditor } from './editor/composer-editor.ts';
 import { MentionMenu } from './mentions/mention-menu.tsx';
 import { useMentions } from './mentions/use-mentions.ts';
+import { PolishButton } from './polish/polish-button.tsx';
 import { QueuedSends } from './queued-sends.tsx';
 import { SendButtons } from './send-buttons.tsx';
 import { restoreQueuedEntry } from './submission.ts';
@@ -90,6 +91,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
             onOpenSkills={mentions.openSkills}
           />
           <TurnSettings conversationId={conversationId} />
+          <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
           <SendButtons conversationId={conversationId} canSend={isSendable} onSend={submit} />
         </div>
       </div>

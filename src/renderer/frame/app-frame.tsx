@@ -2,10 +2,12 @@ import { Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation, useNavigate } from 'react-router-dom';
 import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
+import { WindowCopyMenu } from '../copy-menu/context-copy-menu.tsx';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
 import { SuperLinkHost } from '../super-link/super-link-host.tsx';
+import { DockSlot } from './dock-slot.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
@@ -41,6 +43,8 @@ export function AppFrame() {
           </Suspense>
         </RouteErrorBoundary>
       </main>
+      <DockSlot />
+      <WindowCopyMenu />
       <ToastHost />
       <ChatSendNotice />
       <MembershipModal />

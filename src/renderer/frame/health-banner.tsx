@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { RuntimeHealth } from '#shared/agent/runtime';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore, useHealthStore } from '../store/index.ts';
-import { failureText, isStartingUp, startupText } from './health-texts.ts';
+import { failureText, isRepairable, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Shows why the agent is not ready. Hidden while it is running. */
@@ -17,7 +17,7 @@ export function HealthBanner() {
 
   const isStarting = !shown || isStartingUp(shown.phase);
   return (
-    <div className={styles.strip} data-open={!isRunning} data-starting={isStarting}>
+    <div className={styles.strip} data-open={!isRunning} data-undetermined={!shown || shown.phase === 'unknown'}>
       <div className={styles.clip}>
         {isStarting ? <StartupBanner health={shown} isTicking={!isRunning} /> : <FailureBanner health={shown} />}
       </div>
@@ -40,7 +40,7 @@ function StartupBanner({ health, isTicking }: { health: RuntimeHealth | undefine
   return (
     <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
       <i className={styles.dot} />
-      <span className={styles.text}>{startupText(health?.phase ?? 'unknown', waitedSeconds)}</span>
+      <span className={styles.text}>{startupText(health?.phase ?? 'unknown', waitedSeconds, health?.framework)}</span>
     </div>
   );
 }
@@ -66,7 +66,7 @@ function FailureBanner({ health }: { health: RuntimeHealth }) {
         {failureText(health)}
         {progress}
       </span>
-      {!isRepairing && (
+      {!isRepairing && isRepairable(health) && (
         <button type="button" className={styles.repair} onClick={() => void repair()}>
           一键修复
         </button>

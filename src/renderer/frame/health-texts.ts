@@ -1,19 +1,26 @@
-import type { HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
+import type { FrameworkId, HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
 
-const AGENT = 'PelvoDevu';
+function frameworkLabel(framework: FrameworkId | undefined): string {
+  return framework === 'cloud' ? '云端服务' : 'PelvoDevu';
+}
 
-const PHASE_TEXTS: Record<HealthPhase, string> = {
-  unknown: `正在检测 ${AGENT} 运行环境…`,
-  probing: `正在检测 ${AGENT}…`,
-  preparing: `正在准备 ${AGENT} 运行环境…`,
-  'runtime-missing': `${AGENT} 运行时未就绪`,
-  'framework-missing': `${AGENT} 未安装`,
-  stopped: `${AGENT} 服务未启动`,
-  starting: `${AGENT} 服务启动中…`,
-  connecting: `正在与 ${AGENT} 建立连接…`,
-  running: '',
-  error: '运行环境检测失败',
-};
+function phaseText(phase: HealthPhase, label: string): string {
+  const texts: Partial<Record<HealthPhase, string>> = {
+    unknown: `正在检测 ${label} 运行环境…`,
+    probing: `正在检测 ${label}…`,
+    preparing: `正在准备 ${label} 运行环境…`,
+    'runtime-missing': `${label} 运行时未就绪`,
+    'framework-missing': `${label} 未安装`,
+    stopped: `${label} 服务未启动`,
+    starting: `${label} 服务启动中…`,
+    connecting: `正在与 ${label} 建立连接…`,
+    degraded: `${label} 运行状态异常`,
+    error: '运行环境检测失败',
+  };
+  return texts[phase] ?? phase;
+}
+
+const REPAIRABLE_PHASES: ReadonlySet<HealthPhase> = new Set(['runtime-missing', 'framework-missing', 'error']);
 
 const STARTUP_PHASES: ReadonlySet<HealthPhase> = new Set([
   'unknown',
@@ -28,12 +35,16 @@ export function isStartingUp(phase: HealthPhase): boolean {
   return STARTUP_PHASES.has(phase);
 }
 
-export function startupText(phase: HealthPhase, waitedSeconds: number): string {
-  return `${PHASE_TEXTS[phase]} 已等待 ${formatElapsed(waitedSeconds)}，${startupHint(phase, waitedSeconds)}`;
+export function startupText(phase: HealthPhase, waitedSeconds: number, framework?: FrameworkId): string {
+  return `${phaseText(phase, frameworkLabel(framework))} 已等待 ${formatElapsed(waitedSeconds)}，${startupHint(phase, waitedSeconds)}`;
 }
 
-export function failureText({ phase, error }: RuntimeHealth): string {
-  return error ? `${PHASE_TEXTS[phase]}：${error}` : PHASE_TEXTS[phase];
+export function failureText({ phase, error, framework }: RuntimeHealth): string {
+  return phaseText(phase, frameworkLabel(framework)) + (error ? `：${error}` : '');
+}
+
+export function isRepairable({ phase, framework }: RuntimeHealth): boolean {
+  return framework !== 'cloud' && REPAIRABLE_PHASES.has(phase);
 }
 
 function startupHint(phase: HealthPhase, waitedSeconds: number): string {

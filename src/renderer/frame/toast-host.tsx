@@ -1,33 +1,49 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useToastStore } from '../store/index.ts';
+import type { AppToast } from '../store/toast.ts';
+import { useContentCenterX } from '../ui/content-center.ts';
 import styles from './toast-host.module.css';
 
 /** Must match the fade-out duration in the style sheet. */
 const FADE_OUT_MS = 320;
 
-/** Shows the toast below the page header, where it does not cover the composer. */
+/** Lives in the document body, so that a full-screen dock doesn't hide it. */
 export function ToastHost() {
   const toast = useToastStore((state) => state.toast);
+  return createPortal(
+    <div className={styles.host} role="status">
+      {toast && <Toast key={`${toast.id}:${toast.message}`} toast={toast} />}
+    </div>,
+    document.body,
+  );
+}
+
+function Toast({ toast: { id, message, durationMs, icon, tone, detail } }: { toast: AppToast }) {
   const clearToast = useToastStore((state) => state.clearToast);
+  /** A toast with a detail stays while it is hovered, so that its tooltip can be read. */
+  const [isHeld, setHeld] = useState(false);
+  useContentCenterX();
 
   useEffect(() => {
-    if (!toast) return;
-    const timer = setTimeout(() => clearToast(toast.id), toast.durationMs);
+    if (isHeld) return;
+    const timer = setTimeout(() => clearToast(id), durationMs);
     return () => clearTimeout(timer);
-  }, [toast, clearToast]);
+  }, [id, durationMs, isHeld, clearToast]);
 
   return (
-    <div className={styles.host} role="status">
-      {toast && (
-        <div
-          key={toast.id}
-          className={styles.toast}
-          style={{ animationDelay: `0s, ${Math.max(0, toast.durationMs - FADE_OUT_MS)}ms` }}
-          title={toast.detail}
-        >
-          {toast.message}
-        </div>
-      )}
+    <div
+      className={styles.toast}
+      style={{ animationDelay: `0s, ${Math.max(0, durationMs - FADE_OUT_MS)}ms` }}
+      title={detail}
+      data-tone={tone}
+      data-held={isHeld}
+      data-testid="toast"
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+    >
+      {icon}
+      <span>{message}</span>
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { Gem, LogOut, Settings } from 'lucide-react';
 import { useState } from 'react';
+import { zarn } from '../bridge/zarn.ts';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { formatPoints, isMembershipKnown } from '../membership/membership.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
@@ -22,6 +23,8 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
     <div className={styles.row}>
       <Menu
         side="top"
+        // The core refreshes a stale balance when it is read, and pushes the result.
+        onOpenChange={(isOpen) => isOpen && void zarn.billing.getBalance().catch(() => undefined)}
         trigger={
           <button type="button" className={styles.account} aria-label={`账号：${name}`}>
             <UserAvatar src={user?.picture} name={name} />

@@ -1,5 +1,5 @@
-import type { LucideIcon } from 'lucide-react';
-import { NavLink } from 'react-router-dom';
+import { type LucideIcon, Search } from 'lucide-react';
+import { Link, useLocation } from 'react-router-dom';
 import styles from './page-links.module.css';
 
 export interface PageLink {
@@ -8,16 +8,30 @@ export interface PageLink {
   icon: LucideIcon;
 }
 
-export function PageLinks({ links }: { links: readonly PageLink[] }) {
-  if (links.length === 0) return null;
+/** Routes that belong to another page's row. */
+const ALSO_ACTIVE_ON: Record<string, string[]> = { '/skills': ['/connectors'] };
+
+export function PageLinks({ links, onSearch }: { links: readonly PageLink[]; onSearch(): void }) {
   return (
     <nav className={styles.links} aria-label="页面">
-      {links.map(({ path, label, icon: Icon }) => (
-        <NavLink key={path} to={path} className={styles.link} draggable={false}>
-          <Icon />
-          <span>{label}</span>
-        </NavLink>
+      <button type="button" className={styles.link} aria-haspopup="dialog" onClick={onSearch}>
+        <Search />
+        <span>搜索</span>
+      </button>
+      {links.map((link) => (
+        <NavItem key={link.path} {...link} />
       ))}
     </nav>
+  );
+}
+
+function NavItem({ path, label, icon: Icon }: PageLink) {
+  const { pathname } = useLocation();
+  const isActive = [path, ...(ALSO_ACTIVE_ON[path] ?? [])].some((route) => `${pathname}/`.startsWith(`${route}/`));
+  return (
+    <Link to={path} className={styles.link} aria-current={isActive ? 'page' : undefined} draggable={false}>
+      <Icon />
+      <span>{label}</span>
+    </Link>
   );
 }

@@ -1,14 +1,25 @@
-import { FolderOpen, Pencil, Trash2 } from 'lucide-react';
+import { FolderOpen, ListChecks, Pencil, Plus, Trash2 } from 'lucide-react';
+import { useNavigate } from 'react-router-dom';
 import type { Conversation } from '#shared/chat/chat';
+import { envOfConversation } from '#shared/chat/conversation-ids';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { showToast, useAppStore } from '../store/index.ts';
 import { CRON_GROUP_KEY, DEFAULT_WORKSPACE_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
+import { startNewCloudTask } from './new-cloud-task.ts';
+import { WAITING_TASK_NOTICE } from './selection/selection-rules.ts';
+import { beginBatchMode } from './selection/selection-store.ts';
 import type { SidebarDialog } from './sidebar-dialogs.tsx';
 import { isWaitingForAnswer } from './task-mark.ts';
 
+interface GroupTarget {
+  group: SidebarGroup;
+  /** The workspace's folder is missing. */
+  isOrphan: boolean;
+}
+
 /** The menu's position and the task or group it applies to. */
-export type SidebarTarget = { at: Point } & ({ task: Conversation } | { group: SidebarGroup });
+export type SidebarTarget = { at: Point } & ({ task: Conversation } | GroupTarget);
 
 interface SidebarMenuProps {
   target: SidebarTarget;
@@ -22,7 +33,7 @@ export function SidebarMenu({ target, onClose, onDialog }: SidebarMenuProps) {
       {'task' in target ? (
         <TaskItems task={target.task} onDialog={onDialog} />
       ) : (
-        <GroupItems group={target.group} onDialog={onDialog} />
+        <GroupItems group={target.group} isOrphan={target.isOrphan} onDialog={onDialog} />
       )}
     </PointMenu>
   );
@@ -35,8 +46,8 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
 
   function confirmDeletion() {
     const { runs } = useAppStore.getState();
-    if (isWaitingForAnswer(runs[task.id])) showToast('待确认的任务暂不支持删除');
-    else onDialog({ kind: 'delete', tasks: [task] });
+    if (isWaitingForAnswer(runs[task.id])) showToast(WAITING_TASK_NOTICE);
+    else onDialog({ kind: 'delete', task });
   }
 
   return (
@@ -44,7 +55,7 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
       <MenuItem icon={<Pencil />} onSelect={() => onDialog({ kind: 'rename', task })}>
         重命名
       </MenuItem>
-      <OpenFolderItem open={() => openTaskFolder(task)} onDialog={onDialog} />
+      {envOfConversation(task) === '本地' && <OpenFolderItem open={() => openTaskFolder(task)} onDialog={onDialog} />}
       <MenuSeparator />
       <MenuItem icon={<Trash2 />} danger onSelect={confirmDeletion}>
         删除
@@ -53,32 +64,44 @@ function TaskItems({ task, onDialog }: { task: Conversation } & DialogOpener) {
   );
 }
 
-function GroupItems({ group, onDialog }: { group: SidebarGroup } & DialogOpener) {
+function GroupItems({ group, isOrphan, onDialog }: GroupTarget & DialogOpener) {
   const openDefaultFolder = useAppStore((state) => state.openDefaultFolder);
   const openWorkspaceFolder = useAppStore((state) => state.openWorkspaceFolder);
+  const navigate = useNavigate();
 
-  if (group.key === DEFAULT_WORKSPACE_GROUP_KEY || group.key === CRON_GROUP_KEY) {
+  const batchItem = (
+    <MenuItem icon={<ListChecks />} onSelect={() => beginBatchMode(group.key)}>
+      批量管理
+    </MenuItem>
+  );
+  const removeItem = (label: string, dialog: SidebarDialog) => (
+    <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog(dialog)}>
+      {label}
+    </MenuItem>
+  );
+  const removeWorkspaceItem = removeItem('从列表移除', { kind: 'remove-workspace', workspaceId: group.key });
+
+  if (isOrphan) return removeWorkspaceItem;
+  if (!group.workspace) {
     return (
       <>
-        <OpenFolderItem open={openDefaultFolder} onDialog={onDialog} />
-        <MenuSeparator />
-        <MenuItem icon={<Trash2 />} danger onSelect={() => onDialog({ kind: 'delete', tasks: group.items })}>
-          删除全部任务
+        <MenuItem
+          icon={<Plus />}
+          onSelect={() => void startNewCloudTask().then((isStarted) => isStarted && navigate('/'))}
+        >
+          新建云电脑任务
         </MenuItem>
+        {batchItem}
       </>
     );
   }
+  const isSection = group.key === DEFAULT_WORKSPACE_GROUP_KEY || group.key === CRON_GROUP_KEY;
   return (
     <>
-      <OpenFolderItem open={() => openWorkspaceFolder(group.key)} onDialog={onDialog} />
+      <OpenFolderItem open={isSection ? openDefaultFolder : () => openWorkspaceFolder(group.key)} onDialog={onDialog} />
+      {batchItem}
       <MenuSeparator />
-      <MenuItem
-        icon={<Trash2 />}
-        danger
-        onSelect={() => onDialog({ kind: 'remove-workspace', workspaceId: group.key })}
-      >
-        从列表移除
-      </MenuItem>
+      {isSection ? removeItem('删除全部任务', { kind: 'delete-group', group }) : removeWorkspaceItem}
     </>
   );
 }

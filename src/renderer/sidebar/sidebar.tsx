@@ -1,31 +1,41 @@
 import { Plus } from 'lucide-react';
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { useMatch, useNavigate } from 'react-router-dom';
+import { Suspense, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
 import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
+import { lazyPage } from '../ui/lazy-page.ts';
 import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
 import { type PageLink, PageLinks } from './page-links.tsx';
+import { SelectionBar } from './selection/selection-bar.tsx';
 import { type SidebarDialog, SidebarDialogs } from './sidebar-dialogs.tsx';
 import { SidebarMenu, type SidebarTarget } from './sidebar-menu.tsx';
-import { TaskGroup } from './task-group.tsx';
+import { TaskList } from './task-list.tsx';
 import { WorkspaceFolderMissingDialog } from './workspace-folder-missing-dialog.tsx';
 import styles from './sidebar.module.css';
 
-const DEFAULT_GROUP_LABEL = '本地任务';
+const [SearchDialog] = lazyPage(async () => (await import('../search/search-dialog.tsx')).SearchDialog);
+
+const SECTION_LABELS: Record<string, string> = { [DEFAULT_WORKSPACE_GROUP_KEY]: '本地任务', cloud: '云电脑任务' };
 
 export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLink[]; onSettings(): void }) {
   const conversations = useAppStore((state) => state.conversations);
-  const isLoaded = useAppStore((state) => state.conversationsLoaded);
   const workspaces = useAppStore((state) => state.workspaces);
   const beginNewConversation = useAppStore((state) => state.beginNewConversation);
   const missingFolder = useAppStore((state) => state.workspaceFolderMissing);
   const forgetMissingFolder = useAppStore((state) => state.forgetMissingFolder);
   const [menu, setMenu] = useState<SidebarTarget>();
   const [dialog, setDialog] = useState<SidebarDialog>();
-  const openTaskId = useMatch('/chat/:id')?.params.id;
+  const [isSearchOpen, setSearchOpen] = useState(false);
   const navigate = useNavigate();
-  const groups = useMemo(() => buildSidebarGroups(conversations, workspaces), [conversations, workspaces]);
+  const groups = useMemo(
+    () =>
+      buildSidebarGroups(conversations, workspaces).map((group) => ({
+        ...group,
+        label: SECTION_LABELS[group.key] ?? group.label,
+      })),
+    [conversations, workspaces],
+  );
 
   function startNewTask() {
     beginNewConversation();
@@ -50,19 +60,9 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
         <span>新建任务</span>
         <kbd aria-hidden>Ctrl N</kbd>
       </button>
-      <PageLinks links={pageLinks} />
-      <nav className={styles.tasks} aria-label="任务">
-        {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
-        {groups.map((group) => (
-          <TaskGroup
-            key={group.key}
-            group={group.key === DEFAULT_WORKSPACE_GROUP_KEY ? { ...group, label: DEFAULT_GROUP_LABEL } : group}
-            openTaskId={openTaskId}
-            menuOwner={menu && ('task' in menu ? menu.task.id : menu.group.key)}
-            onMenu={setMenu}
-          />
-        ))}
-      </nav>
+      <PageLinks links={pageLinks} onSearch={() => setSearchOpen(true)} />
+      <TaskList groups={groups} menuOwner={menu && ('task' in menu ? menu.task.id : menu.group.key)} onMenu={setMenu} />
+      <SelectionBar groups={groups} onDelete={(tasks) => setDialog({ kind: 'delete-selection', tasks })} />
       <UpdateNotice />
       <AccountRow onSettings={onSettings} />
       {menu && (
@@ -74,13 +74,14 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
         />
       )}
       {dialog && <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />}
+      <Suspense>{isSearchOpen && <SearchDialog onClose={() => setSearchOpen(false)} />}</Suspense>
       {missingFolder && (
         <WorkspaceFolderMissingDialog
           {...missingFolder}
           onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
           onRemove={(workspaceId) => {
             forgetMissingFolder(workspaceId);
-            setDialog({ kind: 'remove-workspace', workspaceId, isFolderMissing: true });
+            setDialog({ kind: 'remove-workspace', workspaceId });
           }}
         />
       )}

@@ -5,6 +5,7 @@ import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
+import { TitleSuggestions } from './title-suggestions.tsx';
 
 export function TaskRenameDialog({ task, onClose }: { task: Conversation; onClose(): void }) {
   const renameConversation = useAppStore((state) => state.renameConversation);
@@ -49,6 +50,7 @@ export function TaskRenameDialog({ task, onClose }: { task: Conversation; onClos
           autoFocus
         />
       </form>
+      <TitleSuggestions taskId={task.id} onPick={setTitle} />
     </MessageModal>
   );
 }

@@ -5,14 +5,13 @@ import { useAction } from '../ui/use-action.ts';
 
 interface WorkspaceRemoveDialogProps {
   workspaceId: string;
-  /** Omits the note on what happens to the files. */
-  isFolderMissing?: boolean;
   onClose(): void;
 }
 
-export function WorkspaceRemoveDialog({ workspaceId, isFolderMissing, onClose }: WorkspaceRemoveDialogProps) {
+export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveDialogProps) {
   const removeWorkspace = useAppStore((state) => state.removeWorkspace);
   const workspace = useAppStore((state) => state.workspaces.find(({ id }) => id === workspaceId));
+  const isFolderMissing = useAppStore((state) => state.workspaceAvailability[workspaceId]?.missing);
   const conversations = useAppStore((state) => state.conversations);
   const taskIds = conversations.filter((task) => task.workspaceId === workspaceId).map(({ id }) => id);
   const hasRunningTask = useAppStore((state) => taskIds.some((id) => isRunActive(state.runs[id])));

@@ -1,8 +1,8 @@
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
+import { initialTaskTitle } from '#shared/chat/titles';
 import type { Workspace } from '#shared/files/workspace';
 import type { StoreContext } from './context.ts';
-import { TITLE_LENGTH } from './conversations.ts';
 import { without } from './records.ts';
 import { isUserSelectableWorkspace, sortWorkspaces } from './workspace-choice.ts';
 
@@ -43,7 +43,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     const chosenId = group === '本地' ? (options.workspaceId ?? (await chosenWorkspaceId())) : undefined;
     const ownFolder = group === '本地' && !chosenId ? await zarn.workspaces.createDefault() : undefined;
     const workspaceId = chosenId ?? ownFolder?.id;
-    const title = [...text.trim().replace(/\s+/g, ' ')].slice(0, TITLE_LENGTH).join('');
+    const title = initialTaskTitle(text);
     let created: Conversation;
     try {
       created = await zarn.chat.createConversation(title, workspaceId, devuMode, expertId);

@@ -1,11 +1,15 @@
+import type { ReactNode } from 'react';
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 
 interface ToastOptions {
   /** Shown as a tooltip. */
   detail?: string;
+  icon?: ReactNode;
+  /** A light card instead of the dark box, for notices of errors. */
+  tone?: 'card';
 }
 
-interface AppToast extends ToastOptions {
+export interface AppToast extends ToastOptions {
   id: number;
   message: string;
   durationMs: number;

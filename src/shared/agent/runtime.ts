@@ -8,6 +8,7 @@ export type HealthPhase =
   | 'starting'
   | 'connecting'
   | 'running'
+  | 'degraded'
   | 'error'
   | 'framework-missing'
   | 'runtime-missing';

@@ -12,6 +12,13 @@ import type {
   OpenTurn,
 } from '../chat/chat.ts';
 import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
+import type {
+  ChatSearchProgress,
+  ChatSearchRequest,
+  ChatSearchResult,
+  ChatSearchWarmRequest,
+  ChatSearchWarmResult,
+} from '../chat/search.ts';
 import type { TopicSyncPush } from '../chat/topic-sync.ts';
 import { operation, push } from './define.ts';
 import type { FolderOwner } from './files.ts';
@@ -41,6 +48,11 @@ export const chat = {
   deleteConversation: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
   deleteConversations:
     operation<(items: { id: string; workspaceId?: string }[]) => Promise<DeleteConversationsResult>>(),
+  /** A new search or warm-up cancels the running one. */
+  searchMessages: operation<(request: ChatSearchRequest) => Promise<ChatSearchResult>>(),
+  cancelMessageSearch: operation<(requestId: string) => Promise<void>>(),
+  /** Reads the newest conversations ahead of a search. */
+  warmMessageSearch: operation<(request: ChatSearchWarmRequest) => Promise<ChatSearchWarmResult>>(),
   /** Returns the changes in a conversation's folder, in the agent's format. */
   getWorkspaceDiff: operation<(owner: FolderOwner) => Promise<Record<string, unknown>>>(),
   watchWorkspaceDiff: operation<(owner: FolderOwner) => Promise<WorkspaceDiffWatch>>(),
@@ -48,6 +60,7 @@ export const chat = {
 
   stream: push<ChatStreamEvent>(),
   changed: push<ConversationChangedPush>(),
+  searchProgress: push<ChatSearchProgress>(),
   topicSync: push<TopicSyncPush>(),
   workspaceDiff: push<WorkspaceDiffEvent>(),
   /** The user clicked a desktop notification. The payload is the id of the conversation to open. */

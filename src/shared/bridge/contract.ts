@@ -128,6 +128,8 @@ export type ZarnApi = { [A in Area]: Operations[A] & Subscriptions<A> };
 export type Frame =
   | { id: number; op: string; args: unknown[] }
   | { id: number; value: unknown }
+  // A piece of a reply's long `content`. The reply follows its pieces, without that field.
+  | { id: number; slice: string }
   | { id: number; error: BridgeErrorRecord }
   | { push: string; data: unknown };
 

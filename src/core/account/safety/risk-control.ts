@@ -282,6 +282,14 @@ export class RiskControlService implements UserArea {
     this.#rejections?.files.add({ path: normalizeFileRejectKey(path), name, rejectedAt: Date.now() });
   }
 
+  /** Changes whenever another turn is rejected. Undefined while no user is signed in. */
+  rejectionStamp(): string | undefined {
+    const entries = this.#rejections?.turns.list();
+    if (!entries) return undefined;
+    const { rejectedAt = 0, mode, conversationId, requestId, taskId } = entries[0] ?? {};
+    return ['risk', entries.length, rejectedAt, mode, conversationId, requestId ?? taskId].join(':');
+  }
+
   /** Redacts rejected answers and files in a conversation's stored messages. */
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
     if (!this.#rejections) return messages;

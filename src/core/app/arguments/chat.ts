@@ -1,5 +1,6 @@
 import * as z from 'zod/mini';
 import type { PermissionProfile } from '#shared/chat/permission';
+import type { ChatSearchRequest, ChatSearchWarmRequest } from '#shared/chat/search';
 import { checkedByHandler, defineArguments, folderOwner, optionalNumber, optionalText, text } from './define.ts';
 
 export const chat = defineArguments('chat', () => ({
@@ -37,6 +38,9 @@ export const chat = defineArguments('chat', () => ({
   renameConversation: [text, text, optionalText],
   deleteConversation: [text, optionalText],
   deleteConversations: [z.array(z.object({ id: text, workspaceId: optionalText }))],
+  searchMessages: [checkedByHandler<ChatSearchRequest>()],
+  cancelMessageSearch: [text],
+  warmMessageSearch: [checkedByHandler<ChatSearchWarmRequest>()],
   getWorkspaceDiff: [folderOwner],
   watchWorkspaceDiff: [folderOwner],
   unwatchWorkspaceDiff: [text],

@@ -65,6 +65,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
+  readonly #sessions: LocalSessions;
   readonly #scheduling: Scheduling;
 
   constructor(deps: RezuveVovizFrameworkDeps) {
@@ -119,6 +120,7 @@ export class RezuveVovizFramework implements LocalFramework {
       gateway: () => scheduling.cronApi(),
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
+    this.#sessions = sessions;
     const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, files, diffs, sink, log });
     this.#deps = deps;
     this.#client = client;
@@ -206,6 +208,10 @@ export class RezuveVovizFramework implements LocalFramework {
 
   hasActiveRun(): boolean {
     return this.#turns.hasActiveRun();
+  }
+
+  tombstonedConversationIds(): ReadonlySet<string> {
+    return this.#sessions.deletedIds();
   }
 
   forgetWorkspace(workspaceId: string): Promise<void> {

@@ -60,6 +60,12 @@ export class ModelProxy {
     return this.#server.origin + BASE_PATH;
   }
 
+  /** What the core needs to call the configured model through this proxy itself. */
+  clientConfig(): { apiBase: string; proxyKey: string; model: string } {
+    const { proxyKey, settings } = this.#deps;
+    return { apiBase: this.apiBase, proxyKey: proxyKey(), model: settings.getModelProxyConfig().modelName };
+  }
+
   /** Attributes the conversation's subsequent model calls to this trace. */
   setTraceId(conversationId: string, traceId: string): void {
     this.#traces.set(conversationId, traceId);

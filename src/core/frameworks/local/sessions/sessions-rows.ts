@@ -1,4 +1,5 @@
 import type { Conversation, DevuMode } from '#shared/chat/chat';
+import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
 import { textOf } from '#shared/lib/fields';
 import { toMillis } from '../records/records.ts';
@@ -60,10 +61,6 @@ export function mapSessionRow(row: AgentSessionRow): Conversation {
     ...(row.last_expert_id && { lastExpertId: row.last_expert_id }),
     ...(row.team_name && { teamName: row.team_name }),
   };
-}
-
-export function sanitizeDisplayTitle(title: string): string {
-  return title.replace(/[\s\p{Cc}]+/gu, ' ').trim();
 }
 
 function normalizeDevuMode(mode: string | undefined): DevuMode {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
 import { preferConversationTitle } from '#shared/chat/message-order';
+import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { withTimeout } from '#shared/lib/async';
 import { textOf } from '#shared/lib/fields';
 import type { CancelTest, NewConversation } from '../../contract.ts';
@@ -10,12 +11,7 @@ import type { RezuveVovizClient } from '../link/client.ts';
 import { requireSuccess } from '../link/frames.ts';
 import type { ConversationModes } from '../turns/send-params.ts';
 import { listAllSessionRows, readSessionRowFromDisk, readSessionRowsFromDisk } from './sessions-list.ts';
-import {
-  isInternalDovrinSessionId,
-  mapSessionRow,
-  sanitizeDisplayTitle,
-  type AgentSessionRow,
-} from './sessions-rows.ts';
+import { isInternalDovrinSessionId, mapSessionRow, type AgentSessionRow } from './sessions-rows.ts';
 
 const CREATE_TIMEOUT_MS = 60_000;
 const DISCARD_TIMEOUT_MS = 3_000;
@@ -72,6 +68,10 @@ export class LocalSessions {
       ? await listAllSessionRows(client, isCancelled)
       : await readSessionRowsFromDisk(sessionsDir);
     return rows.filter((row) => !this.#deletedConversationIds.has(row.session_id));
+  }
+
+  deletedIds(): ReadonlySet<string> {
+    return this.#deletedConversationIds;
   }
 
   isDeleted(conversationId: string): boolean {

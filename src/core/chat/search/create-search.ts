@@ -1,0 +1,60 @@
+import type { Log, UserArea } from '#core/base';
+import type { FrameworkService } from '#core/frameworks';
+import { type AreaHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
+import type { OpenTurn } from '#shared/chat/chat';
+import { createChatSearchService } from './search-service.ts';
+
+interface SearchDeps {
+  log: Log;
+  frameworks: FrameworkService;
+  openTurns: Map<string, OpenTurn>;
+  /** Changes whenever content safety withholds another answer. */
+  rejectionStamp(): string | undefined;
+  broadcast: Broadcast;
+}
+
+export type SearchOperation = 'searchMessages' | 'cancelMessageSearch' | 'warmMessageSearch';
+
+/** Every history read reports these, which would be hundreds of log lines for one search. */
+const ROUTINE_READ_EVENT = /\.(?:start|done)$/;
+
+export function createSearch({ log, frameworks, openTurns, rejectionStamp, broadcast }: SearchDeps) {
+  let userRoot = '';
+  const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
+  const service = createChatSearchService({
+    userKey: () => userRoot,
+    listConversations: (isCancelled) => frameworks.listSidebarConversations(isCancelled),
+    deletedConversationIds: () => frameworks.getDovrinFramework().tombstonedConversationIds(),
+    async readMessages({ id, group, expertType, wasTeam }, isCancelled) {
+      if (isCancelled() || (group === '云端' && frameworks.conversationFramework(id).mode !== 'cloud')) return [];
+      return frameworks.chatForConversation(id).getFullMessages(id, {
+        teamTimeline: expertType === 'team' || wasTeam,
+        strict: true,
+        largePages: true,
+        isCancelled,
+        trace: (event, fields) => ROUTINE_READ_EVENT.test(event) || trace(event, fields),
+      });
+    },
+    cacheSignal: rejectionStamp,
+    isConversationRunning: (id) =>
+      [...openTurns.values(), ...frameworks.scheduledTurns()].some((turn) => turn.conversationId === id),
+    trace,
+  });
+
+  const handlers: Pick<AreaHandlers<'chat'>, SearchOperation> = {
+    searchMessages: (request) =>
+      service.search(request, { onProgress: (progress) => broadcast(IPC.chat.searchProgress, progress) }),
+    cancelMessageSearch: (requestId) => service.cancel(requestId),
+    warmMessageSearch: (request) => service.warm(request),
+  };
+  const userArea: UserArea = {
+    async enter({ root }) {
+      userRoot = root;
+    },
+    async leave() {
+      userRoot = '';
+      service.cancel();
+    },
+  };
+  return { handlers, userArea };
+}

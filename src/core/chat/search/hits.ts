@@ -1,0 +1,48 @@
+import type { ChatMessage } from '#shared/chat/chat';
+import type { ChatSearchHit } from '#shared/chat/search';
+import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+
+export interface SearchTextEntry extends Pick<ChatMessage, 'id' | 'role' | 'createdAt'> {
+  text: string;
+}
+
+const SNIPPET_CONTEXT = 48;
+const SNIPPET_LENGTH = 180;
+
+export function searchableMessageText(message: ChatMessage, allowsTransient: boolean): string {
+  const { role, blocks, memberName, riskRejected, transient } = message;
+  if (memberName || riskRejected || (transient && !allowsTransient)) return '';
+  const text = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : [])).join('\n');
+  // Single spaces are left alone, which is much faster than replacing every run.
+  return (role === 'user' ? stripCronScheduleNameSuffix(text) : text).replace(/\s{2,}|[^\S ]/g, ' ').trim();
+}
+
+/** Returns at most one hit for each message id. */
+export function findHits(conversationId: string, entries: SearchTextEntry[], keyword: string): ChatSearchHit[] {
+  // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
+  const pattern = new RegExp(keyword.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i');
+  const hasCase = keyword.toLowerCase() !== keyword.toUpperCase();
+  const hits = new Map<string, ChatSearchHit>();
+  for (const entry of entries) {
+    const position = hasCase ? entry.text.search(pattern) : entry.text.indexOf(keyword);
+    if (position < 0 || hits.has(entry.id)) continue;
+    hits.set(entry.id, buildHit(conversationId, entry, position, keyword.length));
+  }
+  return [...hits.values()];
+}
+
+function buildHit(conversationId: string, entry: SearchTextEntry, position: number, length: number): ChatSearchHit {
+  const { id, role, createdAt, text } = entry;
+  const start = Math.max(0, position - SNIPPET_CONTEXT);
+  const end = Math.min(text.length, Math.max(start + SNIPPET_LENGTH, position + length + SNIPPET_CONTEXT));
+  const lead = start > 0 ? '…' : '';
+  return {
+    conversationId,
+    messageId: id,
+    role,
+    createdAt,
+    snippet: lead + text.slice(start, end) + (end < text.length ? '…' : ''),
+    matchStart: lead.length + position - start,
+    matchLength: length,
+  };
+}

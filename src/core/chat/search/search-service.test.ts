@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '#shared/chat/chat';
+import type { ChatSearchProgress } from '#shared/chat/search';
+import { findHits } from './hits.ts';
+import { type ChatSearchDeps, createChatSearchService } from './search-service.ts';
+import { createSearchTextCache } from './text-cache.ts';
+
+function message(conversationId: string, createdAt: number, more: Partial<ChatMessage> = {}): ChatMessage {
+  const blocks: ChatMessage['blocks'] = [{ type: 'text', text: '一份\n Report 和另一份 report' }];
+  return { id: `m${createdAt}`, conversationId, role: 'assistant', createdAt, blocks, ...more };
+}
+
+function setUp(histories: Record<string, ChatMessage[] | undefined>, more: Partial<ChatSearchDeps> = {}) {
+  const state = { user: 'one', signal: '', updatedAt: 1, reads: 0 };
+  const conversationIds = Object.keys(histories);
+  const service = createChatSearchService({
+    userKey: () => state.user,
+    listConversations: async () =>
+      conversationIds.map((id) => ({ id, title: id, createdAt: 1, updatedAt: state.updatedAt })),
+    async readMessages({ id }) {
+      state.reads += 1;
+      return histories[id] ?? Promise.reject(new Error('unreadable'));
+    },
+    cacheSignal: () => state.signal,
+    isConversationRunning: (id) => id === 'running',
+    ...more,
+  });
+  return { service, state, request: { requestId: 'r', query: '份 REPORT', conversationIds } };
+}
+
+test('hits are filtered, sorted and paged, with progress for the first page only', async () => {
+  const { service, request } = setUp(
+    {
+      a: [message('a', 1), message('a', 1), message('a', 4, { transient: true }), message('other', 9)],
+      b: [message('b', 2), message('b', 7, { riskRejected: true }), message('b', 8, { memberName: 'writer' })],
+      running: [message('running', 5, { transient: true })],
+      deleted: [message('deleted', 6)],
+      broken: undefined,
+    },
+    { deletedConversationIds: () => new Set(['deleted']) },
+  );
+  const batches: ChatSearchProgress[] = [];
+  const listener = { onProgress: (batch: ChatSearchProgress) => void batches.push(batch) };
+  const first = await service.search({ ...request, limit: 2 }, listener);
+  expect(first).toMatchObject({ hits: [{ messageId: 'm4' }, { messageId: 'm2' }], total: 3, nextOffset: 2 });
+  expect(first.failedConversationIds).toEqual(['broken']);
+  expect(batches.splice(0).at(-1)).toMatchObject({ scannedConversations: 5, totalConversations: 5 });
+  const second = await service.search({ ...request, offset: 2.7 }, listener);
+  expect(second).toMatchObject({ hits: [{ messageId: 'm1' }], nextOffset: null });
+  expect(batches).toEqual([]);
+});
+
+test('a history is read again only after it, the rejections or the user have changed', async () => {
+  const { service, state, request } = setUp({ a: [message('a', 1)] });
+  await service.warm(request);
+  const reads = [];
+  for (const change of [{}, { updatedAt: 2 }, { signal: 'risk' }, { user: 'two' }, {}]) {
+    Object.assign(state, change);
+    await service.search(request);
+    reads.push(state.reads);
+  }
+  expect(reads).toEqual([1, 2, 3, 4, 4]);
+});
+
+test('a search is cancelled by its own id, a newer search or a change of user', async () => {
+  const { service, state, request } = setUp({ a: [message('a', 1)] });
+  const interruptions = [
+    () => service.cancel('other'),
+    () => service.cancel('r'),
+    () => void service.search({ ...request, query: ' ' }),
+    () => (state.user = 'two'),
+  ];
+  const cancelled = [];
+  for (const interrupt of interruptions) {
+    const search = service.search(request);
+    interrupt();
+    cancelled.push((await search).cancelled);
+  }
+  expect(cancelled).toEqual([false, true, true, true]);
+  await expect(service.search({ ...request, query: 'a'.repeat(201) })).rejects.toThrow('搜索关键词或范围无效');
+  await expect(service.search({ ...request, requestId: '' })).rejects.toThrow('搜索请求无效');
+});
+
+test.each([
+  ['x', 10, 181, 10],
+  ['x', 100, 182, 49],
+  ['İ', 100, 182, 49],
+])('the snippet of a match after %s × %i', (filler, position, length, matchStart) => {
+  const text = `${filler.repeat(position)}A(b`.padEnd(300, 'y');
+  const [hit] = findHits('c', [{ id: 'm', role: 'user', createdAt: 1, text }], 'a(B');
+  expect([hit?.snippet.length, hit?.matchStart, hit?.snippet.slice(matchStart, matchStart + 3)]).toEqual([
+    length,
+    matchStart,
+    'A(b',
+  ]);
+});
+
+test('the cache evicts the least recently used conversation, but never the newest', () => {
+  const cache = createSearchTextCache(2, 10);
+  const put = (id: string, text: string) => cache.put(id, 's', [{ id, role: 'user', createdAt: 1, text }]);
+  const held = () => ['a', 'b', 'c', 'd'].filter((id) => cache.get(id, 's'));
+  put('a', '1');
+  put('b', '1');
+  cache.get('a', 's');
+  put('c', '1');
+  expect(held()).toEqual(['a', 'c']);
+  put('d', '1'.repeat(11));
+  expect(held()).toEqual(['d']);
+});

@@ -1,0 +1,223 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
+import type { Conversation } from '#shared/chat/chat';
+import {
+  type ChatSearchHit,
+  type ChatSearchProgress,
+  type ChatSearchRequest,
+  type ChatSearchResult,
+  type ChatSearchWarmProgress,
+  type ChatSearchWarmRequest,
+  type ChatSearchWarmResult,
+  compareSearchHits,
+  SEARCH_QUERY_MAX_LENGTH,
+} from '#shared/chat/search';
+import { mapLimited } from '#shared/lib/async';
+import { errorCode, errorMessage } from '#shared/lib/errors';
+import { type CancelTest, createEntryReader, type EntryReaderDeps } from './entry-reader.ts';
+import { findHits } from './hits.ts';
+import { createProgressBuffer } from './progress.ts';
+
+export interface ChatSearchDeps extends EntryReaderDeps {
+  /** Most recently updated first. */
+  listConversations(isCancelled: CancelTest): Promise<Conversation[]>;
+  /** Covers conversations that were deleted while the scan ran. */
+  deletedConversationIds?(): ReadonlySet<string>;
+  trace?(event: string, fields: Record<string, unknown>): void;
+}
+
+interface Listener<P> {
+  onProgress?(progress: P): void;
+}
+
+const WORKERS = 2;
+const SLOW_READ_MS = 1000;
+/** Cached conversations are scanned without any I/O, so the scan has to pause by itself. */
+const SLICE_MS = 10;
+const DEFAULT_WARM_CONVERSATIONS = 30;
+const MAX_WARM_CONVERSATIONS = 200;
+const MAX_REVISION_LENGTH = 64;
+const MAX_REQUEST_ID_LENGTH = 128;
+
+const emptyResult = (cancelled: boolean): ChatSearchResult => ({
+  hits: [],
+  total: 0,
+  nextOffset: null,
+  failedConversationIds: [],
+  cancelled,
+});
+
+/** Finds a keyword in stored messages. One request is active at a time: a new one cancels the one before. */
+export function createChatSearchService(deps: ChatSearchDeps) {
+  const { prepareCache, readEntries } = createEntryReader(deps);
+  let active: { requestId: string; cancelled: boolean } | undefined;
+
+  function cancel(requestId?: string): void {
+    if (active && (requestId === undefined || requestId === active.requestId)) active.cancelled = true;
+  }
+
+  function begin({ requestId, conversationIds, clientRevision = '' }: ChatSearchWarmRequest) {
+    cancel();
+    const request = (active = { requestId, cancelled: false });
+    const user = deps.userKey();
+    const startedAt = Date.now();
+    const requested = new Set(conversationIds.filter((id) => typeof id === 'string'));
+    const isCancelled = () => request.cancelled || deps.userKey() !== user;
+    return {
+      isCancelled,
+      requested,
+      revisionLength: clientRevision?.length <= MAX_REVISION_LENGTH ? clientRevision.length : 0,
+      elapsed: () => Date.now() - startedAt,
+      trace: (event: string, fields: Record<string, unknown>) => deps.trace?.(event, { requestId, ...fields }),
+      list: async () => (await deps.listConversations(isCancelled)).filter(({ id }) => requested.has(id)),
+    };
+  }
+
+  async function scan(
+    { isCancelled, trace }: ReturnType<typeof begin>,
+    conversations: Conversation[],
+    hitsOf: (conversation: Conversation) => Promise<{ entries: number; hits: ChatSearchHit[] }>,
+    onScanned: (hits: ChatSearchHit[]) => void,
+  ) {
+    const found: ChatSearchHit[][] = [];
+    const failedIds: string[] = [];
+    let pause = { at: Date.now(), done: Promise.resolve() };
+    await mapLimited(conversations, WORKERS, async (conversation) => {
+      // Both workers wait for the same pause, or the other one would keep the event loop busy.
+      if (Date.now() - pause.at >= SLICE_MS) pause = { at: Date.now(), done: yieldToEventLoop() };
+      await pause.done;
+      if (isCancelled()) return;
+      const startedAt = Date.now();
+      const timing = () => ({ conversationId: conversation.id, ms: Date.now() - startedAt });
+      const result = await hitsOf(conversation).catch((error: unknown) => {
+        if (isCancelled()) return;
+        failedIds.push(conversation.id);
+        trace('search.failed-conversation', { ...timing(), code: errorCode(error), error: errorMessage(error) });
+      });
+      if (isCancelled()) return;
+      if (result && timing().ms >= SLOW_READ_MS) {
+        trace('search.slow-conversation', { ...timing(), entries: result.entries, hits: result.hits.length });
+      }
+      found.push(result?.hits ?? []);
+      onScanned(result?.hits ?? []);
+    });
+    return { hits: found.flat(), scanned: found.length, failedIds };
+  }
+
+  async function search(request: ChatSearchRequest, { onProgress }: Listener<ChatSearchProgress> = {}) {
+    if (!isRequestId(request?.requestId)) throw new Error('搜索请求无效');
+    const { requestId, query } = request;
+    if (
+      typeof query !== 'string' ||
+      query.length > SEARCH_QUERY_MAX_LENGTH ||
+      !Array.isArray(request.conversationIds)
+    ) {
+      throw new Error('搜索关键词或范围无效');
+    }
+    const run = begin(request);
+    const { isCancelled, trace, elapsed, revisionLength } = run;
+    const keyword = query.trim();
+    if (!keyword) return emptyResult(false);
+    const limit = clamp(request.limit, 1, 100) ?? 50;
+    const offset = clamp(request.offset, 0, Infinity) ?? 0;
+    const signal = prepareCache();
+    const cancelled = (fields: Record<string, unknown>) => {
+      trace('search.cancelled', { ms: elapsed(), ...fields });
+      return emptyResult(true);
+    };
+    trace('search.start', {
+      keywordLength: keyword.length,
+      offset,
+      limit,
+      cache: signal !== undefined,
+      revisionLength,
+    });
+
+    const conversations = await run.list().catch((error: unknown) => {
+      if (!isCancelled()) throw error;
+    });
+    if (!conversations) return cancelled({ phase: 'list' });
+    const total = conversations.length;
+    trace('search.listed', { requested: run.requested.size, conversations: total, ms: elapsed() });
+
+    let isFirstBatch = true;
+    const progress = createProgressBuffer((batch) => {
+      if (offset > 0 || isCancelled()) return;
+      if (isFirstBatch)
+        trace('search.first-progress', { scanned: batch.scannedConversations, total, found: batch.foundHits });
+      isFirstBatch = false;
+      notify(onProgress, { ...batch, requestId, totalConversations: total });
+    });
+    const hitsOf = async (conversation: Conversation) => {
+      const entries = await readEntries(conversation, isCancelled, signal);
+      return { entries: entries.length, hits: findHits(conversation.id, entries, keyword) };
+    };
+    const { hits, scanned, failedIds } = await scan(run, conversations, hitsOf, progress.add);
+    progress.stop();
+    if (isCancelled()) return cancelled({ scanned });
+
+    const deleted = deps.deletedConversationIds?.();
+    const sorted = hits.filter((hit) => !deleted?.has(hit.conversationId)).sort(compareSearchHits);
+    const failed = failedIds.filter((id) => !deleted?.has(id)).sort();
+    progress.flush(sorted.length);
+    trace('search.done', {
+      ms: elapsed(),
+      conversations: total,
+      hits: sorted.length,
+      failed: failed.length,
+      limit,
+      offset,
+    });
+    return {
+      hits: sorted.slice(offset, offset + limit),
+      total: sorted.length,
+      nextOffset: offset + limit < sorted.length ? offset + limit : null,
+      failedConversationIds: failed,
+      cancelled: false,
+    };
+  }
+
+  /** Fills the cache ahead of a search, one conversation at a time. */
+  async function warm(
+    request: ChatSearchWarmRequest,
+    { onProgress }: Listener<ChatSearchWarmProgress> = {},
+  ): Promise<ChatSearchWarmResult> {
+    if (!isRequestId(request?.requestId)) throw new Error('预热请求无效');
+    if (!Array.isArray(request.conversationIds)) throw new Error('预热会话列表无效');
+    const { isCancelled, list, trace, elapsed, revisionLength } = begin(request);
+    const limit = clamp(request.limit, 1, MAX_WARM_CONVERSATIONS) ?? DEFAULT_WARM_CONVERSATIONS;
+    const targets = (await list()).slice(0, limit);
+    const counts = { requestId: request.requestId, warmedConversations: 0, totalConversations: targets.length };
+    const signal = prepareCache();
+    if (signal !== undefined) {
+      trace('warm.start', { targets: targets.length, revisionLength });
+      for (const conversation of targets) {
+        if (!isCancelled()) await readEntries(conversation, isCancelled, signal).catch(() => undefined);
+        if (isCancelled()) break;
+        counts.warmedConversations += 1;
+        notify(onProgress, { ...counts, done: false });
+      }
+      const warmed = counts.warmedConversations;
+      trace('warm.done', { warmed, targets: targets.length, ms: elapsed(), cancelled: isCancelled() });
+    }
+    notify(onProgress, { ...counts, done: true });
+    return { ...counts, cancelled: isCancelled() };
+  }
+
+  return { search, cancel, warm };
+}
+
+function isRequestId(value: unknown): boolean {
+  return typeof value === 'string' && value.length > 0 && value.length <= MAX_REQUEST_ID_LENGTH;
+}
+
+function clamp(value: number | undefined, min: number, max: number): number | undefined {
+  return Number.isFinite(value) ? Math.min(max, Math.max(min, Math.floor(value!))) : undefined;
+}
+
+function notify<P>(listener: ((progress: P) => void) | undefined, progress: P): void {
+  try {
+    listener?.(progress);
+  } catch {
+    // The result doesn't depend on the progress being delivered.
+  }
+}

@@ -1,0 +1,87 @@
+import { Search, X } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import { useStore } from 'zustand';
+import { SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
+import { ModalShell } from '../ui/modal-shell.tsx';
+import { hitKey } from './message-search.ts';
+import { ResultRow, ResultSection } from './search-rows.tsx';
+import { SearchStatus } from './search-status.tsx';
+import { useCandidates } from './use-candidates.ts';
+import { useMessageSearch } from './use-message-search.ts';
+import styles from './search-dialog.module.css';
+
+const TITLE_MATCH_LIMIT = 5;
+
+/** Finds tasks by their titles, and messages by their text. */
+export function SearchDialog({ onClose }: { onClose(): void }) {
+  const [input, setInput] = useState('');
+  // The core folds the white space of the messages too.
+  const keyword = input.trim().replace(/\s+/g, ' ');
+  const candidates = useCandidates();
+  const search = useMessageSearch(keyword, candidates);
+  const result = useStore(search.store, (state) => state.result);
+  const isPending = useStore(search.store, (state) => state.pending);
+  const navigate = useNavigate();
+
+  function open(conversationId: string, focusMessageId?: string): void {
+    onClose();
+    void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
+  }
+
+  const tasks = [...candidates.values()]
+    .filter(({ conversation }) => conversation.title.toLowerCase().includes(keyword.toLowerCase()))
+    .slice(0, TITLE_MATCH_LIMIT);
+
+  return (
+    <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
+      <div className={styles.dialog} onKeyDown={moveFocus}>
+        <div className={styles.field}>
+          <Search />
+          <input
+            type="text"
+            aria-label="搜索任务和聊天记录"
+            placeholder="搜索任务和聊天记录"
+            autoComplete="off"
+            spellCheck={false}
+            maxLength={SEARCH_QUERY_MAX_LENGTH}
+            value={input}
+            onChange={(event) => setInput(event.target.value)}
+            autoFocus
+          />
+          <button type="button" aria-label="关闭" title="关闭" onClick={onClose}>
+            <X />
+          </button>
+        </div>
+        <div key={keyword} className={styles.results}>
+          <ResultSection label={keyword ? '任务' : '最近的任务'}>
+            {tasks.map((candidate) => (
+              <ResultRow key={candidate.conversation.id} candidate={candidate} onOpen={open} />
+            ))}
+          </ResultSection>
+          <ResultSection label="聊天记录">
+            {(result?.hits ?? []).flatMap((hit) => {
+              const candidate = candidates.get(hit.conversationId);
+              return candidate ? <ResultRow key={hitKey(hit)} candidate={candidate} hit={hit} onOpen={open} /> : [];
+            })}
+          </ResultSection>
+          {!!result?.nextOffset && (
+            <button type="button" className={styles.more} disabled={isPending} onClick={search.loadMore}>
+              加载更多
+            </button>
+          )}
+        </div>
+        {keyword && <SearchStatus search={search} />}
+      </div>
+    </ModalShell>
+  );
+}
+
+/** The arrow keys move between the input and the results. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-result]')];
+  stops[stops.indexOf(event.target as HTMLElement) + step]?.focus();
+}

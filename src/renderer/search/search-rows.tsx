@@ -1,0 +1,59 @@
+import type { ReactNode } from 'react';
+import type { ChatSearchHit } from '#shared/chat/search';
+import type { Candidate } from './use-candidates.ts';
+import styles from './search-dialog.module.css';
+
+const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short', hourCycle: 'h23' });
+
+interface ResultRowProps {
+  candidate: Candidate;
+  /** Omit for a task that is found by its title. */
+  hit?: ChatSearchHit;
+  onOpen(conversationId: string, messageId?: string): void;
+}
+
+export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, onOpen }: ResultRowProps) {
+  return (
+    <li>
+      <button
+        type="button"
+        className={styles.row}
+        data-result
+        data-testid={hit ? 'search-hit' : 'search-task'}
+        onClick={() => onOpen(conversation.id, hit?.messageId)}
+      >
+        <span className={styles.heading}>
+          <span className={styles.title}>{conversation.title}</span>
+          <span className={styles.badge}>{workspaceLabel}</span>
+        </span>
+        {hit && <SearchSnippet {...hit} />}
+        {hit && (
+          <span className={styles.meta}>
+            {hit.role === 'user' ? '我' : 'Pelvo'} · {TIME_FORMAT.format(hit.createdAt)}
+          </span>
+        )}
+      </button>
+    </li>
+  );
+}
+
+function SearchSnippet({ snippet, matchStart, matchLength }: ChatSearchHit) {
+  const matchEnd = matchStart + matchLength;
+  return (
+    <span className={styles.snippet}>
+      {snippet.slice(0, matchStart)}
+      <mark>{snippet.slice(matchStart, matchEnd)}</mark>
+      {snippet.slice(matchEnd)}
+    </span>
+  );
+}
+
+export function ResultSection({ label, children }: { label: string; children: ReactNode[] }) {
+  if (children.length === 0) return null;
+  return (
+    <section>
+      <h2 className={styles.label}>{label}</h2>
+      <ul className={styles.list}>{children}</ul>
+    </section>
+  );
+}

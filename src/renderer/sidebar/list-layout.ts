@@ -1,0 +1,45 @@
+import type { Conversation } from '#shared/chat/chat';
+import type { SidebarGroup } from '../store/sidebar-groups.ts';
+
+/** The number of tasks shown until the user expands the list. */
+export const TASK_LIST_PREVIEW_LIMIT = 10;
+
+/** These heights include the gaps, and must match the style sheets. */
+export const ROW_HEIGHT = 36;
+const HEADER_HEIGHT = 38;
+
+export type GroupView = 'collapsed' | 'preview' | 'expanded';
+
+export interface GroupLayout {
+  group: SidebarGroup;
+  view: GroupView;
+  /** The tasks that the view lists, on screen or not. */
+  tasks: Conversation[];
+  hasToggle: boolean;
+  top: number;
+  bottom: number;
+}
+
+/** A vertical range of the list, in pixels. */
+export interface Span {
+  top: number;
+  bottom: number;
+}
+
+export function layOutGroups(groups: SidebarGroup[], views: Record<string, GroupView>): GroupLayout[] {
+  let bottom = 0;
+  return groups.map((group) => {
+    const view = views[group.key] ?? 'preview';
+    const tasks = group.items.slice(0, { collapsed: 0, preview: TASK_LIST_PREVIEW_LIMIT, expanded: Infinity }[view]);
+    const hasToggle = view !== 'collapsed' && group.items.length > TASK_LIST_PREVIEW_LIMIT;
+    const top = bottom;
+    bottom += HEADER_HEIGHT + (tasks.length + Number(hasToggle)) * ROW_HEIGHT;
+    return { group, view, tasks, hasToggle, top, bottom };
+  });
+}
+
+/** The indexes of the group's tasks that lie in the span. `end` is exclusive. */
+export function rowsInSpan({ top, tasks }: GroupLayout, span: Span): { start: number; end: number } {
+  const indexAt = (y: number) => Math.min(tasks.length, Math.max(0, (y - top - HEADER_HEIGHT) / ROW_HEIGHT));
+  return { start: Math.floor(indexAt(span.top)), end: Math.ceil(indexAt(span.bottom)) };
+}

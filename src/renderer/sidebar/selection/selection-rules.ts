@@ -1,0 +1,38 @@
+import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
+import { isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
+import type { ChatRun } from '../../chat-model/run.ts';
+import { isWaitingForAnswer } from '../task-mark.ts';
+
+export const WAITING_TASK_NOTICE = '待确认的任务暂不支持删除';
+
+export function isSelectable(task: Conversation, run: ChatRun | undefined): boolean {
+  return !isCloudMainTopicConversation(task) && !isWaitingForAnswer(run);
+}
+
+export function toggleSidebarSelection(selected: Iterable<string>, id: string): Set<string> {
+  const next = new Set(selected);
+  if (!next.delete(id)) next.add(id);
+  return next;
+}
+
+/** Adds the rows from the anchor to the target. Selected rows that are not visible drop out. */
+export function extendSidebarSelection(
+  selected: Iterable<string>,
+  visibleIds: string[],
+  anchorId: string | undefined,
+  targetId: string,
+): Set<string> {
+  const before = new Set(selected);
+  const target = visibleIds.indexOf(targetId);
+  if (target < 0) return before;
+  const found = visibleIds.indexOf(anchorId ?? targetId);
+  const anchor = found < 0 ? target : found;
+  const isInRange = (index: number) => index >= Math.min(anchor, target) && index <= Math.max(anchor, target);
+  return new Set(visibleIds.filter((id, index) => before.has(id) || isInRange(index)));
+}
+
+/** Empty if nothing failed. */
+export function deletionFailureText(failed: DeleteConversationsResult['failed']): string {
+  const [first] = failed;
+  return first ? `${failed.length} 个任务删除失败${first.error ? `：${first.error}` : ''}` : '';
+}

@@ -1,0 +1,92 @@
+import { type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useMatch, useNavigate } from 'react-router-dom';
+import type { Conversation } from '#shared/chat/chat';
+import { useAppStore } from '../store/index.ts';
+import type { SidebarGroup } from '../store/sidebar-groups.ts';
+import { type GroupView, layOutGroups, ROW_HEIGHT, type Span } from './list-layout.ts';
+import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
+import type { SidebarTarget } from './sidebar-menu.tsx';
+import { TaskGroup } from './task-group.tsx';
+import styles from './sidebar.module.css';
+
+/** Rows beyond the edges let the keyboard reach the next one, and cover the start of a scroll. */
+const OVERSCAN = 8 * ROW_HEIGHT;
+
+interface TaskListProps {
+  groups: SidebarGroup[];
+  /** The id of the task or group whose menu is open. */
+  menuOwner: string | undefined;
+  onMenu(target: SidebarTarget): void;
+}
+
+/** Renders only the groups and rows near the visible part of the list. */
+export function TaskList({ groups, menuOwner, onMenu }: TaskListProps) {
+  const isLoaded = useAppStore((state) => state.conversationsLoaded);
+  const batchKey = useSelection((state) => state.batchWorkspaceId);
+  const [views, setViews] = useState<Record<string, GroupView>>({});
+  // Batch mode lists the whole group, so that "select all" includes no hidden task.
+  const layouts = useMemo(
+    () => layOutGroups(groups, batchKey ? { ...views, [batchKey]: 'expanded' } : views),
+    [groups, views, batchKey],
+  );
+  const { viewport, span } = useVisibleSpan();
+  const openTaskId = useMatch('/chat/:id')?.params.id;
+  const navigate = useNavigate();
+
+  const onTaskClick = useCallback(
+    (event: MouseEvent, task: Conversation) => {
+      // With Ctrl or Shift, the browser would open the link in a new window.
+      event.preventDefault();
+      const listed = layouts.flatMap(({ tasks }) => tasks);
+      if (!handleShadowConversationClick(event, task, listed)) void navigate(`/chat/${task.id}`);
+    },
+    [layouts, navigate],
+  );
+
+  return (
+    <nav ref={viewport} className={styles.tasks} aria-label="任务">
+      {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
+      <div className={styles.groups} style={{ height: layouts.at(-1)?.bottom }}>
+        {layouts
+          .filter(({ top, bottom }) => bottom > span.top && top < span.bottom)
+          .map((layout) => (
+            <TaskGroup
+              key={layout.group.key}
+              layout={layout}
+              span={span}
+              isBatch={layout.group.key === batchKey}
+              openTaskId={openTaskId}
+              menuOwner={menuOwner}
+              onView={(view) => setViews({ ...views, [layout.group.key]: view })}
+              onMenu={onMenu}
+              onTaskClick={onTaskClick}
+            />
+          ))}
+      </div>
+    </nav>
+  );
+}
+
+function useVisibleSpan() {
+  const viewport = useRef<HTMLElement>(null);
+  const [span, setSpan] = useState<Span>({ top: 0, bottom: window.innerHeight + OVERSCAN });
+
+  useLayoutEffect(() => {
+    const element = viewport.current!;
+    const measure = () => {
+      // In steps of whole rows, so that a slow scroll doesn't render on every pixel.
+      const top = Math.floor(element.scrollTop / ROW_HEIGHT) * ROW_HEIGHT - OVERSCAN;
+      const bottom = top + element.clientHeight + 2 * OVERSCAN;
+      setSpan((current) => (current.top === top && current.bottom === bottom ? current : { top, bottom }));
+    };
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    element.addEventListener('scroll', measure);
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('scroll', measure);
+    };
+  }, []);
+
+  return { viewport, span };
+}

@@ -1,0 +1,61 @@
+export const SEARCH_QUERY_MAX_LENGTH = 200;
+
+export interface ChatSearchWarmRequest {
+  requestId: string;
+  conversationIds: string[];
+  limit?: number;
+  /** Only for the log. */
+  clientRevision?: string;
+}
+
+export interface ChatSearchRequest extends ChatSearchWarmRequest {
+  query: string;
+  offset?: number;
+}
+
+export interface ChatSearchHit {
+  conversationId: string;
+  messageId: string;
+  role: 'user' | 'assistant';
+  createdAt: number;
+  snippet: string;
+  /** The match's position in the snippet, in UTF-16 code units. */
+  matchStart: number;
+  matchLength: number;
+}
+
+export interface ChatSearchResult {
+  /** One page, newest first. */
+  hits: ChatSearchHit[];
+  total: number;
+  nextOffset: number | null;
+  failedConversationIds: string[];
+  cancelled: boolean;
+}
+
+export interface ChatSearchProgress {
+  requestId: string;
+  /** The hits since the previous batch, unsorted. */
+  hits: ChatSearchHit[];
+  scannedConversations: number;
+  totalConversations: number;
+  foundHits: number;
+}
+
+interface WarmCounts {
+  requestId: string;
+  warmedConversations: number;
+  totalConversations: number;
+}
+
+export type ChatSearchWarmResult = WarmCounts & { cancelled: boolean };
+export type ChatSearchWarmProgress = WarmCounts & { done: boolean };
+
+/** The core and the window sort alike, so that the hits shown during a scan keep their order when it ends. */
+export function compareSearchHits(a: ChatSearchHit, b: ChatSearchHit): number {
+  return (
+    b.createdAt - a.createdAt ||
+    a.conversationId.localeCompare(b.conversationId) ||
+    a.messageId.localeCompare(b.messageId)
+  );
+}

@@ -1,0 +1,123 @@
+import { beforeAll, expect, test } from 'vitest';
+import { openSessions, writeConversation } from '../bench/sessions.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+const FILLERS = 300;
+
+const taskList = () => page.getByRole('navigation', { name: '任务' });
+const taskRow = (name: string) => taskList().getByRole('link', { name, exact: true });
+const dialog = () => page.getByRole('dialog');
+const bar = () => page.getByRole('group', { name: '批量操作' });
+
+beforeAll(async () => {
+  await computer.closeWindow(page);
+  const store = await openSessions(computer);
+  writeConversation(store, { id: 'old', turns: 150 });
+  for (let index = 0; index < FILLERS; index += 1) store.create(`filler-${index}`, { title: `旧任务 ${index}` });
+  const now = Date.now() / 1000;
+  for (const [index, title] of ['戊', '丁', '丙 拒删', '乙', '甲'].entries()) {
+    store.create(`task-${index}`, { title, last_message_at: now + 10 + index });
+  }
+  await startApp();
+  await page.getByTestId('health-banner').waitFor({ state: 'hidden' });
+}, 60_000);
+
+async function search(keyword: string): Promise<void> {
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await dialog().getByRole('textbox').fill(keyword);
+}
+
+async function deleteSelection(count: number): Promise<void> {
+  await bar().getByRole('button', { name: '删除' }).click();
+  await dialog().getByText(`确定删除选中的 ${count} 个任务吗？删除后对话记录将无法恢复。`).waitFor();
+  await dialog().getByRole('button', { name: '删除' }).click();
+  await dialog().waitFor({ state: 'detached' });
+}
+
+test('a search finds a word in an old task and lands on that message', async () => {
+  await search('到此是第 7 轮');
+  await dialog().getByText('共 1 条聊天记录').waitFor();
+  const hit = page.getByTestId('search-hit');
+  expect(await hit.locator('mark').textContent()).toBe('到此是第 7 轮');
+  expect(await hit.textContent()).toMatch(/^150 轮.*Pelvo · \d{4}\//);
+  await hit.click();
+  const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 7 轮' });
+  const isOnScreen = async () => {
+    const box = await answer.boundingBox();
+    return !!box && box.y < 600 && box.y + box.height > 100;
+  };
+  await expect.poll(isOnScreen, { timeout: 15_000 }).toBe(true);
+});
+
+test('a search is stopped, tried again and paged', async () => {
+  await search('个问题');
+  // Clicked in the page, which is sure to be faster than the search.
+  await dialog().evaluate((element) => {
+    [...element.querySelectorAll('button')].find((button) => button.textContent === '停止')!.click();
+  });
+  await dialog().getByText('搜索已中断，请重试').waitFor();
+  await dialog().getByRole('button', { name: '重试' }).click();
+  await dialog().getByRole('button', { name: '加载更多' }).waitFor();
+  await page.screenshot({ path: '/tmp/shots/sb-search.png' });
+  await dialog().getByRole('button', { name: '加载更多' }).click();
+  await expect.poll(() => page.getByTestId('search-hit').count(), { timeout: 10_000 }).toBe(100);
+  await page.keyboard.press('Escape');
+});
+
+test('a long list renders only the rows near the screen', async () => {
+  await taskList()
+    .getByRole('button', { name: /^查看更多/ })
+    .click();
+  await taskList().evaluate((list) => (list.scrollTop = list.scrollHeight));
+  await taskRow('150 轮').waitFor();
+  expect(await taskList().getByRole('link').count()).toBeLessThan(60);
+  await page.screenshot({ path: '/tmp/shots/sb-long.png' });
+  await taskList().getByRole('button', { name: '收起' }).click();
+  await taskRow('甲').waitFor();
+});
+
+test('tasks picked with Ctrl and Shift are deleted, and the one that fails is reported and stays selected', async () => {
+  await taskRow('乙').click();
+  await taskRow('乙').click({ modifiers: ['Control'] });
+  await taskRow('丁').click({ modifiers: ['Control', 'Shift'] });
+  await deleteSelection(3);
+  await page.getByTestId('toast').getByText('1 个任务删除失败：会话正被占用').waitFor();
+  await bar().getByText('已选 1 项').waitFor();
+  await page.getByTestId('chat-page').waitFor({ state: 'detached' });
+  await page.screenshot({ path: '/tmp/shots/sb-failed.png' });
+  expect((await taskList().getByRole('link').allTextContents()).slice(0, 3)).toEqual(['甲', '丙 拒删', '戊']);
+  await taskRow('甲').click();
+  await bar().waitFor({ state: 'detached' });
+});
+
+test('batch mode leaves out a task that waits for an answer, and ends after a deletion', async () => {
+  await startTask(page, '写文件');
+  await page.getByTestId('approval-card').waitFor();
+  await page.getByRole('button', { name: '工作空间菜单' }).click();
+  await page.getByRole('menuitem', { name: '批量管理' }).click();
+  expect(await taskList().getByRole('checkbox', { name: '写文件' }).isDisabled()).toBe(true);
+  await bar().getByRole('button', { name: '全选' }).click();
+  await bar()
+    .getByText(`已选 ${FILLERS + 4} 项`)
+    .waitFor();
+  await bar().getByRole('button', { name: '全不选' }).click();
+  await taskList().getByRole('checkbox', { name: '戊' }).check();
+  await page.screenshot({ path: '/tmp/shots/sb-batch.png' });
+  await deleteSelection(1);
+  await bar().waitFor({ state: 'detached' });
+  expect(await taskRow('戊').count()).toBe(0);
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
+test('deleting all tasks of a section reports those that remain', async () => {
+  await page.getByRole('button', { name: '工作空间菜单' }).click();
+  await page.getByRole('menuitem', { name: '删除全部任务' }).click();
+  await dialog().getByRole('button', { name: '删除' }).click();
+  await dialog().waitFor({ state: 'detached' });
+  await page.getByTestId('toast').getByText('1 个任务删除失败').waitFor();
+  expect(await taskList().getByRole('link').allTextContents()).toEqual(['丙 拒删']);
+});
