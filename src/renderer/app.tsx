@@ -1,4 +1,6 @@
 import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router-dom';
+import { CloseGuard } from './desktop/close-guard.tsx';
+import { PickerHost } from './desktop/picker-host.tsx';
 import { AppFrame } from './frame/app-frame.tsx';
 import { PAGES } from './frame/pages.ts';
 import { HomePage } from './home/home-page.tsx';
@@ -25,6 +27,8 @@ export function App() {
         </Route>
       </Routes>
       <ReloginPrompt />
+      <CloseGuard />
+      <PickerHost />
     </HashRouter>
   );
 }

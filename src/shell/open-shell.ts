@@ -1,10 +1,10 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { BridgeHandlers, Broadcast, HeldFile } from '#shared/bridge/contract';
-import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { type BridgeHandlers, type Broadcast, type HeldFile, IPC } from '#shared/bridge/contract';
+import { errorMessage } from '#shared/lib/errors';
 import { findBrowser } from './browser/find-browser.ts';
 import type { ProxySetting } from './browser/proxy.ts';
-import { type BrowserProxy, startBrowser } from './browser/start-browser.ts';
+import type { BrowserProxy } from './browser/start-browser.ts';
 import { EmbeddedBrowser } from './embedded/embedded-browser.ts';
 import type { PartitionStore } from './embedded/partition.ts';
 import type { Instance } from './instance.ts';
@@ -12,12 +12,12 @@ import type { Platform } from './platform.ts';
 import { BridgeServer, type TrackCall } from './server/bridge-server.ts';
 import { startPageServer } from './server/page-server.ts';
 import type { Bounds } from './window/bounds.ts';
-import { prepareMainPage } from './window/main-page.ts';
 import { localPathOf, readClipboardImage } from './window/page-contents.ts';
-import { Pages } from './window/pages.ts';
 import { ShellWindow } from './window/shell-window.ts';
-import { showSignIn } from './window/sign-in.ts';
+import { type SignInPage, showSignIn } from './window/sign-in.ts';
 import { windowArguments } from './window/window-arguments.ts';
+import { startWindowBrowser } from './window/window-browser.ts';
+import { WindowLife } from './window/window-life.ts';
 
 export interface ShellOptions {
   platform: Platform;
@@ -29,8 +29,11 @@ export interface ShellOptions {
   pageScript: string;
   /** The browser profile, which holds the page's storage. */
   profileDir: string;
-  /** Initial window bounds. Omit to let the browser choose. */
-  bounds?: Bounds;
+  /** Returns the bounds that the window opens with. Without them, the browser chooses. */
+  bounds?(): Bounds | undefined;
+  /** Asked when the window has closed. If true, the shell stays and `show` opens the window again. */
+  outlivesWindow?(): Promise<boolean>;
+  onReopened?(): void;
   headless: boolean;
   /** Applies to remote pages. Omit to use the system's settings. */
   proxy?: ProxySetting;
@@ -50,23 +53,22 @@ export interface Shell {
   readonly window: ShellWindow;
   /** Web pages embedded in the window. */
   readonly embedded: EmbeddedBrowser;
-  /** The process that owns the window. */
+  /** Focuses the window. A closed one opens again: at the URL fragment if one is given, or else where it was. */
+  show(fragment?: string): Promise<void>;
+  /** The process that owns the window, while it is open. */
   readonly windowPid: number | undefined;
   /** Returns the local path of a file held by the page, or an empty string if it is not on disk. */
   localPathOf(file: HeldFile): Promise<string>;
   /** Returns the clipboard image as PNG. */
   readClipboardImage(): Promise<Buffer | undefined>;
-  /** Sets the listener that is called whenever the page is reloaded or replaced. */
+  /** Adds a listener that is called whenever the page is reloaded, replaced or closed. */
   onPageGone(listener: () => void): void;
   /** Resolves with the callback URL that the authorization page redirects to, or null if it is closed first. */
-  showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
-  /** Resolves when the user closes the window; rejects if it fails to open. */
+  showSignIn(url: string, callback: string, signal: AbortSignal, place?: SignInPage['place']): Promise<string | null>;
+  /** Resolves when the window has closed for good; rejects if it fails to open. */
   readonly closed: Promise<void>;
   dispose(): Promise<void>;
 }
-
-/** Without a timeout, a hung browser would also block every later launch. */
-const OPEN_TIMEOUT_MS = 60_000;
 
 /** Launches the window without waiting for it. Methods that need the window wait for it themselves. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
@@ -80,7 +82,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const server = await startPageServer({
     pageDir: options.pageDir,
     // The bridge must be injected before the page's scripts run.
-    beforePage: () => prepared,
+    beforePage: () => life.browser.opened,
     loadScript: (path) => scripts.get(path)?.(),
     onBridge: (socket) => bridge.accept(socket),
     takeTicket: (ticket) => embedded.takeTicket(ticket),
@@ -89,19 +91,40 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const openExternal = (url: string) => {
     platform.openExternal(url).catch((error) => log.warn(`[window] 无法打开外部链接: ${errorMessage(error)}`));
   };
-  const firstProxy = options.proxy?.browserProxy();
-  const browser = startBrowser(platform, {
-    ...options,
-    proxy: firstProxy,
-    program,
-    args: windowArguments({ ...options, pagePort: server.port }),
+  const pageScript = (key: string) => `{const BRIDGE_KEY=${JSON.stringify(key)};${bundle}\n}`;
+  const pageGoneListeners: (() => void)[] = [];
+  const onGone = () => pageGoneListeners.forEach((listener) => listener());
+  let lastFragment = '';
+  const start = (fragment = lastFragment) => {
+    lastFragment = fragment;
+    const args = windowArguments({ ...options, bounds: options.bounds?.(), fragment, pagePort: server.port });
+    return startWindowBrowser(
+      platform,
+      { ...options, proxy: options.proxy?.browserProxy(), program, args },
+      {
+        script: pageScript(server.bridgeKey),
+        openExternal,
+        onCrash: () => options.onCrash({ type: 'renderer', reason: 'crashed' }),
+        onGone,
+        onFragment: (shown) => (lastFragment = shown),
+        onCloseRefused: () => bridge.broadcast(IPC.window.closeRequested, null),
+      },
+    );
+  };
+  const life: WindowLife = new WindowLife({
+    instance,
+    start,
+    focus: () => window.focus(),
+    outlivesWindow: async () => (await options.outlivesWindow?.()) ?? false,
+    onClosed: onGone,
+    onReopened: () => options.onReopened?.(),
   });
-  const pages = new Pages(browser.pipe, openExternal);
-  const window = new ShellWindow(pages.main);
+  const mainPage = () => life.browser.pages.main;
+  const window = new ShellWindow(mainPage);
   /** The browser keeps its startup proxy. Returns an override if the user has changed the setting since. */
   const findProxyOverride = async (url: string): Promise<BrowserProxy | undefined> => {
     const proxy = options.proxy?.browserProxy();
-    if (isDeepStrictEqual(proxy, firstProxy)) return undefined;
+    if (isDeepStrictEqual(proxy, life.browser.proxy)) return undefined;
     return proxy ?? { server: (await platform.systemProxy(url)) ?? 'direct://', bypassed: [] };
   };
   const embedded = new EmbeddedBrowser({
@@ -115,34 +138,6 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     onCrash: (crash) => options.onCrash({ ...crash, type: 'browser', name: 'embedded' }),
     openExternal,
   });
-  let onPageGone = () => {};
-  const prepared = prepareMainPage(pages.main, {
-    script: `{const BRIDGE_KEY=${JSON.stringify(server.bridgeKey)};${bundle}\n}`,
-    openExternal,
-    onCrash: () => options.onCrash({ type: 'renderer', reason: 'crashed' }),
-    onGone: () => onPageGone(),
-  });
-
-  const watchPage = async () => {
-    const limit = setTimeout(() => void browser.end(), OPEN_TIMEOUT_MS);
-    try {
-      await prepared;
-    } catch (error) {
-      const stderrTail = await browser.end();
-      throw new ZarnError(`窗口未能打开: ${errorMessage(error)} ${stderrTail}`, 'WINDOW_FAILED', { cause: error });
-    } finally {
-      clearTimeout(limit);
-    }
-    instance.setWindow(window);
-    await (
-      await pages.main
-    ).session.closed;
-    instance.setWindow(undefined);
-    void browser.end();
-  };
-  const closed = watchPage();
-  // Avoids an unhandled rejection if this fails before the caller awaits it.
-  closed.catch(() => undefined);
 
   return {
     serve: (handlers, track) => bridge.serve(handlers, track),
@@ -150,23 +145,23 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     broadcast: (channel, payload) => bridge.broadcast(channel, payload),
     window,
     embedded,
-    windowPid: browser.pid,
-    localPathOf: (file) => localPathOf(pages.main, file),
-    readClipboardImage: () => readClipboardImage(pages.main),
-    onPageGone(listener) {
-      onPageGone = listener;
+    show: (fragment) => life.show(fragment),
+    get windowPid() {
+      return life.isOpen ? life.browser.pid : undefined;
     },
-    async showSignIn(url, callback, signal) {
+    localPathOf: (file) => localPathOf(mainPage(), file),
+    readClipboardImage: () => readClipboardImage(mainPage()),
+    onPageGone: (listener) => void pageGoneListeners.push(listener),
+    async showSignIn(url, callback, signal, place) {
       const proxyCredentials = async () => options.proxy?.readManualProxyAuth();
-      return showSignIn(
-        { pages, window },
-        { url, callback, signal, proxyCredentials, proxyOverride: await findProxyOverride(url) },
-      );
+      const proxyOverride = await findProxyOverride(url);
+      // Foreign pages get the script without the bridge's key.
+      const script = pageScript('');
+      return showSignIn(life.browser.pages, { url, callback, signal, script, place, proxyCredentials, proxyOverride });
     },
-    closed,
+    closed: life.ended,
     async dispose() {
-      instance.setWindow(undefined);
-      await Promise.all([browser.end(), embedded.dispose()]);
+      await Promise.all([life.dispose(), embedded.dispose()]);
       await server.close();
     },
   };

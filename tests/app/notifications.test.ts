@@ -3,7 +3,7 @@ import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { attachToWindow, computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -22,6 +22,8 @@ done
 setUpJourney({
   async prepare() {
     for (const tool of ['notify-send', 'yad']) await fakeProgram(tool, TOOL);
+    // Lists the icon's window as nested in a tray.
+    await fakeProgram('xwininfo', `echo "        0x1 (\\"yad\\" \\"tray-icon-$PPID\\")"`);
     await mkdir(join(programsDir(), 'shown'));
   },
 });
@@ -85,6 +87,23 @@ test.runIf(process.platform === 'linux')('pending approvals and questions trigge
   expect((await notification('任务等待你的授权')).text).toContain('权限审批：写入 周报.md');
   await startTask(page, '提问');
   expect((await notification('任务等待你的回答')).text).toContain('结果用什么格式？');
+});
+
+test.runIf(process.platform === 'linux')('a notification opens the closed window at its task', async () => {
+  await startTask(page, '迟答 5 关窗之后');
+  await headline(page).filter({ hasText: '正在思考' }).waitFor();
+  const task = page.url();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  const finished = () => shownBy('notify-send', '任务已完成');
+  const earlier = (await finished()).length;
+  await page.close();
+  await computer.forgetWindow();
+  await vi.waitUntil(async () => (await finished()).length > earlier, 30_000);
+  // The earlier ones have been clicked already and no longer listen.
+  for (const shown of await finished()) await shown.choose('default');
+  await attachToWindow();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(page.url()).toBe(task);
 });
 
 test.runIf(process.platform === 'linux')('the tray icon restores the window and quits the app', async () => {

@@ -40,14 +40,23 @@ export class TestComputer {
     return this.#process!.pid!;
   }
 
+  /** Call once the window has closed, so that `attach` waits for the next one. */
+  async forgetWindow(): Promise<void> {
+    await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
+  }
+
   /** Starts the app without attaching to its window. */
   async launch(env: NodeJS.ProcessEnv = {}, args: string[] = []): Promise<ChildProcess> {
-    await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
+    await this.forgetWindow();
     this.#process = this.development.startApplication(
       {
         ZARN_HEADLESS: '1',
+        // Keeps the app out of the developer's tray, where it would outlive its window.
+        DISPLAY: '',
         ZARN_DATA_DIR: this.dataDir,
         ZARN_DEBUG_PORT: '0',
+        // Otherwise what a test sees, and how fast, would depend on the office programs of the machine.
+        ZARN_OFFICE_CONVERT: 'off',
         ...env,
       },
       args,
@@ -57,7 +66,13 @@ export class TestComputer {
 
   /** Starts the app and returns its page. */
   async start(env: NodeJS.ProcessEnv = {}, args: string[] = []): Promise<Page> {
-    const child = await this.launch(env, args);
+    await this.launch(env, args);
+    return this.attach();
+  }
+
+  /** Waits for the app's window and returns its page. */
+  async attach(): Promise<Page> {
+    const child = this.#process!;
     for (;;) {
       if (child.exitCode !== null) throw new Error(`The application exited with code ${child.exitCode}`);
       const port = (await readFile(join(this.profileDir, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0];

@@ -39,6 +39,11 @@ export async function startApp(env: NodeJS.ProcessEnv = {}, args: string[] = [])
   page = await computer.start({ ...baseEnv, ...env }, args);
 }
 
+/** Points `page` at the window that the running app opens next. */
+export async function attachToWindow(): Promise<void> {
+  page = await computer.attach();
+}
+
 /** Closes the window, waits for the app to exit and starts it again. */
 export async function restartApp(): Promise<void> {
   await computer.closeWindow(page);

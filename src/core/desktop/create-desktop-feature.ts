@@ -4,8 +4,8 @@ import { createEmbeddedHandlers } from './embedded/handlers.ts';
 import type { Desktop } from './window/desktop.ts';
 
 /** The desktop itself opens before the features exist and closes before them, so this only adds its handlers. */
-export function createDesktopFeature({ shell, window }: Desktop, partitions: EmbeddedPartition[]) {
+export function createDesktopFeature({ shell, handlers }: Desktop, partitions: EmbeddedPartition[]) {
   return {
-    handlers: { window: window.handlers, embedded: createEmbeddedHandlers(shell.embedded, partitions) },
+    handlers: { window: handlers, embedded: createEmbeddedHandlers(shell.embedded, partitions) },
   } satisfies Feature;
 }

@@ -1,5 +1,11 @@
 import { operation, push } from './define.ts';
 
+export interface PickRequest {
+  id: string;
+  kind: 'directory' | 'files';
+  startPath: string;
+}
+
 export const window = {
   /** Whether the page draws its own title bar instead of using the system's. */
   isFrameless: operation<() => Promise<boolean>>(),
@@ -7,6 +13,14 @@ export const window = {
   toggleMaximize: operation<(maximize?: boolean) => Promise<boolean>>(),
   minimize: operation<() => Promise<void>>(),
   close: operation<() => Promise<void>>(),
+  /** Returns whether closing the window quits. If so, the page can then refuse a close in `beforeunload`. */
+  prepareCloseGuard: operation<() => Promise<boolean>>(),
+  /** Answers `pickRequested`. An empty list cancels. */
+  finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
 
   maximizeChanged: push<boolean>(),
+  /** The user tried to close the window, and the page refused. */
+  closeRequested: push<null>(),
+  /** The system has no file dialog, so the page shows its own. */
+  pickRequested: push<PickRequest>(),
 };

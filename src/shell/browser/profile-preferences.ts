@@ -3,6 +3,9 @@ import { dirname, join } from 'node:path';
 
 type Preferences = Record<string, unknown>;
 
+const PERMISSIONS = ['notifications', 'geolocation', 'media_stream_camera', 'media_stream_mic'];
+const BLOCK = 2;
+
 const asPreferences = (value: unknown): Preferences =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Preferences) : {};
 
@@ -15,7 +18,7 @@ function readPreferences(file: string): Preferences {
   }
 }
 
-/** Stops the browser from offering to save passwords, fill in forms or translate. Call before it starts. */
+/** Stops the browser from offering to save passwords, fill in forms, translate and the like. Call before it starts. */
 export function switchOffBrowserPrompts(profileDir: string): void {
   const file = join(profileDir, 'Default', 'Preferences');
   try {
@@ -26,6 +29,14 @@ export function switchOffBrowserPrompts(profileDir: string): void {
       credentials_enable_autosignin: false,
       translate: { ...asPreferences(stored.translate), enabled: false },
       autofill: { ...asPreferences(stored.autofill), profile_enabled: false, credit_card_enabled: false },
+      browser: { ...asPreferences(stored.browser), enable_spellchecking: false },
+      profile: {
+        ...asPreferences(stored.profile),
+        // Otherwise the browser offers to restore its pages after a crash.
+        exit_type: 'Normal',
+        password_manager_leak_detection: false,
+        default_content_setting_values: Object.fromEntries(PERMISSIONS.map((name) => [name, BLOCK])),
+      },
     };
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 });

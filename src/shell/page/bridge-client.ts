@@ -3,6 +3,8 @@ import { BRIDGE_ERROR_MARKER, type BridgeErrorRecord, type Frame } from '#shared
 interface PendingCall {
   resolve(value: unknown): void;
   reject(error: Error): void;
+  /** The slices received so far. */
+  content?: string;
 }
 
 type Listener = (data: unknown) => void;
@@ -70,9 +72,14 @@ export class BridgeClient {
       return;
     }
     const call = this.#pending.get(frame.id);
+    if ('slice' in frame) {
+      if (call) call.content = (call.content ?? '') + frame.slice;
+      return;
+    }
     this.#pending.delete(frame.id);
+    const value = 'value' in frame ? frame.value : undefined;
     if ('error' in frame) call?.reject(toError(frame.error));
-    else call?.resolve('value' in frame ? frame.value : undefined);
+    else call?.resolve(call.content === undefined ? value : { ...(value as object), content: call.content });
   }
 
   /** The core may already have executed these calls, so they are rejected instead of retried. */

@@ -7,9 +7,11 @@ export function openWebLinksOutside(open: (url: string) => void): void {
   const follow = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button === RIGHT_BUTTON || !(event.target instanceof Element)) return;
     const link = event.target.closest('a[href]');
-    if (!(link instanceof HTMLAnchorElement) || link.origin === PAGE_ORIGIN) return;
-    event.preventDefault();
-    open(link.href);
+    if (!(link instanceof HTMLAnchorElement)) return;
+    const isOwn = link.origin === PAGE_ORIGIN;
+    // These clicks would open one of our own pages in a second window.
+    if (!isOwn || event.type === 'auxclick' || event.ctrlKey || event.shiftKey) event.preventDefault();
+    if (!isOwn) open(link.href);
   };
   addEventListener('click', follow);
   addEventListener('auxclick', follow);

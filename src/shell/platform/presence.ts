@@ -26,6 +26,8 @@ export interface DesktopNotification {
 
 /** The tray icon, notifications and taskbar flashing. Features that the desktop lacks do nothing. */
 export interface DesktopPresence {
+  /** Whether the tray icon is really shown, so that the user can get back to a closed window. Never rejects. */
+  hasTray(): Promise<boolean>;
   notify(notification: DesktopNotification): void;
   /** Flashes the taskbar button of the process's window until it is focused. */
   flashWindow(pid: number): void;

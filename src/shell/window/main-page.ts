@@ -8,6 +8,10 @@ export interface MainPageOptions {
   onCrash(): void;
   /** Called when the page is reloaded or replaced and has lost its state. */
   onGone(): void;
+  /** Called with the fragment of each URL that the page shows. */
+  onFragment(fragment: string): void;
+  /** Called when the page has kept the window from closing. */
+  onCloseRefused(): void;
 }
 
 /** Injects the bridge into the page and prevents navigation away from it. */
@@ -34,12 +38,36 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
     options.onCrash();
     reopen();
   });
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId === targetId) options.onFragment(new URL(url).hash);
+  });
+  answerUnloadQuestions({ targetId, session }, options.onCloseRefused);
 
   await Promise.all([
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: options.script }),
     session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
     session.send('Runtime.runIfWaitingForDebugger'),
   ]);
+}
+
+/** Answers the browser's "Leave site?" at once: a reload goes ahead, and a close is left to the page's own question. */
+function answerUnloadQuestions({ targetId, session }: Page, onCloseRefused: () => void): void {
+  let isNavigating = false;
+  const setNavigating = (frameId: string, value: boolean) => {
+    if (frameId === targetId) isNavigating = value;
+  };
+  session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) =>
+    setNavigating(frameId, disposition === 'currentTab'),
+  );
+  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) =>
+    setNavigating(frameId, !/sameDocument/i.test(navigationType)),
+  );
+  session.on('Page.frameStoppedLoading', ({ frameId }) => setNavigating(frameId, false));
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return;
+    session.send('Page.handleJavaScriptDialog', { accept: isNavigating }).catch(() => undefined);
+    if (!isNavigating) onCloseRefused();
+  });
 }
 
 /** Only the query and the fragment may differ. */

@@ -7,11 +7,11 @@ const WATCH_MS = 1000;
 const SETTLE_STEP_MS = 20;
 const SETTLE_TIMEOUT_MS = 160;
 
-/** Controls the native window. Every method waits until the window exists. */
+/** Controls the native window. Every method waits while the window opens, and rejects while it is closed. */
 export class ShellWindow {
-  readonly #page: Promise<Page>;
+  readonly #page: () => Promise<Page>;
 
-  constructor(page: Promise<Page>) {
+  constructor(page: () => Promise<Page>) {
     this.#page = page;
   }
 
@@ -22,7 +22,7 @@ export class ShellWindow {
   }
 
   async getDisplays(): Promise<Display[]> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     const { screenInfos } = await session.send('Emulation.getScreenInfos');
     return screenInfos.map((screen) => ({
       bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
@@ -51,7 +51,7 @@ export class ShellWindow {
 
   /** Whether the window is focused and not minimized. */
   async isForeground(): Promise<boolean> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     if ((await this.getPlacement()).state === 'minimized') return false;
     const { result } = await session.send('Runtime.evaluate', {
       expression: 'document.hasFocus()',
@@ -60,19 +60,25 @@ export class ShellWindow {
   }
 
   async focus(): Promise<void> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     if ((await this.getPlacement()).state === 'minimized') await this.setState('normal');
     await session.send('Page.bringToFront');
   }
 
   async close(): Promise<void> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     await session.send('Page.close');
   }
 
-  /** Reports every placement change, whether made by the user or by code. */
+  /** The browser lets a page refuse to close only after the user has interacted with it. This counts as that. */
+  async allowCloseGuard(): Promise<void> {
+    const { session } = await this.#page();
+    await session.send('Runtime.evaluate', { expression: '0', userGesture: true });
+  }
+
+  /** Reports every placement change until the window closes, whether made by the user or by code. */
   async watch(listener: (placement: WindowPlacement) => void): Promise<void> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     let last = '';
     const check = async () => {
       const placement = await this.getPlacement();
@@ -88,12 +94,12 @@ export class ShellWindow {
   }
 
   async #find(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     return session.send('Browser.getWindowForTarget');
   }
 
   async #change(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { session } = await this.#page;
+    const { session } = await this.#page();
     const { windowId } = await this.#find();
     await session.send('Browser.setWindowBounds', { windowId, bounds });
   }

@@ -3,13 +3,14 @@ import type { BrowserProxy } from '../browser/start-browser.ts';
 import type { Page, Pages } from './pages.ts';
 import { ShellWindow } from './shell-window.ts';
 
-const WIDTH = 660;
-const HEIGHT = 690;
-
 export interface SignInPage {
   url: string;
   callback: string;
   signal: AbortSignal;
+  /** Runs in every document of the popup. */
+  script: string;
+  /** Positions the popup before it loads the page. */
+  place?(popup: ShellWindow): Promise<void>;
   /** Used instead of the proxy that the browser was started with. */
   proxyOverride?: BrowserProxy;
   proxyCredentials(): Promise<ProxyCredentials | undefined>;
@@ -17,8 +18,8 @@ export interface SignInPage {
 
 /** Shows an authorization page. Resolves with the callback URL that it redirects to, or null if it is closed first. */
 export async function showSignIn(
-  { pages, window }: { pages: Pages; window: ShellWindow },
-  { url, callback, signal, proxyOverride, proxyCredentials }: SignInPage,
+  pages: Pages,
+  { url, callback, signal, script, place, proxyOverride, proxyCredentials }: SignInPage,
 ): Promise<string | null> {
   const popup = await pages.openPopup(proxyOverride);
   const close = () => pages.close(popup);
@@ -26,7 +27,8 @@ export async function showSignIn(
   if (signal.aborted) close();
   const closed = popup.session.closed.then(() => null);
   const reached = async () => {
-    await center(new ShellWindow(Promise.resolve(popup)), window);
+    await place?.(new ShellWindow(async () => popup));
+    await popup.session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
     handleProxyAuth(popup.session, proxyCredentials);
     return waitForCallback(popup, url, callback);
   };
@@ -37,16 +39,6 @@ export async function showSignIn(
     signal.removeEventListener('abort', close);
     close();
   }
-}
-
-async function center(popup: ShellWindow, window: ShellWindow): Promise<void> {
-  const { x, y, width, height } = (await window.getPlacement()).bounds;
-  await popup.setBounds({
-    x: Math.round(x + (width - WIDTH) / 2),
-    y: Math.round(y + (height - HEIGHT) / 2),
-    width: WIDTH,
-    height: HEIGHT,
-  });
 }
 
 /** No server listens at the callback URL; the request is intercepted in the browser. */

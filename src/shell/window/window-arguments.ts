@@ -6,6 +6,8 @@ export interface WindowArguments {
   pagePort: number;
   /** Initial window bounds. */
   bounds?: Bounds;
+  /** The URL fragment to open, with its "#". */
+  fragment?: string;
   headless: boolean;
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
   debugPort?: number;
@@ -22,11 +24,12 @@ const DISABLED_FEATURES = [
 ];
 
 /** Arguments that run the browser as the application's window. */
-export function windowArguments({ pagePort, bounds, headless, debugPort }: WindowArguments): string[] {
+export function windowArguments({ pagePort, bounds, fragment = '', headless, debugPort }: WindowArguments): string[] {
   return [
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${pagePort}`,
     // Hides the warning bar about the flag above.
     '--test-type',
+    '--disable-pinch',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
@@ -34,6 +37,6 @@ export function windowArguments({ pagePort, bounds, headless, debugPort }: Windo
     ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`, `--window-size=${bounds.width},${bounds.height}`] : []),
     ...(headless ? ['--screen-info={1920x1080}'] : []),
     ...(debugPort !== undefined ? [`--remote-debugging-port=${debugPort}`] : []),
-    `--app=${PAGE_URL}`,
+    `--app=${PAGE_URL}${fragment}`,
   ];
 }

@@ -1,5 +1,6 @@
-import { defineArguments, optionalFlag } from './define.ts';
+import { defineArguments, optionalFlag, text, texts } from './define.ts';
 
 export const window = defineArguments('window', () => ({
   toggleMaximize: [optionalFlag],
+  finishPick: [text, texts],
 }));

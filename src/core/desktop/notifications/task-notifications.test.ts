@@ -15,7 +15,7 @@ function setUp(isForeground = async () => false) {
   return {
     shown,
     flashWindow,
-    notifications: new TaskNotifications({ presence, window: { isForeground }, windowPid: 7 }),
+    notifications: new TaskNotifications({ presence, window: { isForeground }, windowPid: () => 7 }),
   };
 }
 

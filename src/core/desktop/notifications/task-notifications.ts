@@ -13,7 +13,7 @@ import {
 export interface TaskNotificationsDeps {
   presence: Pick<DesktopPresence, 'notify' | 'flashWindow'>;
   window: { isForeground(): Promise<boolean> };
-  windowPid: number | undefined;
+  windowPid(): number | undefined;
 }
 
 const TASK_COMPLETE_DEDUPE_MS = 3000;
@@ -88,6 +88,7 @@ export class TaskNotifications {
     if (now - (lastAt.get(conversationId) ?? -Infinity) < dedupeMs) return;
     lastAt.set(conversationId, now);
     presence.notify({ ...buildCopy(), key: conversationId });
-    if (windowPid) presence.flashWindow(windowPid);
+    const pid = windowPid();
+    if (pid) presence.flashWindow(pid);
   }
 }

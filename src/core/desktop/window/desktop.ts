@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID, type Log, auditShellCrash } from '#core/base';
-import { IPC } from '#shared/bridge/contract';
+import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import { type Instance, type Platform, type Shell, type ShellOptions, openShell } from '#shell';
 import { createPartitionStore } from '../embedded/partition-store.ts';
 import { TaskNotifications } from '../notifications/task-notifications.ts';
+import { FileDialogs, type SystemDialogs } from './file-dialogs.ts';
 import { MainWindow } from './main-window.ts';
 import { UiPrefs } from './ui-prefs.ts';
 
@@ -20,10 +21,14 @@ export interface DesktopDeps extends Pick<ShellOptions, 'headless' | 'debugPort'
 export interface Desktop {
   shell: Shell;
   window: MainWindow;
+  handlers: AreaHandlers<'window'>;
+  /** To be used in place of the platform's, which may be missing. */
+  dialogs: SystemDialogs;
+  showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
   prefs: UiPrefs;
   notifications: TaskNotifications;
   requestQuit(): void;
-  /** Settles when the user closes the window or quits. */
+  /** Settles when the user quits, or closes the window while there is no tray icon. */
   closed: Promise<void>;
   dispose(): Promise<void>;
 }
@@ -33,14 +38,23 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const { appDir, dataDir, launch, platform, instance, log, headless, debugPort, proxy } = deps;
   const prefs = new UiPrefs(dataDir);
   const saved = await prefs.getWindowState();
-  const shell = await openShell({
+  const picker = new FileDialogs({
     platform,
+    log,
+    showPicker: (request) => shell.broadcast(IPC.window.pickRequested, request),
+  });
+  const dialogs = { selectDirectory: picker.selectDirectory, selectFiles: picker.selectFiles };
+  let bounds = () => saved?.bounds;
+  const shell: Shell = await openShell({
+    platform: { ...platform, ...dialogs },
     instance,
     log,
     pageDir: join(appDir, 'renderer'),
     pageScript: join(appDir, 'page/zarn.js'),
     profileDir: join(dataDir, 'browser'),
-    bounds: saved?.bounds,
+    bounds: () => bounds(),
+    outlivesWindow: () => presence.hasTray(),
+    onReopened: () => void window.onReopened(),
     headless,
     proxy,
     debugPort,
@@ -57,13 +71,16 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     log,
     onMaximizeChanged: (isMaximized) => shell.broadcast(IPC.window.maximizeChanged, isMaximized),
   });
+  bounds = () => window.normalBounds;
+  shell.onPageGone(() => picker.cancelPick());
 
   let requestQuit = () => {};
   const quitRequested = new Promise<void>((resolve) => {
     requestQuit = resolve;
   });
   // A click can arrive just after the window has closed.
-  const focusMainWindow = () => void shell.window.focus().catch(() => undefined);
+  const show = (fragment?: string) => void shell.show(fragment).catch(() => undefined);
+  const focusMainWindow = () => show();
   const presence = platform.openPresence({
     name: APP_DISPLAY_NAME,
     appId: APP_USER_MODEL_ID,
@@ -79,15 +96,27 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     ],
     onNotificationClick(conversationId) {
       shell.broadcast(IPC.chat.openRequested, conversationId);
-      focusMainWindow();
+      show(`#/chat/${encodeURIComponent(conversationId)}`);
     },
   });
 
   return {
     shell,
     window,
+    handlers: {
+      ...window.handlers,
+      async prepareCloseGuard() {
+        // Nobody could answer the question in a window that isn't shown.
+        if (headless || (await presence.hasTray())) return false;
+        await shell.window.allowCloseGuard();
+        return true;
+      },
+      finishPick: (id, paths) => picker.finishPick(id, paths),
+    },
+    dialogs,
+    showSignIn: (url, callback, signal) => shell.showSignIn(url, callback, signal, (popup) => window.coverWith(popup)),
     prefs,
-    notifications: new TaskNotifications({ presence, window: shell.window, windowPid: shell.windowPid }),
+    notifications: new TaskNotifications({ presence, window: shell.window, windowPid: () => shell.windowPid }),
     requestQuit,
     closed: Promise.race([shell.closed, quitRequested]),
     async dispose() {

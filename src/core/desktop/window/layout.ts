@@ -18,6 +18,14 @@ export function initialWindowLayout(workArea: Bounds): Bounds {
   });
 }
 
+/** Enlarges bounds that are below the minimum size, which is never more than the work area. */
+export function withMinimumSize(bounds: Bounds, workArea: Bounds): Bounds {
+  const width = Math.max(bounds.width, Math.min(DEFAULT_MIN_WINDOW_WIDTH, workArea.width));
+  const height = Math.max(bounds.height, Math.min(DEFAULT_MIN_WINDOW_HEIGHT, workArea.height));
+  if (width === bounds.width && height === bounds.height) return bounds;
+  return clampBoundsToDevuArea({ ...bounds, width, height }, workArea);
+}
+
 export function loginLayout(workArea: Bounds): Bounds {
   return centred(workArea, {
     width: clamp(Math.round((workArea.width / 3.4) * 1.25) + 10, 660, 720),

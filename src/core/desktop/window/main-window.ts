@@ -1,15 +1,17 @@
 import { type Log, formatError } from '#core/base';
 import type { AreaHandlers } from '#shared/bridge/contract';
 import { SerialQueue } from '#shared/lib/async';
-import type { ShellWindow, WindowPlacement } from '#shell';
+import type { Bounds, ShellWindow, WindowPlacement } from '#shell';
 import {
   authorizeLayout,
   clampBoundsToDevuArea,
   initialWindowLayout,
   isWindowVisibleOnAnyDisplay,
   loginLayout,
+  withMinimumSize,
   workAreaFor,
 } from './layout.ts';
+import { SizeKeeper } from './size-keeper.ts';
 import type { SavedWindowState, UiPrefs } from './ui-prefs.ts';
 
 export interface MainWindowDeps {
@@ -26,6 +28,8 @@ const SAVE_DELAY_MS = 500;
 export class MainWindow {
   readonly #deps: MainWindowDeps;
   readonly #layoutChanges = new SerialQueue();
+  readonly #size: SizeKeeper;
+  #layout = { login: true, authorize: false };
   /** The bounds the user chose. The login layouts don't overwrite them. */
   #normalState: SavedWindowState | undefined;
   #loginWindowActive = true;
@@ -35,11 +39,16 @@ export class MainWindow {
   constructor(deps: MainWindowDeps) {
     this.#deps = deps;
     this.#normalState = deps.saved;
-    // The shell already reports a window that fails to open.
-    deps.window.watch((placement) => this.#observe(placement)).catch(() => undefined);
+    this.#size = new SizeKeeper(deps.window);
+    this.#watch();
   }
 
-  readonly handlers: AreaHandlers<'window'> = {
+  /** The bounds that the user last chose. */
+  get normalBounds(): Bounds | undefined {
+    return this.#normalState?.bounds;
+  }
+
+  readonly handlers: Omit<AreaHandlers<'window'>, 'prepareCloseGuard' | 'finishPick'> = {
     // The browser keeps the system's title bar around the page.
     isFrameless: () => false,
     isMaximized: async () => (await this.#deps.window.getPlacement()).state === 'maximized',
@@ -59,6 +68,7 @@ export class MainWindow {
    * user last chose.
    */
   async setLoginWindow(login: boolean, authorize = false): Promise<void> {
+    this.#layout = { login, authorize };
     try {
       await this.#layoutChanges.run(() =>
         login || authorize ? this.#showLoginLayout(login) : this.#showNormalLayout(),
@@ -68,22 +78,51 @@ export class MainWindow {
     }
   }
 
+  /** Gives a window that has opened again the layout of the closed one. */
+  async onReopened(): Promise<void> {
+    this.#loginWindowActive = true;
+    this.#watch();
+    await this.setLoginWindow(this.#layout.login, this.#layout.authorize);
+  }
+
+  /** Puts the popup with the authorization page over this window, both in the fixed authorization layout. */
+  async coverWith(popup: MainWindowDeps['window']): Promise<void> {
+    await this.setLoginWindow(false, true);
+    const bounds = authorizeLayout(await this.#workArea());
+    await popup.setBounds(bounds);
+    const size = new SizeKeeper(popup);
+    size.keepFixed(bounds);
+    await popup.watch(() => size.check());
+  }
+
   async dispose(): Promise<void> {
+    this.#size.release();
     if (this.#saveTimer) await this.#persistWindowState();
   }
 
-  async #showLoginLayout(login: boolean): Promise<void> {
+  #watch(): void {
+    // The shell already reports a window that fails to open.
+    this.#deps.window.watch((placement) => this.#observe(placement)).catch(() => undefined);
+  }
+
+  async #workArea(): Promise<Bounds> {
     const { window } = this.#deps;
+    return workAreaFor((await window.getPlacement()).bounds, await window.getDisplays());
+  }
+
+  async #showLoginLayout(login: boolean): Promise<void> {
     this.#loginWindowActive = true;
+    this.#size.release();
     if (this.#normalState) this.#normalState = { ...this.#normalState, isMaximized: false };
-    const { bounds } = await window.getPlacement();
-    const workArea = workAreaFor(bounds, await window.getDisplays());
-    await window.setBounds(login ? loginLayout(workArea) : authorizeLayout(workArea));
+    const bounds = (login ? loginLayout : authorizeLayout)(await this.#workArea());
+    await this.#deps.window.setBounds(bounds);
+    this.#size.keepFixed(bounds);
   }
 
   async #showNormalLayout(): Promise<void> {
     if (!this.#loginWindowActive) return;
     const { window } = this.#deps;
+    this.#size.release();
     const displays = await window.getDisplays();
     const state = this.#normalState;
     if (state && isWindowVisibleOnAnyDisplay(state.bounds, displays)) {
@@ -93,11 +132,13 @@ export class MainWindow {
       const { bounds } = await window.getPlacement();
       await window.setBounds(initialWindowLayout(workAreaFor(bounds, displays)));
     }
+    this.#size.keepBy(async (bounds) => withMinimumSize(bounds, await this.#workArea()));
     this.#loginWindowActive = false;
     this.#observe(await window.getPlacement());
   }
 
   #observe({ bounds, state }: WindowPlacement): void {
+    this.#size.check();
     if (state !== 'normal' && state !== 'maximized') return;
     const isMaximized = state === 'maximized';
     if (isMaximized !== this.#isMaximized) this.#deps.onMaximizeChanged(isMaximized);

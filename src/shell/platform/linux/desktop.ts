@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { ZarnError } from '#shared/lib/errors';
 import { runTool } from '../run-tool.ts';
 
 // On some desktops xdg-open runs until the opened program exits.
@@ -9,11 +10,13 @@ export function openWithDesktop(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
     const timer = setTimeout(resolve, OPENER_TIMEOUT_MS);
-    opener.on('error', reject);
+    const fail = (cause: Error) =>
+      reject(new ZarnError('无法打开：系统中没有能打开它的程序', 'OPEN_FAILED', { cause }));
+    opener.on('error', fail);
     opener.on('exit', (code) => {
       clearTimeout(timer);
       if (code === 0) resolve();
-      else reject(new Error(`xdg-open ended with code ${code}`));
+      else fail(new Error(`xdg-open ended with code ${code}`));
     });
     opener.unref();
   });

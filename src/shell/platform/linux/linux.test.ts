@@ -133,7 +133,7 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
       await expect(platform.openExternal('file:///etc/passwd')).rejects.toThrow('file:');
       await expect(platform.openExternal('--help')).rejects.toThrow();
     });
-    await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('code 2'));
+    await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('无法打开'));
   });
 
   /** Puts a fake program first on PATH. */

@@ -19,6 +19,7 @@ interface Retained {
 const NOTIFY_RETENTION_MAX = 20;
 const NOTIFY_RETENTION_MS = 60 * 60 * 1000;
 const TOOL_TIMEOUT_MS = 3000;
+const ICON_CLASS = `tray-icon-${process.pid}`;
 const SOUND = '--hint=string:sound-name:message-new-instant';
 
 /** Uses common desktop tools. If one is missing, its feature is unavailable. */
@@ -42,6 +43,7 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
   }
 
   return {
+    hasTray: async () => tray.exitCode === null && tray.signalCode === null && isIconInTray(),
     notify(notification) {
       const entry = { notification: new AbortController(), at: Date.now() };
       const { signal } = entry.notification;
@@ -74,12 +76,19 @@ export function retentionPruneCount(
 function startTray(options: PresenceOptions): ChildProcess {
   const menu = options.trayMenu.map(({ label }, index) => `${label}!echo menu ${index}`).join('|');
   const texts = [`--image=${options.iconPath}`, `--text=${options.name}`, `--menu=${menu}`];
-  const icon = ['yad', '--notification', '--listen', '--command=echo tray', ...texts];
+  const icon = ['yad', '--notification', '--listen', '--command=echo tray', `--class=${ICON_CLASS}`, ...texts];
   // Removes the icon even if the application is killed.
   const tray = spawn('setpriv', ['--pdeathsig', 'TERM', ...icon], { stdio: ['pipe', 'pipe', 'ignore'] });
   tray.on('error', () => undefined);
   createInterface(tray.stdout).on('line', (line) => handlePresenceEvent(line, options));
   return tray;
+}
+
+/** The icon's program also runs on desktops without a tray. Only a tray nests its window inside another one. */
+async function isIconInTray(): Promise<boolean> {
+  const tree = await toolOutput('xwininfo', ['-root', '-tree'], { timeoutMs: TOOL_TIMEOUT_MS }).catch(() => '');
+  // Top-level windows are indented by five spaces.
+  return new RegExp(`^ {6,}0x.*"${ICON_CLASS}"\\)`, 'm').test(tree);
 }
 
 async function demandAttention(pid: number): Promise<void> {

@@ -8,8 +8,8 @@ type Appearance = Pick<PresenceOptions, 'name' | 'appId' | 'activatorId' | 'icon
 const ICON_SIZE = 30;
 
 /**
- * Builds the tray helper. It reads one command per line from stdin, {"toast": XML} or {"flash": PID}, writes the user's
- * clicks to stdout, and exits when stdin closes.
+ * Builds the tray helper. It reads one command per line from stdin, {"toast": XML} or {"flash": PID}, writes "ready" and
+ * then the user's clicks to stdout, and exits when stdin closes.
  */
 export function presenceScript({ name, appId, activatorId, iconPath, trayMenu }: Appearance): string {
   const menu = trayMenu.map(
@@ -35,6 +35,7 @@ $tray.Text=${psLiteral(name)}
 $tray.ContextMenuStrip=$menu
 $tray.add_MouseClick({if($_.Button -eq 'Left'){[Desktop]::Report('tray')}})
 $tray.Visible=$true
+[Desktop]::Report('ready')
 [Desktop]::Listen([Action[string]]{
   param($line)
   try{

@@ -6,7 +6,7 @@ import { ensureWindowsNotifyIdentity } from './notify-identity.ts';
 import { encodedPowershellArgs } from './powershell.ts';
 import { presenceScript, toastXml } from './presence-script.ts';
 
-export const NO_PRESENCE: DesktopPresence = { notify() {}, flashWindow() {}, dispose() {} };
+export const NO_PRESENCE: DesktopPresence = { hasTray: async () => false, notify() {}, flashWindow() {}, dispose() {} };
 
 /** One PowerShell helper handles the tray and notifications for the lifetime of the application. */
 export function openPresence(options: PresenceOptions, appDataDir: string): DesktopPresence {
@@ -20,12 +20,18 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
   const script = spawn('powershell.exe', args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
   script.on('error', (error) => log.warn(`[notify] 托盘未能启动: ${errorMessage(error)}`));
   script.stdin.on('error', () => undefined);
-  createInterface(script.stdout).on('line', (line) => handlePresenceEvent(line, options));
+  let hasTray = false;
+  script.on('close', () => (hasTray = false));
+  createInterface(script.stdout).on('line', (line) => {
+    if (line === 'ready') hasTray = true;
+    else handlePresenceEvent(line, options);
+  });
   createInterface(script.stderr).on('line', (line) => log.warn(`[notify] ${line}`));
 
   const send = (command: { toast: string } | { flash: number }) =>
     void script.stdin.write(`${JSON.stringify(command)}\n`);
   return {
+    hasTray: async () => hasTray,
     notify: (notification) => send({ toast: toastXml(notification) }),
     flashWindow: (pid) => send({ flash: pid }),
     dispose: () => void script.stdin.end(),

@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'react';
+import { zarn } from '../bridge/zarn.ts';
+import { isRunActive } from '../chat-model/run.ts';
+import { useAppStore } from '../store/index.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+
+/** Asks before the window closes, if that would quit the application while a task runs. */
+export function CloseGuard() {
+  const isBusy = useAppStore((state) => Object.values(state.runs).some(isRunActive));
+  return isBusy && <ActiveGuard />;
+}
+
+function ActiveGuard() {
+  const [isAsking, setAsking] = useState(false);
+
+  useEffect(() => {
+    const done = new AbortController();
+    const guard = async () => {
+      if (!(await zarn.window.prepareCloseGuard())) return;
+      // The core dismisses the browser's own question and sends `closeRequested`.
+      addEventListener('beforeunload', (event) => event.preventDefault(), { signal: done.signal });
+    };
+    guard().catch(() => undefined);
+    return () => done.abort();
+  }, []);
+  useEffect(() => zarn.window.onCloseRequested(() => setAsking(true)), []);
+
+  if (!isAsking) return null;
+  return (
+    <ConfirmModal
+      danger
+      title="退出 PelvoDevu？"
+      desc="还有任务正在运行，退出会中断它们。"
+      confirmText="退出"
+      cancelText="取消"
+      onConfirm={() => void zarn.app.quit().catch(() => undefined)}
+      onClose={() => setAsking(false)}
+    />
+  );
+}

@@ -1,0 +1,40 @@
+const addresses = new WeakMap<Element, string>();
+
+/**
+ * The browser shows the address of a hovered or focused link in a bubble, and no setting turns that off. So such a link
+ * loses its `href`, and has it back only while a click on it is handled.
+ */
+export function hideLinkAddresses(): void {
+  for (const type of ['mousemove', 'mouseover', 'focusin']) {
+    addEventListener(type, (event) => hide(linkOf(event)), true);
+  }
+  for (const type of ['click', 'auxclick']) addEventListener(type, restoreForClick, true);
+  addEventListener('keydown', (event) => {
+    const link = linkOf(event);
+    if (event.key !== 'Enter' || event.defaultPrevented || !link || !addresses.has(link)) return;
+    event.preventDefault();
+    link.click();
+  });
+}
+
+function linkOf(event: Event): HTMLAnchorElement | undefined {
+  return event.composedPath().find((target) => target instanceof HTMLAnchorElement);
+}
+
+function hide(link: HTMLAnchorElement | undefined): void {
+  const address = link?.getAttribute('href');
+  if (!link || typeof address !== 'string') return;
+  addresses.set(link, address);
+  // Without an address it would be neither focusable nor announced as a link.
+  if (!link.hasAttribute('tabindex')) link.tabIndex = 0;
+  link.role ??= 'link';
+  link.removeAttribute('href');
+}
+
+function restoreForClick(event: Event): void {
+  const link = linkOf(event);
+  const address = link && addresses.get(link);
+  if (!link || address === undefined || link.hasAttribute('href')) return;
+  link.setAttribute('href', address);
+  setTimeout(() => hide(link));
+}

@@ -1,0 +1,81 @@
+import type { Instance } from '../instance.ts';
+import type { WindowBrowser } from './window-browser.ts';
+
+export interface WindowLifeDeps {
+  instance: Pick<Instance, 'setWindow'>;
+  /** Opens the window at a URL fragment, or else where it was closed. */
+  start(fragment?: string): WindowBrowser;
+  focus(): Promise<void>;
+  /** Whether the application goes on without its window. */
+  outlivesWindow(): Promise<boolean>;
+  onClosed(): void;
+  onReopened(): void;
+}
+
+/** Opens the window, and opens it again on request for as long as the application outlives it. */
+export class WindowLife {
+  readonly #deps: WindowLifeDeps;
+  #browser: WindowBrowser;
+  #isOpen = true;
+  #isDisposed = false;
+  #requestReopen: (fragment: string | undefined) => void = () => {};
+  /** Resolves when the window has closed for good; rejects if it fails to open. */
+  readonly ended: Promise<void>;
+
+  constructor(deps: WindowLifeDeps) {
+    this.#deps = deps;
+    this.#browser = deps.start();
+    this.ended = this.#run();
+    // Avoids an unhandled rejection if this fails before the caller awaits it.
+    this.ended.catch(() => undefined);
+  }
+
+  /** The browser of the open window, or of the last one. */
+  get browser(): WindowBrowser {
+    return this.#browser;
+  }
+
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
+  /** Focuses the window. A closed one opens again, at `fragment` if that is given. */
+  async show(fragment?: string): Promise<void> {
+    if (this.#isOpen) await this.#deps.focus();
+    else this.#requestReopen(fragment);
+  }
+
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    this.#deps.instance.setWindow(undefined);
+    await this.#browser.end();
+  }
+
+  async #run(): Promise<void> {
+    const { instance, start, outlivesWindow, onClosed, onReopened } = this.#deps;
+    const target = { focus: () => this.show() };
+    for (;;) {
+      await Promise.race([this.#browser.opened, this.#browser.closed]);
+      if (!this.#isDisposed) instance.setWindow(target);
+      await this.#browser.closed;
+
+      this.#isOpen = false;
+      // A second launch waits until it is clear whether this process stays.
+      instance.setWindow(undefined);
+      const reopenRequested = new Promise<string | undefined>((resolve) => {
+        this.#requestReopen = resolve;
+      });
+      const exited = this.#browser.end();
+      if (!(await outlivesWindow()) || this.#isDisposed) return;
+      onClosed();
+      instance.setWindow(target);
+
+      // The next browser can't use the profile until this one has exited.
+      const [fragment] = await Promise.all([reopenRequested, exited]);
+      if (this.#isDisposed) return;
+      this.#browser = start(fragment);
+      this.#isOpen = true;
+      onReopened();
+    }
+  }
+}

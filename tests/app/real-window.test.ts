@@ -1,0 +1,95 @@
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { afterAll, describe, expect, test, vi } from 'vitest';
+import { attachToWindow, computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { askToSignIn, headline, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+import { Screen, canShowWindows } from '../support/screen.ts';
+
+const PATIENT = { timeout: 20_000 };
+const screen = new Screen();
+
+const expectSize = (size: string) => expect.poll(() => screen.activeSize(), PATIENT).toBe(size);
+const resize = (size: string) => screen.xdotool(`getactivewindow windowsize ${size}`);
+const isRunning = () => existsSync(`/proc/${computer.pid}`);
+const composer = () => page.getByRole('textbox', { name: '任务描述' });
+
+async function closeToTray(): Promise<void> {
+  await screen.xdotool('key ctrl+w');
+  const browsers = async () =>
+    (await processesOf(computer.dir)).filter(({ command }) => command.includes(computer.profileDir));
+  await expect.poll(browsers, PATIENT).toEqual([]);
+  await computer.forgetWindow();
+}
+
+describe.runIf(canShowWindows)('in a real window', () => {
+  afterAll(() => screen.dispose());
+  setUpJourney({
+    app: 'signed-out',
+    async prepare() {
+      await screen.start();
+      return { ZARN_HEADLESS: '0', DISPLAY: screen.display, WAYLAND_DISPLAY: '', XDG_SESSION_TYPE: 'x11' };
+    },
+  });
+
+  test('the login and authorization layouts are fixed, and the normal one has a minimum size', async () => {
+    await expectSize('716x690');
+    await resize('900 500');
+    await expectSize('716x690');
+
+    const popup = page.context().waitForEvent('page');
+    await askToSignIn(page);
+    await (await popup).locator('#sign-in').waitFor();
+    await expectSize('1480x960');
+    await (await popup).close();
+    await expectSize('716x690');
+
+    await signIn(page);
+    await expectSize('1440x900');
+    await resize('700 500');
+    await expectSize('1100x650');
+  });
+
+  test('without a tray, closing the window asks while a task runs', async () => {
+    // Without a listener, Playwright would accept the browser's question.
+    page.on('dialog', () => undefined);
+    await startTask(page, '慢');
+    await page.getByText('第 2 秒').waitFor();
+    const question = page.getByRole('dialog', { name: '退出 PelvoDevu？' });
+    await screen.xdotool('key ctrl+w');
+    await question.getByRole('button', { name: '取消' }).click();
+    await page.getByText('第 4 秒').waitFor();
+
+    await screen.xdotool('key ctrl+w');
+    await question.getByRole('button', { name: '退出' }).click();
+    await expect.poll(isRunning, PATIENT).toBe(false);
+  });
+
+  test('with a tray, a task outlives the window, which the icon or a second launch opens as it was', async () => {
+    screen.launch('trayer', '--widthtype', 'request', '--align', 'right');
+    await startApp();
+    const iconInTray = /^ {6,}(0x\w+) .*"tray-icon-\d+"/m;
+    const findIcon = async () => iconInTray.exec(await screen.run('xwininfo', '-root', '-tree'))?.[1];
+    const icon = await vi.waitUntil(findIcon, PATIENT);
+    await startTask(page, '写文件：周报.md');
+    await page.getByTestId('approval-card').waitFor();
+    const task = page.url();
+
+    await closeToTray();
+    await screen.xdotool(`mousemove --window ${icon} 8 8 click 1`);
+    await attachToWindow();
+    await page.getByTestId('approval-card').waitFor();
+    expect(page.url()).toBe(task);
+    await expectSize('1100x650');
+
+    await startTask(page, '你好');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await composer().click();
+    await page.keyboard.insertText('还没写完');
+    await closeToTray();
+    const second = computer.development.startApplication({ ZARN_DATA_DIR: computer.dataDir });
+    expect(await once(second, 'exit')).toEqual([0, null]);
+    await attachToWindow();
+    await expect.poll(() => composer().innerText(), PATIENT).toBe('还没写完');
+  });
+});
