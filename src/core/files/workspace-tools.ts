@@ -34,6 +34,7 @@ export class WorkspaceTools implements UserArea {
       terminal: {
         open: async (owner) => terminals.open(await rootOf(owner), hooks),
         write: (id, text) => terminals.write(id, text),
+        resize: (id, columns, rows) => terminals.resize(id, columns, rows),
         close: (id) => terminals.close(id),
       },
       review: {

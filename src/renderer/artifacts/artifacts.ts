@@ -118,8 +118,6 @@ export function dockArtifactDisplayName(
   hostPath?: string,
 ): string {
   const name = artifactFileName(artifact.path);
-  const hasNamesake = all.some(
-    (other) => other !== artifact && other.path.endsWith(name) && artifactFileName(other.path) === name,
-  );
+  const hasNamesake = all.some((other) => other !== artifact && artifactFileName(other.path) === name);
   return hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name;
 }

@@ -3,6 +3,7 @@ import { useNavigate, useParams } from 'react-router-dom';
 import type { ChatMessage } from '#shared/chat/chat';
 import type { ChatTurn } from '../chat-model/turns.ts';
 import { ChatInput } from '../composer/chat-input.tsx';
+import { DockToggle } from '../dock/view/dock-toggle.tsx';
 import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -60,6 +61,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
           {title}
         </h1>
         <TaskPanelToggle isOpen={panel.isOpen} onToggle={panel.toggle} />
+        <DockToggle />
       </header>
       <ChatProviders conversationId={conversationId} messages={messages} onOpenArtifacts={panel.openArtifacts}>
         <div className={styles.body}>

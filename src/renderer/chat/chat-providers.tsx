@@ -1,8 +1,8 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
+import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
-import { openInBrowser } from '../markdown/open-in-browser.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { useAppStore } from '../store/index.ts';
 import { TeamContext, useTeam } from './team/team-context.ts';
@@ -29,14 +29,20 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
   const team = useTeam(conversationId, messages);
   const { points, updatedAt } = useBillingSnapshot();
   const scope = useMemo(
-    () => ({ conversationId, isCloud, hostPath, onOpenArtifacts }),
+    () => ({
+      conversationId,
+      isCloud,
+      hostPath,
+      onOpenArtifacts,
+      onOpenFilePreview: (path: string) => showInDock(conversationId, path, hostPath),
+    }),
     [conversationId, isCloud, hostPath, onOpenArtifacts],
   );
   return (
     <ChatScopeContext value={scope}>
       <TeamContext value={team}>
         <BalanceContext value={updatedAt > 0 ? points : undefined}>
-          <ChatLinkOpenContext value={openInBrowser}>{children}</ChatLinkOpenContext>
+          <ChatLinkOpenContext value={scope.onOpenFilePreview}>{children}</ChatLinkOpenContext>
         </BalanceContext>
       </TeamContext>
     </ChatScopeContext>

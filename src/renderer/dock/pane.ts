@@ -21,7 +21,7 @@ export interface DockPaneContext {
   openPreview(target: string, hostPath?: string): void;
   openEntry(pluginId: string): void;
   /** Opens a linked file in a host other than the workspace dock. */
-  openPath?: (path: string) => void;
+  openPath?: (target: { kind: 'file' | 'directory'; absolutePath: string }) => void;
   /** False if the host has no chat input that could take a comment. */
   commentable?: boolean;
 }

@@ -1,3 +1,5 @@
+import { isNetworkPath, isWindowsPath } from '#shared/files/preview-paths';
+
 export interface TextLink {
   href: string;
   text: string;
@@ -9,6 +11,22 @@ export function linkFromText(code: string): TextLink | undefined {
   if (/^https?:\/\/\S+$/i.test(text)) return { href: text, text };
   const [, label, href] = /^\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)$/.exec(text) ?? [];
   return label && href ? { href, text: label } : undefined;
+}
+
+/** Returns the web address or the local path that a link opens in the dock, if it opens there. */
+export function dockLinkTarget(href: string): string | undefined {
+  if (/^https?:\/\//i.test(href)) return href;
+  const path = decodePath(href.replace(/#.*$/s, ''));
+  const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(path) && !isWindowsPath(path);
+  return !path || hasScheme || isNetworkPath(path) ? undefined : path;
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }
 
 /** Distinguishes external links from file names, which the agent also writes as links. */

@@ -13,6 +13,7 @@ export const dict = {
   'settings.models': { 'zh-CN': '模型服务', 'en-US': 'Model service' },
   'settings.security': { 'zh-CN': '安全中心', 'en-US': 'Security' },
   'settings.network': { 'zh-CN': '网络', 'en-US': 'Network' },
+  'settings.plugins': { 'zh-CN': '工作区插件', 'en-US': 'Plug-ins' },
   'settings.about': { 'zh-CN': '关于', 'en-US': 'About' },
   'settings.save': { 'zh-CN': '保存', 'en-US': 'Save' },
   'settings.saving': { 'zh-CN': '保存中…', 'en-US': 'Saving…' },
@@ -21,6 +22,14 @@ export const dict = {
   'settings.loadFailed': { 'zh-CN': '设置读取失败', 'en-US': 'The settings could not be read' },
   'settings.retry': { 'zh-CN': '重试', 'en-US': 'Try again' },
   'settings.secret.stored': { 'zh-CN': '已保存，不填写则不变', 'en-US': 'Stored; leave empty to keep it' },
+
+  'plugins.intro': {
+    'zh-CN': '插件在对话右侧的工作区中打开文件和工具。开关在下次启动时生效。',
+    'en-US': 'Plug-ins open files and tools beside the chat. A switch takes effect at the next start.',
+  },
+  'plugins.pending': { 'zh-CN': '下次启动时生效', 'en-US': 'Takes effect at the next start' },
+  'plugins.tool': { 'zh-CN': '从新建标签页打开', 'en-US': 'Opens from the new-tab page' },
+  'plugins.manyFiles': { 'zh-CN': '文本、图片、音视频和办公文档', 'en-US': 'Text, images, media and office documents' },
 
   'about.version': { 'zh-CN': '当前版本', 'en-US': 'Version' },
   'about.checkUpdate': { 'zh-CN': '检查更新', 'en-US': 'Check for updates' },

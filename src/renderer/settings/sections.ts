@@ -1,4 +1,15 @@
-import { Brain, CircleUser, Globe, Info, type LucideIcon, Monitor, Palette, Shield, Sparkles } from 'lucide-react';
+import {
+  Brain,
+  CircleUser,
+  Globe,
+  Info,
+  type LucideIcon,
+  Monitor,
+  Palette,
+  Puzzle,
+  Shield,
+  Sparkles,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { MessageKey } from '../preferences/dict.ts';
 import { UpdateBadge } from '../updates/update-badge.tsx';
@@ -8,6 +19,7 @@ import { LocalPreferencesSettings } from './local-preferences.tsx';
 import { MemoryEvolutionPage } from './memory/memory-page.tsx';
 import { ModelSettings } from './model-settings.tsx';
 import { NetworkSettings } from './network-settings.tsx';
+import { PluginSettings } from './plugin-settings.tsx';
 import { PreferenceSettings } from './preference-settings.tsx';
 import { SandboxSecuritySettings } from './sandbox-settings.tsx';
 
@@ -37,6 +49,7 @@ export const SECTIONS: Section[] = [
   { id: 'system', title: 'settings.computer', icon: Monitor, page: LocalPreferencesSettings },
   { id: 'memory', title: 'settings.memory', icon: Brain, page: MemoryEvolutionPage },
   { id: 'models', title: 'settings.models', icon: Sparkles, page: ModelSettings, keepsInput: true },
+  { id: 'plugins', title: 'settings.plugins', icon: Puzzle, page: PluginSettings },
   { id: 'network', title: 'settings.network', icon: Globe, page: NetworkSettings, keepsInput: true },
   { id: 'security', title: 'settings.security', icon: Shield, page: SandboxSecuritySettings },
   { id: 'about', title: 'settings.about', icon: Info, page: AboutSettings, badge: UpdateBadge },

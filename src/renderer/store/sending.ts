@@ -26,6 +26,8 @@ export interface SendingSlice {
   /** The code of the error behind the notice, if it has one. */
   chatSendNoticeCode?: string;
   clearChatSendNotice(): void;
+  /** Asks the agent in the active conversation to send a file whose link has expired. */
+  reacquireFile(name: string): Promise<void>;
   /** Work that precedes a send, such as an upload, takes the epoch first and gives up once it is no longer current. */
   captureConversationSendEpoch(conversationId: string): number;
   isConversationSendCurrent(conversationId: string, epoch: number): boolean;
@@ -190,6 +192,10 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
   }
 
   return {
+    async reacquireFile(name) {
+      if (await sendMessage(`请重新发送文件「${name}」`)) return;
+      set({ chatSendNotice: '重新获取文件失败，请稍后重试', chatSendNoticeCode: undefined });
+    },
     clearChatSendNotice: () => set({ chatSendNotice: undefined, chatSendNoticeCode: undefined }),
     captureConversationSendEpoch: epochOf,
     isConversationSendCurrent: (conversationId, epoch) => epochOf(conversationId) === epoch,

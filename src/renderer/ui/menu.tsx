@@ -58,16 +58,29 @@ interface MenuItemProps {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
+  /** Leaves the menu open after a click. */
+  keepsOpen?: boolean;
   onSelect(): void;
   children: ReactNode;
 }
 
-export function MenuItem({ icon, hint, checked, danger, disabled, title, onSelect, children }: MenuItemProps) {
+export function MenuItem({
+  icon,
+  hint,
+  checked,
+  danger,
+  disabled,
+  title,
+  keepsOpen,
+  onSelect,
+  children,
+}: MenuItemProps) {
   return (
     <Base.Item
       className={`${styles.item} ${danger ? styles.danger : ''}`}
       disabled={disabled}
       title={title}
+      closeOnClick={!keepsOpen}
       onClick={onSelect}
     >
       {icon}

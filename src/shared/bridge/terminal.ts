@@ -12,6 +12,7 @@ export interface OpenTerminal {
 export const terminal = {
   open: operation<(owner: FolderOwner) => Promise<OpenTerminal>>(),
   write: operation<(terminalId: string, text: string) => Promise<void>>(),
+  resize: operation<(terminalId: string, columns: number, rows: number) => Promise<void>>(),
   close: operation<(terminalId: string) => Promise<void>>(),
 
   data: push<{ id: string; text: string }>(),

@@ -11,6 +11,8 @@ export interface WorkspaceShell {
   pty: boolean;
   /** Returns false if the shell's input is closed. */
   write(text: string): boolean;
+  /** Only a pseudo-terminal has a size. */
+  resize?(columns: number, rows: number): void;
 }
 
 export interface ShellCommand {
@@ -58,7 +60,7 @@ function startOnTerminal(
     shell.write(text);
     return true;
   };
-  return { pid: shell.pid, pty: true, write };
+  return { pid: shell.pid, pty: true, write, resize: (columns, rows) => shell.resize(columns, rows) };
 }
 
 function startOnPipes(

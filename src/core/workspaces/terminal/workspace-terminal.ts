@@ -66,6 +66,10 @@ export class WorkspaceTerminal {
     if (!shell.write(text)) throw closed();
   }
 
+  resize(id: string, columns: number, rows: number): void {
+    this.#shells.get(id)?.resize?.(columns, rows);
+  }
+
   /** Kills the shell's whole process tree. */
   async close(id: string): Promise<void> {
     const shell = this.#shells.get(id);

@@ -1,13 +1,14 @@
-import { PanelRight } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { ListChecks } from 'lucide-react';
+import { use, useMemo } from 'react';
+import { ArtifactSection } from '../../artifacts/artifact-list.tsx';
+import { useConversationArtifacts } from '../../artifacts/use-conversation-artifacts.ts';
 import type { ChatRun } from '../../chat-model/run.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { presentTurnTools, turnTools, turnWork } from '../../chat-model/turn-tools.ts';
 import { assignPersistedTurnRuns, type ChatTurn, liveRunForTurn } from '../../chat-model/turns.ts';
 import { turnOutcomes, useAppStore } from '../../store/index.ts';
+import { TeamContext } from '../team/team-context.ts';
 import { useChatScope } from '../turn/chat-scope.ts';
-import { artifactIdentityKey, distinctFiles } from '../turn/distinct-files.ts';
-import { FileCard } from '../turn/file-card.tsx';
 import { TaskListPanel } from './task-list-panel.tsx';
 import styles from './task-panel.module.css';
 
@@ -20,7 +21,7 @@ export function TaskPanelToggle({ isOpen, onToggle }: { isOpen: boolean; onToggl
       data-testid="chat-task-panel-toggle"
       onClick={onToggle}
     >
-      <PanelRight />
+      <ListChecks />
       任务面板
     </button>
   );
@@ -34,37 +35,30 @@ interface TaskPanelProps {
 
 /** Shows the progress of the latest turn that used tools, and the files of all turns. */
 export function TaskPanel({ turns, artifactsRequest }: TaskPanelProps) {
-  const { conversationId } = useChatScope();
+  const { conversationId, hostPath, onOpenFilePreview } = useChatScope();
   const latestRun = useAppStore((state) => state.runs[conversationId]);
   const lastTurn = turns.at(-1);
   const liveRun = lastTurn && liveRunForTurn(lastTurn, latestRun, true);
   const storedIndex = useMemo(() => turns.findLastIndex((turn) => turnTools(turn).length > 0), [turns]);
-  const storedFiles = useMemo(
-    () => distinctFiles(turns.flatMap(({ responses }) => responses.flatMap(({ blocks }) => blocks))),
-    [turns],
-  );
   const index = liveRun?.tools.length ? turns.length - 1 : storedIndex;
-  const files = distinctFiles([...storedFiles, ...(liveRun?.files ?? [])]);
-  const artifacts = useRef<HTMLElement>(null);
-
-  useEffect(() => {
-    if (artifactsRequest > 0) artifacts.current?.scrollIntoView({ block: 'nearest' });
-  }, [artifactsRequest]);
+  const artifacts = useConversationArtifacts(conversationId);
+  const team = use(TeamContext);
 
   return (
     <aside className={styles.panel} aria-label="任务面板" data-testid="chat-task-panel">
       {index >= 0 && (
         <TurnProgress turns={turns} index={index} run={index === turns.length - 1 ? liveRun : undefined} />
       )}
-      {files.length > 0 && (
-        <section ref={artifacts} className={styles.files}>
-          <h2 className={styles.heading}>任务产物</h2>
-          {files.map((file) => (
-            <FileCard key={artifactIdentityKey(file)} file={file} />
-          ))}
-        </section>
-      )}
-      {index < 0 && files.length === 0 && <p className={styles.empty}>任务的步骤、子代理和产物会显示在这里</p>}
+      <ArtifactSection
+        artifacts={artifacts}
+        hostPath={hostPath}
+        conversationId={conversationId}
+        // With nothing else to show, the list starts open.
+        openRequest={artifactsRequest + Number(index < 0)}
+        variant={team ? 'team' : 'task'}
+        onOpen={onOpenFilePreview}
+      />
+      {index < 0 && artifacts.length === 0 && <p className={styles.empty}>任务的步骤、子代理和产物会显示在这里</p>}
     </aside>
   );
 }

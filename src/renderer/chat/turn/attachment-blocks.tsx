@@ -5,7 +5,7 @@ import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { MarkdownLinkAnchor } from '../../markdown/markdown-link-anchor.tsx';
 import { useChatScope } from './chat-scope.ts';
-import { artifactIdentityKey, distinctFiles } from './distinct-files.ts';
+import { distinctFiles, fileBlockKey } from './distinct-files.ts';
 import { FileCard } from './file-card.tsx';
 import styles from './attachment-blocks.module.css';
 
@@ -29,7 +29,7 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
         <>
           <div className={styles.files} data-many={files.length > 1}>
             {files.map((file) => (
-              <FileCard key={artifactIdentityKey(file)} file={file} />
+              <FileCard key={fileBlockKey(file)} block={file} />
             ))}
           </div>
           <button type="button" className={styles.all} data-testid="chat-view-all-artifacts" onClick={onOpenArtifacts}>

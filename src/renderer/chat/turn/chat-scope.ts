@@ -7,6 +7,8 @@ export interface ChatScope {
   /** The task's folder on this computer, once it is known. */
   hostPath?: string;
   onOpenArtifacts(): void;
+  /** Opens a path or URL in the dock. */
+  onOpenFilePreview(target: string): void;
 }
 
 export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);

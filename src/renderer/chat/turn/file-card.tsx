@@ -1,68 +1,97 @@
-import { File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, type LucideIcon } from 'lucide-react';
-import { use } from 'react';
-import type { FileBlock } from '#shared/chat/chat';
-import { zarn } from '../../bridge/zarn.ts';
-import { isWebAddress } from '../../markdown/links.ts';
-import { showToast } from '../../store/index.ts';
+import { ChevronRight, Share2 } from 'lucide-react';
+import { use, useState } from 'react';
+import type { FileBlock, FileError } from '#shared/chat/chat';
+import { previewKind } from '#shared/files/preview-kinds';
+import { isHttpUrl } from '#shared/files/preview-targets';
+import { reportResultFileAction } from '../../analytics/index.ts';
+import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
+import { artifactFromFileBlock, artifactIdentityKey } from '../../artifacts/artifacts.ts';
+import { fileExists, shareFile } from '../../artifacts/file-actions.ts';
+import { FileMenu, menuPoint } from '../../artifacts/file-menu.tsx';
+import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
+import { useAppStore } from '../../store/index.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import type { Point } from '../../ui/menu.tsx';
 import { TeamContext } from '../team/team-context.ts';
 import { useChatScope } from './chat-scope.ts';
 import styles from './file-card.module.css';
 
-const ICONS: [LucideIcon, RegExp][] = [
-  [FileSpreadsheet, /\.(?:xlsx?|csv|tsv|et|numbers)$/i],
-  [FileImage, /\.(?:png|jpe?g|gif|webp|svg|bmp)$/i],
-  [FileArchive, /\.(?:zip|rar|7z|t?gz|tar)$/i],
-  [FileCode, /\.(?:[jt]sx?|py|java|c|cpp|cs|go|rs|sh|ps1|html?|css|json|ya?ml|xml|sql)$/i],
-  [FileText, /\.(?:docx?|pdf|md|txt|pptx?|rtf|wps)$/i],
-];
+/** Failures that a click can mend. */
+const RETRY_TEXTS: Partial<Record<FileError, string>> = {
+  'link-expired': '链接已过期，点击重新获取',
+  'download-failed': '下载失败，点击重试',
+};
 
 /** A file delivered by the agent. */
-export function FileCard({ file }: { file: FileBlock }) {
-  const { hostPath } = useChatScope();
+export function FileCard({ block }: { block: FileBlock }) {
+  const { conversationId, hostPath, onOpenFilePreview } = useChatScope();
   const team = use(TeamContext);
-  const memberLabel = file.memberName && (team?.memberDisplayOf(file.memberName).name ?? file.memberName);
-  const target = fileLocation(file.url ?? '', hostPath);
-  const name = file.name || target.split(/[\\/]/).at(-1) || '文件';
-  const Icon = ICONS.find(([, names]) => names.test(name))?.[0] ?? File;
+  const [menuAt, setMenuAt] = useState<Point>();
+  const memberLabel = block.memberName && (team?.memberDisplayOf(block.memberName).name ?? block.memberName);
+  const artifact = artifactFromFileBlock({ ...block, isError: undefined }) ?? { path: '' };
+  const target = resolveFileRevealPath(artifact.path, hostPath) ?? artifact.path;
+  const name = block.name || artifactFileName(target) || '文件';
+  const retryText = block.fileError && RETRY_TEXTS[block.fileError];
+  const isFailed = Boolean(block.isError || block.fileError);
+  const isBlocked = !target || (isFailed && !retryText);
+  const report = (action: 'preview_file' | 'res_file_share') =>
+    reportResultFileAction(action, artifactIdentityKey(artifact), conversationId, undefined, name);
 
   async function open(): Promise<void> {
-    try {
-      await (isWebAddress(target) ? zarn.app.openExternal(target) : zarn.files.openPath(target));
-    } catch {
-      showToast('文件已被重命名或删除', 2400);
+    const { activeConversationId, reacquireFile } = useAppStore.getState();
+    if (block.fileError === 'link-expired' && activeConversationId === conversationId) {
+      return reacquireFile(name);
     }
+    if (isHttpUrl(target)) return onOpenFilePreview(target);
+    report('preview_file');
+    const { snapshotPath } = artifact;
+    onOpenFilePreview(snapshotPath && !(await fileExists(target)) ? snapshotPath : target);
+  }
+
+  function share(): void {
+    report('res_file_share');
+    void shareFile(artifact, name, hostPath);
   }
 
   return (
-    <button
-      type="button"
-      className={styles.card}
-      title={target}
-      aria-label={`打开 ${name}`}
-      disabled={!target || file.isError}
-      data-testid="file-card"
-      onClick={() => void open()}
-    >
-      <span className={styles.icon}>
-        <Icon />
-      </span>
-      <span className={styles.text}>
-        <span className={styles.name}>{name}</span>
-        {file.isError ? (
-          <span className={styles.error}>{file.errorMessage ?? '文件暂不可用'}</span>
-        ) : (
-          <span className={styles.path}>
-            <bdi>{target.replace(/[\\/][^\\/]*$/, '')}</bdi>
-          </span>
-        )}
-      </span>
-      {memberLabel && <span className={styles.member}>{memberLabel}</span>}
-      {!file.isError && <span className={styles.open}>打开</span>}
-    </button>
+    <div className={styles.card} data-failed={isFailed}>
+      <button
+        type="button"
+        className={styles.open}
+        title={target}
+        aria-label={`打开 ${name}`}
+        disabled={isBlocked}
+        data-testid="file-card"
+        onClick={() => void open()}
+        onContextMenu={(event) => !isBlocked && setMenuAt(menuPoint(event))}
+      >
+        <span className={styles.icon}>
+          <FileTypeIcon name={name} />
+        </span>
+        <span className={styles.text}>
+          <span className={styles.name}>{name}</span>
+          {isFailed ? (
+            <span className={styles.error}>{retryText ?? block.errorMessage ?? '文件暂不可用'}</span>
+          ) : (
+            <span className={styles.path}>
+              <bdi>{isHttpUrl(target) ? '云端文件' : target.replace(/[\\/][^\\/]*$/, '')}</bdi>
+            </span>
+          )}
+        </span>
+        {memberLabel && <span className={styles.member}>{memberLabel}</span>}
+        {!isFailed && previewKind(name) !== 'unsupported' && <ChevronRight />}
+      </button>
+      <IconButton icon={Share2} label={`分享 ${name}`} disabled={isBlocked} onClick={share} />
+      {menuAt && (
+        <FileMenu
+          at={menuAt}
+          artifact={{ ...artifact, path: target }}
+          label={name}
+          hostPath={hostPath}
+          conversationId={conversationId}
+          onClose={() => setMenuAt(undefined)}
+        />
+      )}
+    </div>
   );
-}
-
-/** A relative path is relative to the task's folder. */
-function fileLocation(url: string, hostPath: string | undefined): string {
-  return url && hostPath && !/^(?:[a-z][a-z\d+.-]*:|[\\/])/i.test(url) ? `${hostPath}/${url}` : url;
 }

@@ -1,0 +1,30 @@
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { resolveFileRevealPath } from './artifact-paths.ts';
+import type { DockArtifact } from './artifacts.ts';
+
+export const FILE_GONE = '文件已被重命名或删除';
+
+export const showFileGone = () => showToast(FILE_GONE, 2400);
+
+export async function fileExists(path: string): Promise<boolean> {
+  return (await zarn.files.stat(path).catch(() => undefined))?.ok ?? false;
+}
+
+/** Returns the local path of the file or, if it has moved, of its snapshot. */
+export async function findLocalFile(
+  { path, snapshotPath = '' }: DockArtifact,
+  hostPath: string | undefined,
+): Promise<string | undefined> {
+  for (const candidate of [path, snapshotPath]) {
+    const localPath = resolveFileRevealPath(candidate, hostPath);
+    if (localPath && (await fileExists(localPath))) return localPath;
+  }
+  return undefined;
+}
+
+export async function shareFile(artifact: DockArtifact, name: string, hostPath: string | undefined): Promise<void> {
+  const path = await findLocalFile(artifact, hostPath);
+  if (path) await zarn.files.share(name, [path]).catch(() => undefined);
+  else showFileGone();
+}

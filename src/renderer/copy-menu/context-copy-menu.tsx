@@ -1,0 +1,99 @@
+import { useCallback, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { pageZoom } from '../ui/page-zoom.ts';
+import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
+import styles from './context-copy-menu.module.css';
+
+const MENU_PAD = 8;
+const MENU_WIDTH = 120;
+const MENU_HEIGHT = 44;
+/** Editors have their own context menus. */
+const EDITOR_PANE = '[data-editor-pane]';
+
+interface CopyMenuState {
+  left: number;
+  top: number;
+  text: string;
+  openedAt: number;
+}
+
+function textToCopy(target: Element): string | undefined {
+  if (target instanceof HTMLInputElement && target.type === 'password') return undefined;
+  const text = getSelection()?.toString() || target.closest('[data-copy-text]')?.getAttribute('data-copy-text');
+  if (text) return text;
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value;
+  return (target instanceof HTMLSelectElement ? target.selectedOptions[0] : target)?.textContent?.trim();
+}
+
+function useContextCopyMenu() {
+  const [menu, setMenu] = useState<CopyMenuState>();
+  const close = useCallback(() => setMenu(undefined), []);
+
+  const open = useCallback((event: MouseEvent) => {
+    const { target } = event;
+    // An element with a menu of its own has prevented the default.
+    if (event.defaultPrevented || !(target instanceof Element) || target.closest(EDITOR_PANE)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const text = textToCopy(target);
+    if (!text || target.closest('[role="menu"]')) return;
+    const zoom = pageZoom();
+    const place = (at: number, room: number, size: number) =>
+      Math.min(Math.max(MENU_PAD, at / zoom), room / zoom - size - MENU_PAD);
+    const left = place(event.clientX, innerWidth, MENU_WIDTH);
+    setMenu({ left, top: place(event.clientY, innerHeight, MENU_HEIGHT), text, openedAt: event.timeStamp });
+  }, []);
+
+  useEffect(() => {
+    if (!menu) return undefined;
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const isInside = (target: unknown) => target instanceof Element && target.closest('[data-context-copy-menu]');
+    addEventListener('pointerdown', ({ target }) => !isInside(target) && close(), options);
+    addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape') return;
+        // Otherwise the dialog under the menu would close too.
+        event.stopPropagation();
+        close();
+      },
+      options,
+    );
+    addEventListener('resize', close, options);
+    addEventListener('scroll', close, options);
+    return () => listening.abort();
+  }, [menu, close]);
+
+  return { menu, open, close };
+}
+
+function ContextCopyMenu({ menu: { left, top, text }, onClose }: { menu: CopyMenuState; onClose(): void }) {
+  const { isCopied, copy } = useCopyAndClose(onClose);
+  return createPortal(
+    <div
+      className={styles.menu}
+      style={{ left, top, minWidth: MENU_WIDTH }}
+      role="menu"
+      aria-label="复制"
+      data-context-copy-menu
+      // Keeps the selection and the focus where they are.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <button type="button" role="menuitem" onClick={() => void copy(text)}>
+        {isCopied ? '已复制' : '复制'}
+      </button>
+    </div>,
+    document.body,
+  );
+}
+
+/** Offers "复制" for every right-click in the window that nothing else handles. */
+export function WindowCopyMenu() {
+  const { menu, open, close } = useContextCopyMenu();
+  useEffect(() => {
+    document.addEventListener('contextmenu', open);
+    return () => document.removeEventListener('contextmenu', open);
+  }, [open]);
+  return menu && <ContextCopyMenu key={menu.openedAt} menu={menu} onClose={close} />;
+}

@@ -1,0 +1,98 @@
+import { lazy } from 'react';
+import { fileNameFromPath, normalizePreviewPath } from '#shared/files/preview-paths';
+import { builtinDockBindingExtensions } from '#shared/files/preview-targets';
+import { dockPackages, dockRegistry, dockTabPayloadString } from '../dock/index.ts';
+import type { DockTabPayload } from '../dock/pane.ts';
+import type { DockPluginDeclaration } from '../dock/plugins/declaration.ts';
+import { installDevDockPlugins } from '../dock/plugins/dev-plugins.tsx';
+import { DOCK_NEW_TAB_ID, DOCK_TERMINAL_ID, type DockPluginModule } from '../dock/plugins/registry.ts';
+
+type Pane = DockPluginModule['createPane'];
+type DockPackage = [DockPluginDeclaration, DockPluginModule];
+
+const lazyPane = (load: () => Promise<Pane>): Pane => lazy(async () => ({ default: await load() }));
+const pathOf = (payload: DockTabPayload) => dockTabPayloadString(payload, 'path') ?? '';
+const fileDedupKey = (payload: DockTabPayload) =>
+  normalizePreviewPath(pathOf(payload)).replaceAll('\\', '/').toLowerCase();
+
+const DECLARED = { schemaVersion: 1, version: '1.0.0', layout: 'preview' } as const;
+const TOOL = { ...DECLARED, entryMenu: true, singleton: true };
+const VIEWER = { ...DECLARED, entryMenu: false, singleton: false };
+
+/** What the plug-ins with one tab per file have in common. */
+const FILE_TABS = {
+  dedupKey: fileDedupKey,
+  tabTitle: (payload: DockTabPayload) => fileNameFromPath(pathOf(payload)) || '打开文件',
+  tabBarActions: lazyPane(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
+};
+
+function viewer(id: string, title: string, extensions: string[], load: () => Promise<Pane>): DockPackage {
+  return [
+    { ...VIEWER, id, title, fileBindings: [{ extensions }] },
+    { ...FILE_TABS, createPane: lazyPane(load) },
+  ];
+}
+
+/** In loading order, which decides between file bindings of equal priority. */
+const PACKAGES: DockPackage[] = [
+  [
+    { ...TOOL, id: 'project-files', title: '工作空间文件', viewLabel: '工作空间文件', icon: 'project-files' },
+    { createPane: lazyPane(async () => (await import('./project-files/project-files-pane.tsx')).ProjectFilesPane) },
+  ],
+  [
+    { ...VIEWER, id: 'files', title: '文件预览' },
+    {
+      ...FILE_TABS,
+      id: 'files',
+      createPane: lazyPane(async () => (await import('./files/files-pane.tsx')).FilesPane),
+      fileBindings: [{ extensions: builtinDockBindingExtensions(), priority: 50, label: 'PelvoDevu 内置预览' }],
+    },
+  ],
+  [
+    {
+      ...TOOL,
+      id: 'git',
+      version: '2.0.0',
+      title: '代码审查',
+      viewLabel: '代码审查',
+      icon: 'git',
+      agentCommands: ['git.status'],
+    },
+    { createPane: lazyPane(async () => (await import('../review/code-review-pane.tsx')).CodeReviewPane) },
+  ],
+  viewer('pdf', 'PDF 预览', ['.pdf'], async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
+  viewer('word', '文档预览', ['.docx'], async () => (await import('../previews/panes/word-pane.tsx')).WordPane),
+  viewer(
+    'excel',
+    '表格预览',
+    ['.xlsx', '.xlsm', '.csv'],
+    async () => (await import('../previews/panes/excel-pane.tsx')).ExcelPane,
+  ),
+];
+
+export function installDockPlugins(): void {
+  installHostPanes();
+  for (const [declaration, module] of PACKAGES) dockPackages.loadPluginPackage(declaration, module, 'builtin');
+  installDevDockPlugins(localStorage, dockPackages);
+}
+
+/** These have reserved ids and no package, so the user can't switch them off. */
+function installHostPanes(): void {
+  const register = (id: string, title: string, entryMenu: boolean, load: () => Promise<Pane>) =>
+    dockRegistry.registerDockPlugin({
+      id,
+      title,
+      icon: id,
+      entryMenu,
+      singleton: false,
+      layout: 'tool',
+      createPane: lazyPane(load),
+    });
+  register(
+    DOCK_NEW_TAB_ID,
+    '新建标签页',
+    false,
+    async () => (await import('../dock/view/new-tab-pane.tsx')).NewTabPane,
+  );
+  register(DOCK_TERMINAL_ID, '终端', true, async () => (await import('./terminal/terminal-pane.tsx')).TerminalPane);
+}

@@ -1,0 +1,47 @@
+import { ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { reportResultFileAction } from '../../analytics/index.ts';
+import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
+import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
+import { FILE_GONE, fileExists } from '../../artifacts/file-actions.ts';
+import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
+import { openOutside } from '../../previews/open-outside.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+
+export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
+  const path = resolveFileRevealPath(dockTabPayloadString(payload, 'path') ?? '', ctx.hostPath);
+  const reloadToken = useDockStore((state) => state.tabRefreshSeq[tabId]);
+  const bumpTabRefresh = useDockStore((state) => state.bumpTabRefresh);
+  const [isMissing, setMissing] = useState(false);
+
+  useEffect(() => {
+    let isCurrent = true;
+    if (path) void fileExists(path).then((exists) => isCurrent && setMissing(!exists));
+    return () => {
+      isCurrent = false;
+    };
+  }, [path, reloadToken]);
+
+  function openFolder(file: string): void {
+    const identity = artifactIdentityKey({ path: file });
+    reportResultFileAction('res_file_open_directory', identity, ctx.conversationId, undefined, artifactFileName(file));
+    void openOutside({ path: file.replace(/[^\\/]*$/, '') });
+  }
+
+  return (
+    <>
+      {isMissing && (
+        <TriangleAlert color="var(--warn)" role="img" aria-label={FILE_GONE}>
+          <title>{FILE_GONE}</title>
+        </TriangleAlert>
+      )}
+      <IconButton icon={RotateCw} label="重新加载" onClick={() => bumpTabRefresh(tabId)} />
+      {path && !isMissing && (
+        <>
+          <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => openFolder(path)} />
+          <IconButton icon={ExternalLink} label="用其他应用打开" onClick={() => void openOutside({ path })} />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,44 @@
+import { useEffect, useRef } from 'react';
+import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
+import {
+  type DockPaneProps,
+  dockTabPayloadString,
+  registerModelProvider,
+  unregisterModelProvider,
+  useFileReloadToken,
+} from '../../dock/index.ts';
+import type { DockModelProvider } from '../../dock/model-providers.ts';
+import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
+import { dockSurfaceKindForPath } from '../../previews/pick/surfaces.ts';
+
+interface Workbook {
+  setCellValue: NonNullable<DockModelProvider['setCell']>;
+}
+
+export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
+  const path = dockTabPayloadString(payload, 'path');
+  const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(ctx.hostPath, path));
+  const workbook = useRef<Workbook>(undefined);
+  const isWorkbook = dockSurfaceKindForPath(path) === 'xlsx';
+
+  useEffect(() => {
+    if (!isWorkbook || !tabId) return undefined;
+    registerModelProvider(tabId, {
+      getModel: async () => workbook.current,
+      setCell: (sheetName, a1, value) => workbook.current?.setCellValue(sheetName, a1, value) ?? false,
+    });
+    return () => unregisterModelProvider(tabId);
+  }, [isWorkbook, tabId]);
+
+  return (
+    <FilePreviewPane
+      path={path}
+      workspaceId={ctx.workspaceId}
+      conversationId={ctx.conversationId}
+      active={active}
+      reloadToken={reloadToken}
+      openPath={ctx.openPath}
+      onWorkbookApi={(api) => (workbook.current = api)}
+    />
+  );
+}

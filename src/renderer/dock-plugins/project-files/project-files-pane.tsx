@@ -1,0 +1,106 @@
+import { ChevronRight, Folder, FolderOpen, RotateCw } from 'lucide-react';
+import { Fragment, useState } from 'react';
+import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
+import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
+import { type DockPaneProps, useFileReloadToken } from '../../dock/index.ts';
+import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
+import { openOutside } from '../../previews/open-outside.ts';
+import { PreviewPlaceholder } from '../../previews/preview-placeholder.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { useColumnResize } from '../../ui/use-column-resize.ts';
+import { dirNameFromHostPath, projectPaneIdentity, shouldResetProjectPaneView } from './project-identity.ts';
+import { type ProjectTree, useProjectTree } from './use-project-tree.ts';
+import styles from './project-files-pane.module.css';
+
+const TREE_WIDTH = { initial: 200, min: 140, max: 420, reserved: 180 };
+
+const indentOf = (depth: number) => ({ paddingLeft: 8 + depth * 14 });
+
+export function ProjectFilesPane(props: DockPaneProps) {
+  const { conversationId, workspaceId, workspace } = props.ctx;
+  const identity = projectPaneIdentity(conversationId, workspaceId);
+  const [view, setView] = useState({ identity, key: 0 });
+  if (identity && identity !== view.identity) {
+    setView({ identity, key: view.key + Number(shouldResetProjectPaneView(view.identity, identity)) });
+  }
+
+  if (workspace.unavailableReason)
+    return <PreviewPlaceholder title="工作空间不可用" hint={workspace.unavailableReason} />;
+  return <ProjectView key={view.key} {...props} />;
+}
+
+function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
+  const { conversationId, workspaceId, hostPath } = ctx;
+  const tree = useProjectTree({ workspaceId, conversationId }, payload);
+  const path = tree.selected && joinWorkspaceRelativePath(hostPath, tree.selected);
+  const reloadToken = useFileReloadToken(tabId, path);
+  const { width, isResizing, splitter } = useColumnResize(TREE_WIDTH);
+  const label = [dirNameFromHostPath(hostPath), ...(tree.selected?.split('/') ?? [])].join(' / ');
+
+  return (
+    <>
+      <div className={styles.toolbar}>
+        <span title={path || hostPath}>{label}</span>
+        <IconButton icon={RotateCw} label="刷新" onClick={tree.refresh} />
+        <IconButton
+          icon={FolderOpen}
+          label="在文件管理器中打开"
+          onClick={() => void openOutside({ path: hostPath, workspaceId, conversationId })}
+        />
+      </div>
+      <div className={styles.body} data-resizing={isResizing}>
+        <div className={styles.tree} style={{ width }} data-testid="project-tree">
+          <Entries tree={tree} folder="" depth={0} />
+        </div>
+        <div className={styles.splitter} {...splitter} />
+        <div className={styles.preview}>
+          <FilePreviewPane
+            key={path}
+            path={path}
+            workspaceId={workspaceId}
+            conversationId={conversationId}
+            active={active}
+            reloadToken={reloadToken}
+          />
+        </div>
+      </div>
+    </>
+  );
+}
+
+function Entries({ tree, folder, depth }: { tree: ProjectTree; folder: string; depth: number }) {
+  const { entries, truncated, loading, error } = tree.snapshotOf(folder);
+  const hint = (text: string, isError = false) => (
+    <p className={styles.hint} style={indentOf(depth)} role={isError ? 'alert' : undefined}>
+      {text}
+    </p>
+  );
+  return (
+    <>
+      {loading ? hint('加载中…') : error ? hint(error, true) : entries.length === 0 && hint('（空目录）')}
+      {entries.map(({ name, kind, relativePath }) => {
+        const isFolder = kind === 'directory';
+        const isExpanded = isFolder ? tree.expanded.has(relativePath) : undefined;
+        return (
+          <Fragment key={relativePath}>
+            <button
+              type="button"
+              className={styles.row}
+              style={indentOf(isFolder ? depth : depth + 1)}
+              title={relativePath}
+              aria-expanded={isExpanded}
+              aria-current={relativePath === tree.selected}
+              onClick={() => (isFolder ? tree.toggleDir(relativePath) : tree.select(relativePath))}
+            >
+              {isFolder && <ChevronRight className={styles.chevron} />}
+              {isFolder ? <Folder /> : <FileTypeIcon name={name} />}
+              <span>{name}</span>
+            </button>
+            {isExpanded && <Entries tree={tree} folder={relativePath} depth={depth + 1} />}
+          </Fragment>
+        );
+      })}
+      {truncated && hint('目录条目较多，仅展示前 500 项')}
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import '@xterm/xterm/css/xterm.css';
+import { FitAddon } from '@xterm/addon-fit';
+import { type ITheme, Terminal } from '@xterm/xterm';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { zarn } from '../../bridge/zarn.ts';
+import type { DockPaneProps } from '../../dock/index.ts';
+import { copyTextToClipboard } from '../../ui/clipboard.ts';
+import { pageZoom } from '../../ui/page-zoom.ts';
+import { attachShell } from './shell-session.ts';
+import styles from './terminal-pane.module.css';
+
+const FONT_SIZE = 13;
+
+const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+
+function currentTheme(): ITheme {
+  const [background, foreground] = [token('--bg-panel'), token('--ink')];
+  return { background, foreground, cursor: foreground, cursorAccent: background, selectionBackground: '#7a9cff66' };
+}
+
+export function TerminalPane({ active, ctx: { workspaceId, conversationId } }: DockPaneProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const terminal = useRef<Terminal>(undefined);
+  const owner = useEffectEvent(() => ({ workspaceId, conversationId }));
+
+  useEffect(() => {
+    const element = host.current!;
+    const screen = new Terminal({ fontFamily: token('--mono'), scrollback: 5000, minimumContrastRatio: 4.5 });
+    const fit = new FitAddon();
+    function applyPreferences(): void {
+      screen.options = { theme: currentTheme(), fontSize: Math.round(FONT_SIZE * pageZoom()) };
+      fit.fit();
+    }
+    terminal.current = screen;
+    screen.loadAddon(fit);
+    screen.open(element);
+    applyPreferences();
+    screen.attachCustomKeyEventHandler((event) => !handleClipboardKey(event, screen));
+    // The window's copy menu reads this attribute.
+    screen.onSelectionChange(() => (element.dataset.copyText = screen.getSelection()));
+
+    const sizes = new ResizeObserver(() => fit.fit());
+    sizes.observe(element);
+    const preferences = new MutationObserver(applyPreferences);
+    preferences.observe(document.documentElement, { attributes: true });
+    const detach = attachShell(screen, zarn.terminal, () => owner());
+    return () => {
+      sizes.disconnect();
+      preferences.disconnect();
+      detach();
+      screen.dispose();
+    };
+  }, []);
+
+  useEffect(() => {
+    if (active) terminal.current?.focus();
+  }, [active]);
+
+  return (
+    <div className={styles.pane} data-testid="dock-terminal">
+      <div ref={host} className={styles.screen} />
+    </div>
+  );
+}
+
+/** Ctrl+V pastes, and Ctrl+C copies if there is a selection. Returns whether the key is kept from the shell. */
+function handleClipboardKey(event: KeyboardEvent, screen: Terminal): boolean {
+  if (event.type !== 'keydown' || !event.ctrlKey || event.altKey) return false;
+  if (event.code === 'KeyV') return true;
+  if (event.code !== 'KeyC' || !screen.hasSelection()) return false;
+  event.preventDefault();
+  copyTextToClipboard(screen.getSelection()).catch(() => undefined);
+  screen.clearSelection();
+  return true;
+}

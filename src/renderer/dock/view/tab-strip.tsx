@@ -1,0 +1,104 @@
+import { Plus, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { menuPoint } from '../../artifacts/file-menu.tsx';
+import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { MenuItem, type Point, PointMenu } from '../../ui/menu.tsx';
+import { useDockStore } from '../index.ts';
+import { DOCK_FILES_PLUGIN_ID } from '../plugins/registry.ts';
+import type { DockConversationState } from '../tabs.ts';
+import { DockTabIcon } from './icons.tsx';
+import styles from './workspace-dock.module.css';
+
+/** Each action closes the tabs at the positions that it accepts; `own` is the position of the menu's tab. */
+const MENU_ACTIONS: [label: string, closes: (index: number, own: number) => boolean][] = [
+  ['关闭', (index, own) => index === own],
+  ['关闭其他标签页', (index, own) => index !== own],
+  ['关闭右侧标签页', (index, own) => index > own],
+  ['关闭左侧标签页', (index, own) => index < own],
+];
+const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+
+export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: string; dock: DockConversationState }) {
+  const { setActive, closeTab, closeTabs, openNewTab } = useDockStore.getState();
+  const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
+  const list = useRef<HTMLDivElement>(null);
+  const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
+
+  useEffect(() => {
+    const strip = list.current!;
+    const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
+    if (strip.contains(document.activeElement)) tab?.focus();
+    tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeId]);
+
+  function onKeyDown({ key }: KeyboardEvent, index: number): void {
+    if (key === 'Delete') closeTab(dockKey, tabs[index]!.id);
+    else if (KEY_STEPS[key]) setActive(dockKey, tabs.at((index + KEY_STEPS[key]) % tabs.length)!.id);
+  }
+
+  return (
+    <>
+      <div
+        ref={list}
+        className={styles.tabs}
+        role="tablist"
+        aria-label="标签页"
+        onWheel={(event) => event.currentTarget.scrollBy(event.deltaY, 0)}
+      >
+        {tabs.map(({ id, pluginId, title, iconUrl }, index) => (
+          <div
+            key={id}
+            className={styles.tab}
+            role="presentation"
+            onAuxClick={(event) => event.button === 1 && closeTab(dockKey, id)}
+            onContextMenu={(event) => setMenu({ at: menuPoint(event), tabId: id })}
+          >
+            <button
+              type="button"
+              role="tab"
+              title={title}
+              aria-selected={id === activeId}
+              tabIndex={id === activeId ? 0 : -1}
+              onClick={() => setActive(dockKey, id)}
+              onKeyDown={(event) => onKeyDown(event, index)}
+            >
+              {pluginId === DOCK_FILES_PLUGIN_ID ? (
+                <FileTypeIcon name={title} />
+              ) : (
+                <DockTabIcon pluginId={pluginId} iconUrl={iconUrl} />
+              )}
+              <span>{title}</span>
+            </button>
+            <button
+              type="button"
+              className={styles.close}
+              aria-label={`关闭 ${title}`}
+              tabIndex={id === activeId ? 0 : -1}
+              onClick={() => closeTab(dockKey, id)}
+            >
+              <X />
+            </button>
+          </div>
+        ))}
+      </div>
+      <IconButton icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} />
+      {menu && menuIndex >= 0 && (
+        <PointMenu at={menu.at} onClose={() => setMenu(undefined)}>
+          {MENU_ACTIONS.map(([label, closes]) => {
+            const ids = tabs.filter((_, index) => closes(index, menuIndex)).map(({ id }) => id);
+            const close = () => {
+              setMenu(undefined);
+              closeTabs(dockKey, ids, menu.tabId);
+            };
+            return (
+              <MenuItem key={label} disabled={ids.length === 0} onSelect={close}>
+                {label}
+              </MenuItem>
+            );
+          })}
+        </PointMenu>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,16 @@
+import { useWorkspaceToolsTarget } from '../chat/workspace-tools-target.ts';
+import { WorkspaceDock } from '../dock/view/workspace-dock.tsx';
+
+export function DockHost({ conversationId }: { conversationId?: string }) {
+  const target = useWorkspaceToolsTarget(conversationId ?? '');
+  const ready = target.phase === 'ready' ? target : undefined;
+  return (
+    <WorkspaceDock
+      conversationId={conversationId}
+      loading={target.phase === 'checking'}
+      unavailableReason={target.phase === 'unavailable' ? target.reason : undefined}
+      hostPath={ready?.hostPath}
+      workspaceId={ready?.workspaceId}
+    />
+  );
+}

@@ -1,0 +1,17 @@
+import { lazy, Suspense, useState } from 'react';
+import { useMatch } from 'react-router-dom';
+import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
+import { useDockStore } from '../dock/index.ts';
+
+installDockPlugins();
+
+const DockHost = lazy(async () => ({ default: (await import('./dock-host.tsx')).DockHost }));
+
+/** Loads the dock when it is first expanded. From then on it stays mounted on every page, to keep its panes alive. */
+export function DockSlot() {
+  const conversationId = useMatch('/chat/:id')?.params.id;
+  const collapsed = useDockStore((state) => state.collapsed);
+  const [wasExpanded, setWasExpanded] = useState(false);
+  if (!collapsed && !wasExpanded) setWasExpanded(true);
+  return <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>;
+}
