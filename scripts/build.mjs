@@ -46,6 +46,14 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
+      entryPoints: { office: 'src/workers/office/main.ts', encoder: 'src/workers/encoder/main.ts' },
+      outdir: join(buildDir, 'workers'),
+      format: 'esm',
+      banner: { js: REQUIRE_FOR_PACKAGES },
+      sourcesContent: false,
+    }),
+    esbuild.build({
+      ...node,
       platform: 'browser',
       target: 'chrome120',
       entryPoints: { zarn: 'src/shell/page/main.ts', 'complain-bridge': 'src/core/feedback/complaint/page/main.ts' },

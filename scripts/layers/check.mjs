@@ -26,7 +26,7 @@ function readImports(file, source) {
 /** Mirrors "imports" in package.json. Returns undefined for packages. */
 function resolve(file, specifier) {
   if (specifier.startsWith('.')) return posix.join(posix.dirname(file), specifier.replace(/\?.*/, ''));
-  if (specifier.startsWith('#shared/')) return `src/${specifier.slice(1)}.ts`;
+  if (/^#(shared|shell)\//.test(specifier)) return `src/${specifier.slice(1)}.ts`;
   if (specifier.startsWith('#')) return `src/${specifier.slice(1)}/index.ts`;
 }
 

@@ -4,6 +4,7 @@ import { BUILD_FLAVOR, Owner, createLogger, reapOwnedChildren, resolveDataDir } 
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime';
 import { claimInstance, createPlatform } from '#shell';
+import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';
 import { watchUncaughtErrors } from './session/uncaught.ts';
 import { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
@@ -66,8 +67,9 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   });
 
   const { connectAreas } = await import('./connect-areas.ts');
+  const quitHooks: AreasDeps['quitHooks'] = [];
   const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
-  await Promise.race([connectAreas(areas), crashed]);
+  await Promise.race([connectAreas({ ...areas, quitHooks }), crashed]);
 
   // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
@@ -76,7 +78,10 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
-    const reap = () => reapOwnedChildren({ platform, log, dataDir, resourcesDir, installDir });
+    const hooks = Promise.allSettled(quitHooks.map(async (run) => run()));
+    const reap = async () => {
+      await Promise.all([hooks, reapOwnedChildren({ platform, log, dataDir, resourcesDir, installDir })]);
+    };
     const steps = [
       // Close the window first so that quitting feels immediate.
       { run: () => desktop.dispose() },

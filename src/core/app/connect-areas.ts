@@ -20,6 +20,8 @@ import type { IpcBreadcrumbs } from './watchdog/breadcrumbs.ts';
 export interface AreasDeps extends Omit<FeaturesDeps, 'services' | 'users'> {
   /** Disposes the features on quit. */
   owner: Owner;
+  /** Receives the features' `onQuit` hooks. */
+  quitHooks: (() => Promise<void> | undefined)[];
   breadcrumbs: IpcBreadcrumbs;
 }
 
@@ -44,6 +46,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   });
   const { features, account, runtime, files } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
+  features.forEach((feature: Feature) => deps.quitHooks.push(() => feature.onQuit?.()));
 
   const runLoginHooks = createLoginChain(features, log);
   account.auth.onStatusChange((status) => {

@@ -18,5 +18,7 @@ export interface Feature {
    */
   onSignIn?(signal: AbortSignal): void | Promise<void>;
   onSignOut?(): void | Promise<void>;
+  /** Starts as soon as the application quits and runs beside the disposal, for cleanup that may be slow. */
+  onQuit?(): Promise<void>;
   dispose?(): void | Promise<void>;
 }

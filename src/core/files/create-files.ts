@@ -1,6 +1,7 @@
 import type { Feature, Log, UserArea } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
+import type { OfficeReader } from '#core/previews';
 import {
   ConversationArtifactService,
   FileWatchService,
@@ -29,6 +30,7 @@ export interface FilesDeps {
   prefs: UiPrefs;
   log: Log;
   safety: FileSafety;
+  office: OfficeReader;
   /** Available once all features are created. */
   frameworks(): FrameworkService;
   /** The bundled tools that have been extracted so far. */
@@ -41,6 +43,8 @@ export interface Files extends Feature {
   workspaces: WorkspaceService;
   runLocks: WorkspaceRunLocks;
   artifacts: ConversationArtifactService;
+  /** The signed-in user's workspaces and download folders. */
+  userFolders(): Promise<string[]>;
   /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'dock' | 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'>;
@@ -91,6 +95,11 @@ export function createFiles(deps: FilesDeps): Files {
     workspaces,
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts,
+    userFolders: async () => [
+      ...(await workspaces.list()).map(({ hostPath }) => hostPath),
+      ...workspaces.previewExtraRoots(),
+      ...files.downloadFolders(),
+    ],
     folderAreas: [workspaces, files, tools],
     handlers: {
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },

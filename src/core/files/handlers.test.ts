@@ -1,8 +1,9 @@
 import { mkdir, mkdtemp, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuditInput } from '#core/base';
+import { OfficeReader } from '#core/previews';
 import { FolderRules } from '#core/workspaces';
 import { UploadAdmissions } from './admissions.ts';
 import { OpenFiles, type OpenFilesDeps } from './open-files.ts';
@@ -25,7 +26,9 @@ afterEach(() => rm(home, { recursive: true, force: true }));
 const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
   new OpenFiles({
     folders,
+    office: new OfficeReader({ encoder: { encodeOfficePreview: async () => '' }, logOfficePreview: () => {} }),
     log: {
+      warn: () => {},
       writeAudit: ({ event, result, errorCode, details }: AuditInput) =>
         void audits.push([event, result, errorCode ?? Object.keys(details ?? {})[0]].join(' ')),
     },
@@ -55,6 +58,22 @@ test('resolves files only within allowed folders and audits each attempt', async
   expect(await read('gone', elsewhere, 'c')).toEqual(['请先选择工作空间', `${event} denied WORKSPACE_REQUIRED`]);
   expect(await read('w', ' ')).toEqual(['路径无效', `${event} failed INVALID_PATH`]);
   expect(await openFiles({ isFileAccessGuardEnabled: false }).readPreview('', elsewhere)).toMatchObject({ ok: true });
+});
+
+test('an office preview that misses its deadline is audited once', async () => {
+  await writeFile(join(home, 'project/a.xlsx'), 'x');
+  let answer = (_folder: string) => {};
+  const folder = new Promise<string>((resolve) => (answer = resolve));
+  const files = openFiles({ resolveConversationProjectDir: () => folder });
+  vi.useFakeTimers();
+  const preview = files.readPreview('', 'a.xlsx', 'c');
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  expect(await preview).toEqual({ ok: false, error: '预览请求超时' });
+  answer(join(home, 'project'));
+  // This read starts later and takes more steps, so the abandoned one has ended before it.
+  await files.readEditorFile('', 'a.xlsx', 'c');
+  expect(audits).toEqual(['file.read-preview failed PREVIEW_TIMEOUT', 'file.read-editor success conversationId']);
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {

@@ -1,7 +1,7 @@
-import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { BUILD_FLAVOR, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
+import type { OfficeReader } from '#core/previews';
 import {
   type ConversationArtifactService,
   FolderRules,
@@ -17,7 +17,7 @@ import { UploadAdmissions, isNetworkPath } from './admissions.ts';
 import { withSandboxArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
-import { openLocalPath } from './open-path.ts';
+import { isLocalFile, openLocalPath } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
 
 export interface UserFilesDeps {
@@ -25,6 +25,7 @@ export interface UserFilesDeps {
   prefs: UiPrefs;
   log: Log;
   safety: FileSafety;
+  office: OfficeReader;
   workspaces: WorkspaceService;
   share: ShareService;
   artifacts: Pick<ConversationArtifactService, 'list'>;
@@ -77,11 +78,12 @@ export class UserFiles implements UserArea {
       folders: this.#folders,
       log,
       safety,
+      office: this.#deps.office,
       isFileAccessGuardEnabled: this.#isGuarded,
       workspaces,
       resolveConversationProjectDir,
       userRoot: () => this.#userRoot,
-      downloadFolders: () => this.#downloadFolders(),
+      downloadFolders: () => this.downloadFolders(),
     });
     return {
       readPreview,
@@ -99,14 +101,7 @@ export class UserFiles implements UserArea {
         return picked.map((path) => ({ name: basename(path), path }));
       },
       openPath: (path) => openLocalPath(platform, path),
-      stat: async (path) => ({
-        ok:
-          !isNetworkPath(path) &&
-          (await stat(path).then(
-            () => true,
-            () => false,
-          )),
-      }),
+      stat: async (path) => ({ ok: await isLocalFile(path) }),
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
       readClipboardFiles: async () => parseClipboardFilePaths(await platform.readClipboardUriList()),
@@ -122,7 +117,7 @@ export class UserFiles implements UserArea {
     };
   }
 
-  #downloadFolders(): string[] {
+  downloadFolders(): string[] {
     const root = this.#userRoot;
     return root ? DOWNLOAD_FOLDERS.map((name) => join(root, name)) : [];
   }
@@ -133,7 +128,7 @@ export class UserFiles implements UserArea {
     return [
       ...known.flatMap(({ hostPath, runtimePath }) => [hostPath, runtimePath]),
       ...workspaces.previewExtraRoots(),
-      ...this.#downloadFolders(),
+      ...this.downloadFolders(),
       ...(this.#pasted ? [this.#pasted.dir] : []),
     ];
   }

@@ -1,6 +1,7 @@
 import type { Log } from '#core/base';
 import {
   type FileScope,
+  type OfficeReader,
   readWorkspaceEditorFile,
   readWorkspacePreview,
   writeWorkspaceEditorFile,
@@ -15,7 +16,8 @@ import type { FileSafety } from './file-safety.ts';
 
 export interface OpenFilesDeps {
   folders: FolderRules;
-  log: Pick<Log, 'writeAudit'>;
+  log: Pick<Log, 'writeAudit' | 'warn'>;
+  office: OfficeReader;
   safety: FileSafety;
   /** When false, any local file can be read. */
   isFileAccessGuardEnabled: boolean;
@@ -35,6 +37,8 @@ interface FileRequest {
   rejectedText: string;
   /** Whether a write keeps a backup. */
   backup?: boolean;
+  /** Aborts when the request has timed out. It has its audit record then, and gets no second one. */
+  signal?: AbortSignal;
 }
 
 /** The folders a request may access, and the details for its audit record. */
@@ -53,11 +57,20 @@ export class OpenFiles {
     this.#deps = deps;
   }
 
-  readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId) =>
-    this.#open(
-      { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT },
-      (scope) => readWorkspacePreview(scope, path),
+  readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId) => {
+    const { office, log } = this.#deps;
+    const event = 'file.read-preview';
+    return office.withOfficePreviewDeadline(
+      path,
+      (timed) =>
+        this.#open(
+          { event, workspaceId, path, conversationId, rejectedText: REJECTED_FILE_TEXT, signal: timed?.signal },
+          (scope) =>
+            timed ? office.readWorkspaceOfficePreview(scope, path, timed) : readWorkspacePreview(scope, path, log),
+        ),
+      () => this.#audit({ event }, 'failed', { errorCode: 'PREVIEW_TIMEOUT' }),
     );
+  };
 
   readEditorFile: Operations['files']['readEditorFile'] = (workspaceId, path, conversationId) =>
     this.#open(
@@ -68,7 +81,7 @@ export class OpenFiles {
   writeEditorFile: Operations['files']['writeEditorFile'] = async (workspaceId, path, request, conversationId) => {
     const { base64, expectedMtimeMs, backup } = Object(request) as Partial<EditorFileWriteRequest>;
     if (!isText(path) || !isText(base64)) {
-      this.#audit('file.write-editor', 'failed', { errorCode: 'INVALID_PATH' });
+      this.#audit({ event: 'file.write-editor' }, 'failed', { errorCode: 'INVALID_PATH' });
       return { ok: false, error: '路径或内容无效' };
     }
     return this.#open(
@@ -93,15 +106,15 @@ export class OpenFiles {
     request: FileRequest,
     run: (scope: FileScope) => Promise<R>,
   ): Promise<R | { ok: false; error: string }> {
-    const { event, rejectedText } = request;
+    const { rejectedText } = request;
     if (!isText(request.path)) {
-      this.#audit(event, 'failed', { errorCode: 'INVALID_PATH' });
+      this.#audit(request, 'failed', { errorCode: 'INVALID_PATH' });
       return { ok: false, error: '路径无效' };
     }
     try {
       const access = await this.#resolveAccess(request, request.path);
       if (!access) {
-        this.#audit(event, 'denied', { errorCode: 'WORKSPACE_REQUIRED' });
+        this.#audit(request, 'denied', { errorCode: 'WORKSPACE_REQUIRED' });
         return { ok: false, error: '请先选择工作空间' };
       }
       const result = await run({
@@ -110,15 +123,15 @@ export class OpenFiles {
         admit: (path) => this.#throwIfRejected(path, rejectedText),
       });
       const { details } = access;
-      if (result.ok) this.#audit(event, 'success', { details });
-      else this.#audit(event, 'failed', { details, errorCode: 'OPERATION_REJECTED' });
+      if (result.ok) this.#audit(request, 'success', { details });
+      else this.#audit(request, 'failed', { details, errorCode: 'OPERATION_REJECTED' });
       return result;
     } catch (error) {
       if (errorCode(error) === RISK_REJECTED) {
-        this.#audit(event, 'denied', { errorCode: RISK_REJECTED });
+        this.#audit(request, 'denied', { errorCode: RISK_REJECTED });
         return { ok: false, error: rejectedText };
       }
-      this.#audit(event, 'failed', { errorCode: errorCode(error) ?? 'UNKNOWN' });
+      this.#audit(request, 'failed', { errorCode: errorCode(error) ?? 'UNKNOWN' });
       throw error;
     }
   }
@@ -162,10 +175,11 @@ export class OpenFiles {
   }
 
   #audit(
-    event: FileRequest['event'],
+    { event, signal }: Pick<FileRequest, 'event' | 'signal'>,
     result: 'success' | 'failed' | 'denied',
     more: { errorCode?: string; details?: Record<string, unknown> },
   ): void {
+    if (signal?.aborted) return;
     this.#deps.log.writeAudit({ event, source: 'renderer', result, target: { type: 'file' }, ...more });
   }
 }

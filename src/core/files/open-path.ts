@@ -7,8 +7,15 @@ import { isNetworkPath } from './admissions.ts';
 export async function openLocalPath(platform: Pick<Platform, 'path' | 'openPath'>, path: string): Promise<void> {
   if (!platform.path.isAbsolute(path) || isNetworkPath(path)) throw new ZarnError('路径无效', 'INVALID_PATH');
   const resolved = platform.path.resolve(path);
-  await stat(resolved).catch((error: unknown) => {
+  const found = await stat(resolved).catch((error: unknown) => {
     throw new ZarnError('文件或文件夹不存在', 'PATH_NOT_FOUND', { cause: error });
   });
+  if (!found.isFile() && !found.isDirectory()) throw new ZarnError('路径无效', 'INVALID_PATH');
   await platform.openPath(resolved);
+}
+
+/** True only for a regular file. A network path is never touched. */
+export async function isLocalFile(path: string): Promise<boolean> {
+  const found = isNetworkPath(path) ? undefined : await stat(path).catch(() => undefined);
+  return found?.isFile() ?? false;
 }

@@ -6,6 +6,8 @@ import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
 import { errorCode } from '#shared/lib/errors';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
+const RENAME_WAITS_MS = [80, 160, 320];
+
 /** Returns the file's content and its mtime, which a later save uses to detect external changes. */
 export async function readWorkspaceEditorFile(scope: FileScope, filePath: string): Promise<EditorFileReadResult> {
   return readInScope(scope, filePath, async (path): Promise<EditorFileReadResult> => {
@@ -23,11 +25,13 @@ export async function writeWorkspaceEditorFile(
   filePath: string,
   { base64, expectedMtimeMs, backup }: EditorFileWriteRequest,
 ): Promise<EditorFileWriteResult> {
-  if (!base64) return { ok: false, error: '写入内容为空' };
+  // Node skips what isn't Base64, so such text would replace the document with nothing, or with rubbish.
+  if (!/[A-Za-z\d+/]{2}/.test(base64)) return { ok: false, error: '写入内容为空' };
   const path = await findTarget(scope, filePath);
   if (!path) return { ok: false, error: '路径越界或无效' };
   await scope.admit(path);
   if (Math.floor((base64.length * 3) / 4) > MAX_BINARY_PREVIEW_BYTES) return { ok: false, error: '内容过大' };
+  if (!isBase64(base64)) return { ok: false, error: '写入失败' };
 
   try {
     const current = await stat(path).catch(() => undefined);
@@ -39,13 +43,23 @@ export async function writeWorkspaceEditorFile(
       }
     }
     const backupPath = backup && current ? await keepBackup(path) : undefined;
-    await writeFileAtomic(path, Buffer.from(base64, 'base64'), { mode: current?.mode });
+    await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
+      mode: current?.mode,
+      temporary: `${path}.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
+      busyWaitsMs: RENAME_WAITS_MS,
+    });
     return { ok: true, mtimeMs: (await stat(path)).mtimeMs, ...(backupPath && { backupPath }) };
   } catch (error) {
     const isBusy = ['EBUSY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '');
     if (isBusy) return { ok: false, error: '文件正在被本地 PowerPoint/WPS 占用，请先关闭本地文件后再保存' };
     return { ok: false, error: '写入失败' };
   }
+}
+
+function isBase64(text: string): boolean {
+  const padding = text.endsWith('==') ? 2 : Number(text.endsWith('='));
+  const digits = text.slice(0, text.length - padding);
+  return digits.length % 4 !== 1 && !/[^A-Za-z\d+/]/.test(digits);
 }
 
 /** A failed backup doesn't prevent the save. */
@@ -64,6 +78,7 @@ async function findTarget(scope: FileScope, filePath: string): Promise<string | 
   const { folders, hostPath, extraRoots } = scope;
   const path = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
   if (!path) return undefined;
+  await scope.admit(path);
   const existing = await realpath(path).catch(() => undefined);
   const folder = existing ?? (await realpath(folders.path.dirname(path)).catch(() => undefined));
   if (!folder || !(await isReallyInside(scope, folder))) return undefined;

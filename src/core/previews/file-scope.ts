@@ -20,11 +20,12 @@ export interface Refusal {
 export const READ_FAILED = '读取失败';
 const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
-/** Reads the file at the given path, falling back to a file with the same name. */
+/** Reads the file at the given path, falling back to a file with the same name. Rejects if `signal` aborts. */
 export async function readInScope<R extends { ok: true }>(
   scope: FileScope,
   filePath: string,
   read: (path: string) => Promise<R | Refusal>,
+  signal?: AbortSignal,
 ): Promise<R | Refusal> {
   const { folders, hostPath, extraRoots = [], searchRoots = extraRoots } = scope;
   const attempt = async (path: string): Promise<R | Refusal> => {
@@ -33,12 +34,14 @@ export async function readInScope<R extends { ok: true }>(
     if (!(await isReallyInside(scope, real))) return { ok: false, error: OUTSIDE_ROOTS };
     await scope.admit(path);
     if (real !== path) await scope.admit(real);
+    signal?.throwIfAborted();
     return read(real).catch(() => ({ ok: false, error: READ_FAILED }));
   };
 
   const resolved = resolveWorkspaceFilePath(folders, hostPath, filePath, extraRoots);
   const result = resolved && (await attempt(resolved));
   if (result && (result.ok || result.error !== READ_FAILED)) return result;
+  signal?.throwIfAborted();
   const found = await findWorkspaceFileByBasename(folders, filePath, [hostPath, ...searchRoots]);
   if (found && found !== resolved) return attempt(found);
   return { ok: false, error: resolved ? READ_FAILED : '无法打开该文件' };

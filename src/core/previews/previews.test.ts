@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -20,6 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(home, { recursive: true, force: true }));
 
+const log = { warn: () => {} };
 const put = (name: string, content: string | Buffer) => writeFile(join(home, 'work', name), content);
 const failure = (error: string) => ({ ok: false, error: expect.stringContaining(error) });
 const image = (mime: string, content?: Buffer) => {
@@ -30,6 +31,8 @@ const image = (mime: string, content?: Buffer) => {
 test.each<[string, string | Buffer, object]>([
   ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
   ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],
+  ['gbk.csv', Buffer.from('d0d5c3fb2cc4eac1e4', 'hex'), { content: '姓名,年龄' }],
+  ['cut.log', Buffer.from('你好你').subarray(0, 8), { content: '你好\ufffd' }],
   ['program', Buffer.from([1, 0, 0, 2]), failure('二进制文件')],
   ['a.png', PNG, image('image/png', PNG)],
   ['a.png', '', image('image/png', Buffer.alloc(0))],
@@ -43,14 +46,14 @@ test.each<[string, string | Buffer, object]>([
   ['a.pdf', '%PDF', { ok: true, kind: 'pdf', mime: 'application/pdf', content: 'JVBERg==' }],
 ])('previews %s according to its content', async (name, content, expected) => {
   await put(name, content);
-  expect(await readWorkspacePreview(scope, name)).toMatchObject(expected);
+  expect(await readWorkspacePreview(scope, name, log)).toMatchObject(expected);
 });
 
 test('finds a file by name when the path is wrong, but never outside the roots', async () => {
   await put('sub/plan.md', 'plan');
   await writeFile(join(home, 'secret.md'), 'secret');
   await symlink(join(home, 'secret.md'), join(home, 'work/link.md'));
-  const read = (path: string) => readWorkspacePreview(scope, path);
+  const read = (path: string) => readWorkspacePreview(scope, path, log);
   expect(await read('"/home/agent/plan.md"')).toMatchObject({ content: 'plan' });
   expect(await read('sub')).toEqual(failure('不是文件'));
   expect(await read('link.md')).toEqual(failure('工作空间之外'));
@@ -61,7 +64,7 @@ test('finds a file by name when the path is wrong, but never outside the roots',
   const admit = async (path: string) => {
     if (path.includes('plan')) throw new Error('rejected');
   };
-  await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md')).rejects.toThrow('rejected');
+  await expect(readWorkspacePreview({ ...scope, admit }, '/elsewhere/plan.md', log)).rejects.toThrow('rejected');
 });
 
 test('an editor can only overwrite the version that it read', async () => {
@@ -81,6 +84,19 @@ test('an editor can only overwrite the version that it read', async () => {
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });
+});
+
+test.each([
+  ['====', '写入内容为空'],
+  ['!?', '写入内容为空'],
+  ['data:text/plain;base64,eA==', '写入失败'],
+  ['eA==eA==', '写入失败'],
+  ['eHh4e', '写入失败'],
+])('saving the content %s touches nothing', async (base64, error) => {
+  await put('sub/a.docx', 'one');
+  expect(await writeWorkspaceEditorFile(scope, 'sub/a.docx', { base64, backup: true })).toEqual({ ok: false, error });
+  expect(await readdir(join(home, 'work/sub'))).toEqual(['a.docx']);
+  expect(await readFile(join(home, 'work/sub/a.docx'), 'utf8')).toBe('one');
 });
 
 test('never writes through a symlink that points outside the roots', async () => {

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import type { Log } from '#core/base';
 import type { FilePreviewResult } from '#shared/files/files';
 import {
   MAX_BINARY_PREVIEW_BYTES,
@@ -8,8 +9,9 @@ import {
   type PreviewKind,
   previewKindOf,
 } from '#shared/files/preview-kinds';
+import { fileExtension } from '#shared/files/preview-paths';
 import { type FileScope, readInScope, refuseUnreadable } from './file-scope.ts';
-import { sanitizeSvgXml, sniffImageFormat } from './images.ts';
+import { type ImageFormat, sanitizeSvgXml, sniffImageFormat } from './images.ts';
 import { decodeTextPreview } from './text.ts';
 
 const LIMITS: Record<PreviewKind, number> = {
@@ -20,8 +22,12 @@ const LIMITS: Record<PreviewKind, number> = {
   binary: MAX_BINARY_PREVIEW_BYTES,
 };
 
-/** Reads a file for preview. Office documents are returned as raw bytes. */
-export async function readWorkspacePreview(scope: FileScope, filePath: string): Promise<FilePreviewResult> {
+/** Reads a file for preview. Office documents go through `OfficeReader`, which may convert them. */
+export async function readWorkspacePreview(
+  scope: FileScope,
+  filePath: string,
+  log: Pick<Log, 'warn'>,
+): Promise<FilePreviewResult> {
   const { kind, mime } = previewKindOf(filePath);
   return readInScope(scope, filePath, async (path): Promise<FilePreviewResult> => {
     const refusal = await refuseUnreadable(path, LIMITS[kind]);
@@ -31,14 +37,20 @@ export async function readWorkspacePreview(scope: FileScope, filePath: string): 
       const content = decodeTextPreview(bytes);
       return content === undefined ? { ok: false, error: '二进制文件' } : { ok: true, kind, content };
     }
-    if (kind === 'image') return imagePreview(bytes, mime);
-    return { ok: true, kind, content: bytes.toString('base64'), mime };
+    if (kind !== 'image') return { ok: true, kind, content: bytes.toString('base64'), mime };
+    const actual = sniffImageFormat(bytes);
+    const image = imagePreview(bytes, actual, mime);
+    if (image.ok && image.mime !== mime) {
+      log.warn(
+        `[preview] image extension mismatch: ${filePath} ext=${fileExtension(filePath)} actual=${actual.format}`,
+      );
+    }
+    return image;
   });
 }
 
 /** The format is detected from the content, not the extension. */
-function imagePreview(bytes: Buffer, expected: string | undefined): FilePreviewResult {
-  const { format, mime } = sniffImageFormat(bytes);
+function imagePreview(bytes: Buffer, { format, mime }: ImageFormat, expected: string | undefined): FilePreviewResult {
   if (expected === 'image/svg+xml') {
     if (format !== 'svg') return { ok: false, error: '文件内容不是有效的 SVG' };
     const content = Buffer.from(sanitizeSvgXml(bytes.toString('utf8'))).toString('base64');

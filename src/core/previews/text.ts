@@ -1,3 +1,5 @@
+import { isAscii, isUtf8 } from 'node:buffer';
+
 const SAMPLE_BYTES = 4096;
 
 /** Returns undefined for binary data. */
@@ -5,7 +7,23 @@ export function decodeTextPreview(bytes: Buffer): string | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   if (looksLikeUtf16Le(bytes)) return bytes.toString('utf16le');
-  return bytes.includes(0) ? undefined : bytes.toString('utf8');
+  return bytes.includes(0) ? undefined : decodeUtf8OrGbk(bytes);
+}
+
+/** Chinese programs on Windows often write GBK, which GB 18030 includes. */
+function decodeUtf8OrGbk(bytes: Buffer): string {
+  const isMarked = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
+  if (isMarked || isUtf8(bytes) || isCutUtf8(bytes)) return bytes.toString('utf8');
+  try {
+    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
+  } catch {
+    return bytes.toString('utf8');
+  }
+}
+
+/** A file that is still being written may end in the middle of a character. */
+function isCutUtf8(bytes: Buffer): boolean {
+  return [1, 2, 3].some((cut) => isUtf8(bytes.subarray(0, -cut)) && !isAscii(bytes.subarray(0, -cut)));
 }
 
 /** In mostly Latin UTF-16LE text, most high bytes are zero and no low byte is. */

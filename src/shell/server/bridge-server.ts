@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import {
   type BridgeErrorRecord,
@@ -55,7 +56,7 @@ export class BridgeServer {
       if (!operation) throw new Error(`unknown operation ${op}`);
       // JSON has no undefined, so an omitted argument arrives as null.
       const value = await operation(...args.map((arg) => arg ?? undefined));
-      reply = toText({ id, value });
+      reply = toText({ id, value: hasLongContent(value) ? await sendContent(socket, id, value) : value });
     } catch (error) {
       const record = toErrorRecord(error);
       // Errors with a code are expected. Log the stack of the others, since the page only gets the message.
@@ -65,6 +66,23 @@ export class BridgeServer {
     }
     socket.send(reply);
   }
+}
+
+const SLICE_CHARS = 1024 * 1024;
+
+function hasLongContent(value: unknown): value is { content: string } {
+  const { content } = Object(value) as { content?: unknown };
+  return typeof content === 'string' && content.length > SLICE_CHARS;
+}
+
+/** Sends a file's content in slices, since one frame would block both sides. Returns the rest of the value. */
+async function sendContent(socket: WebSocket, id: number, { content, ...rest }: { content: string }): Promise<object> {
+  for (let at = 0; at < content.length && socket.readyState === socket.OPEN; at += SLICE_CHARS) {
+    await new Promise((resolve) => socket.send(toText({ id, slice: content.slice(at, at + SLICE_CHARS) }), resolve));
+    // A write that completes at once doesn't let other work run.
+    await setImmediate();
+  }
+  return rest;
 }
 
 function toText(frame: Frame): string {

@@ -8,26 +8,34 @@ import { retryBusy } from './busy.ts';
 // Serializes writes per path, so that overlapping writes finish in call order.
 const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
 
+interface WriteOptions {
+  mode?: number;
+  /** The path of the temporary file, in the same folder. */
+  temporary?: string;
+  /** The waits between attempts to replace a file that another program holds. */
+  busyWaitsMs?: number[];
+}
+
 /** Replaces a file atomically: readers see the complete old or new content, even after a crash. */
 export async function writeFileAtomic(
   path: string,
   data: string | Uint8Array,
-  options: { mode?: number } = {},
+  options: WriteOptions = {},
 ): Promise<void> {
   const writer = writers.get(path) ?? { queue: new SerialQueue(), waiting: 0 };
   writers.set(path, writer);
   writer.waiting += 1;
   try {
-    await writer.queue.run(() => replaceFile(path, data, options.mode));
+    await writer.queue.run(() => replaceFile(path, data, options));
   } finally {
     writer.waiting -= 1;
     if (writer.waiting === 0) writers.delete(path);
   }
 }
 
-async function replaceFile(path: string, data: string | Uint8Array, mode?: number): Promise<void> {
+async function replaceFile(path: string, data: string | Uint8Array, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
+  const { mode, busyWaitsMs, temporary = `${path}.${randomBytes(6).toString('hex')}.tmp` } = options;
   try {
     const file = await open(temporary, 'wx', mode);
     try {
@@ -36,7 +44,7 @@ async function replaceFile(path: string, data: string | Uint8Array, mode?: numbe
     } finally {
       await file.close();
     }
-    await retryBusy(() => rename(temporary, path));
+    await retryBusy(() => rename(temporary, path), busyWaitsMs);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -1,0 +1,101 @@
+import { stat } from 'node:fs/promises';
+import type { FolderRules } from '#core/workspaces';
+import type { ConversionOutcome } from '#shared/files/office-messages';
+import { pathKey } from './roots.ts';
+
+export interface WarmQueueDeps {
+  folders: FolderRules;
+  convert(file: string, mtimeMs: number): Promise<ConversionOutcome>;
+  log(line: string): void;
+}
+
+export const emptyCounts = () => ({ docx: 0, warmedSkips: 0, hits: 0, converted: 0, failed: 0, skipped: 0 });
+
+const QUEUE_CAPACITY = 32;
+const WARMED_LIMIT = 20_000;
+/** A name that begins with "~$" is Word's owner file for an open document. */
+const DOCX_RE = /^(?!~\$).*\.doc[xm]$/is;
+
+/** Converts documents one at a time, and remembers the versions that are in the cache. */
+export class WarmQueue {
+  counts = emptyCounts();
+  readonly #deps: WarmQueueDeps;
+  readonly #stopped: AbortSignal;
+  readonly #pending = new Set<string>();
+  /** Maps a path key to the rounded mtime of the version that was last warmed. */
+  readonly #warmed = new Map<string, number>();
+  readonly #capacityWaiters: (() => void)[] = [];
+  #active: string | undefined;
+  /** The active file changed during its conversion. */
+  #dirty = false;
+  #pumping: Promise<void> | undefined;
+
+  constructor(deps: WarmQueueDeps, stopped: AbortSignal) {
+    this.#deps = deps;
+    this.#stopped = stopped;
+    stopped.addEventListener('abort', () => {
+      this.#pending.clear();
+      this.#wakeWaiters();
+    });
+  }
+
+  get size(): number {
+    return this.#pending.size;
+  }
+
+  /** Returns false if the queue is full. Files other than documents are ignored. */
+  offer(file: string): boolean {
+    if (this.#stopped.aborted || !DOCX_RE.test(this.#deps.folders.path.basename(file))) return true;
+    if (file === this.#active) return (this.#dirty = true);
+    if (this.#pending.has(file)) return true;
+    if (this.#pending.size >= QUEUE_CAPACITY) return false;
+    this.#pending.add(file);
+    this.counts.docx += 1;
+    this.#pumping ??= this.#drainPending();
+    return true;
+  }
+
+  /** Waits for room in the queue. */
+  async enqueue(file: string): Promise<void> {
+    while (!this.offer(file)) await new Promise<void>((resolve) => this.#capacityWaiters.push(resolve));
+  }
+
+  async drained(): Promise<void> {
+    await this.#pumping;
+  }
+
+  async #drainPending(): Promise<void> {
+    // The iteration also visits the files that are added meanwhile.
+    for (const file of this.#pending) {
+      this.#pending.delete(file);
+      this.#active = file;
+      this.#dirty = false;
+      this.#wakeWaiters();
+      await this.#warmOne(file).catch(() => (this.counts.failed += 1));
+      if (this.#dirty && !this.#stopped.aborted) this.#pending.add(file);
+    }
+    this.#active = this.#pumping = undefined;
+  }
+
+  async #warmOne(file: string): Promise<void> {
+    const { folders, convert, log } = this.#deps;
+    const found = await stat(file);
+    if (this.#stopped.aborted || !found.isFile()) return;
+    const key = pathKey(folders, file);
+    const version = Math.round(found.mtimeMs);
+    if (this.#warmed.get(key) === version) {
+      this.counts.warmedSkips += 1;
+      return;
+    }
+    const outcome = await convert(file, found.mtimeMs);
+    if (this.#stopped.aborted) return;
+    this.counts[outcome === 'hit' ? 'hits' : outcome] += 1;
+    if (outcome === 'hit' || outcome === 'converted') this.#warmed.set(key, version);
+    if (this.#warmed.size > WARMED_LIMIT) this.#warmed.delete(this.#warmed.keys().next().value!);
+    if (outcome === 'converted') log(`warm-complete path=${JSON.stringify(file)} mtimeMs=${version}`);
+  }
+
+  #wakeWaiters(): void {
+    for (const wake of this.#capacityWaiters.splice(0)) wake();
+  }
+}

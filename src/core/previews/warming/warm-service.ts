@@ -1,0 +1,168 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { opendir, stat } from 'node:fs/promises';
+import { measureSync } from '#core/base';
+import { mapLimited } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
+import { canonicalizeRoots, pathKey } from './roots.ts';
+import { WarmQueue, type WarmQueueDeps, emptyCounts } from './warm-queue.ts';
+
+export interface WarmServiceDeps extends WarmQueueDeps {
+  roots(): Promise<string[]>;
+  /** Otherwise only a root's own files are watched, and the rounds find the others. */
+  watchesRecursively: boolean;
+}
+
+export const DOCX_WARM_SCAN_INTERVAL_MS = 60_000;
+const MAX_SCAN_DEPTH = 8;
+const MAX_WARM_ROOTS = 64;
+const ROOT_FAILURE_THRESHOLD = 2;
+const ROOT_VALIDATE_CONCURRENCY = 8;
+const SKIP_DIRS = new Set(['.git', 'node_modules', '.zarn-thumb', 'preview-docx-cache']);
+
+/** Converts the documents in the user's folders in the background, so that a preview finds its PDF in the cache. */
+export class DocxWarmService {
+  readonly #deps: WarmServiceDeps;
+  readonly #stopped = new AbortController();
+  readonly #queue: WarmQueue;
+  readonly #watchers = new Map<string, FSWatcher>();
+  readonly #rootFailures = new Map<string, number>();
+  #lastCanonicalRootKeys = '';
+  #refreshing = false;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(deps: WarmServiceDeps) {
+    this.#deps = deps;
+    this.#queue = new WarmQueue(deps, this.#stopped.signal);
+  }
+
+  get #isStopped(): boolean {
+    return this.#stopped.signal.aborted;
+  }
+
+  start(): void {
+    if (this.#timer || this.#isStopped) return;
+    this.#timer = setInterval(() => void this.refresh(), DOCX_WARM_SCAN_INTERVAL_MS).unref();
+    void this.refresh();
+  }
+
+  /** A stopped service can't be started again. */
+  stop(): void {
+    this.#stopped.abort();
+    clearInterval(this.#timer);
+    for (const root of this.#watchers.keys()) this.#closeWatcher(root);
+  }
+
+  /** Updates the roots and warms them. Does nothing while the previous round is running. */
+  async refresh(): Promise<void> {
+    if (this.#refreshing) return;
+    this.#refreshing = true;
+    try {
+      await this.#refresh();
+    } catch {
+      // The next round tries again.
+    } finally {
+      this.#refreshing = false;
+    }
+  }
+
+  async #refresh(): Promise<void> {
+    this.#log('roots-refresh-start');
+    const { roots, merged } = canonicalizeRoots(this.#deps.folders, await this.#deps.roots());
+    if (this.#isStopped) return;
+    const eligible = this.#dropFailing(roots);
+    const isWatched = (root: string) => Number(this.#watchers.has(root));
+    const kept = eligible.toSorted((a, b) => isWatched(b) - isWatched(a)).slice(0, MAX_WARM_ROOTS);
+    for (const root of this.#watchers.keys()) if (!kept.includes(root)) this.#closeWatcher(root);
+    const valid = await mapLimited(kept, ROOT_VALIDATE_CONCURRENCY, (root) => this.#validate(root));
+    if (this.#isStopped) return;
+
+    const [capped, unavailable] = [eligible.length - kept.length, roots.length - eligible.length];
+    const skipped = valid.filter((isValid) => !isValid).length;
+    const sizes = { watched: this.#watchers.size, roots: kept.length };
+    if (capped > 0) this.#log('roots-capped', { dropped: capped, max: MAX_WARM_ROOTS });
+    this.#log('roots-refresh-complete', { ...sizes, merged, capped, unavailable, skipped });
+    const losses = { rootsMerged: merged, rootsCapped: capped, rootsUnavailable: unavailable, rootsSkipped: skipped };
+    await this.#runRound(kept, { ...sizes, ...losses });
+  }
+
+  /** A root that keeps failing is tried again only when the set of roots changes. */
+  #dropFailing(roots: string[]): string[] {
+    const keyOf = (root: string) => pathKey(this.#deps.folders, root);
+    const keys = roots.map(keyOf).toSorted().join('\0');
+    if (keys !== this.#lastCanonicalRootKeys) this.#rootFailures.clear();
+    this.#lastCanonicalRootKeys = keys;
+    return roots.filter((root) => (this.#rootFailures.get(keyOf(root)) ?? 0) < ROOT_FAILURE_THRESHOLD);
+  }
+
+  async #validate(root: string): Promise<boolean> {
+    const key = pathKey(this.#deps.folders, root);
+    try {
+      if (!(await stat(root)).isDirectory()) throw new Error('not a folder');
+      if (!this.#watchers.has(root) && !this.#isStopped) this.#watchRoot(root);
+      this.#rootFailures.delete(key);
+      return true;
+    } catch {
+      this.#rootFailures.set(key, (this.#rootFailures.get(key) ?? 0) + 1);
+      this.#closeWatcher(root);
+      return false;
+    }
+  }
+
+  async #runRound(roots: string[], rootFigures: Record<string, number>): Promise<void> {
+    const startedAt = performance.now();
+    const queue = this.#queue;
+    queue.counts = emptyCounts();
+    let entries = 0;
+    for (const root of roots) entries += await this.#scanDir(root, 0);
+    await queue.drained();
+    if (this.#isStopped) return;
+    const elapsedMs = Math.round(performance.now() - startedAt);
+    this.#log('warm-round', { ...rootFigures, entries, ...queue.counts, pending: queue.size, elapsedMs });
+    const intervalMs = DOCX_WARM_SCAN_INTERVAL_MS;
+    if (elapsedMs > intervalMs) this.#log('warm-scan-overrun', { elapsedMs, intervalMs });
+  }
+
+  /** Returns the number of entries seen. */
+  async #scanDir(dir: string, level: number): Promise<number> {
+    if (this.#isStopped || level > MAX_SCAN_DEPTH) return 0;
+    let entries = 0;
+    try {
+      for await (const entry of await opendir(dir)) {
+        if (this.#isStopped) break;
+        entries += 1;
+        const path = this.#deps.folders.path.join(dir, entry.name);
+        if (entry.isFile()) await this.#queue.enqueue(path);
+        else if (entry.isDirectory() && !SKIP_DIRS.has(entry.name)) entries += await this.#scanDir(path, level + 1);
+      }
+    } catch {
+      // An unreadable folder is skipped.
+    }
+    return entries;
+  }
+
+  #watchRoot(root: string): void {
+    const { folders, watchesRecursively: recursive } = this.#deps;
+    const watcher = measureSync('fs.watch', root, () => watch(root, { recursive, persistent: false }));
+    this.#watchers.set(root, watcher);
+    watcher.on('change', (_, name) => {
+      if (typeof name !== 'string') return;
+      const path = folders.path.resolve(root, name);
+      // Windows reports a deleted root without end, until its watcher is closed.
+      if (pathKey(folders, path) === pathKey(folders, root)) this.#closeWatcher(root);
+      else this.#queue.offer(path);
+    });
+    watcher.on('error', (error) => {
+      if (this.#watchers.get(root) === watcher) this.#closeWatcher(root);
+      this.#log('watch-error', { root: JSON.stringify(root), error: errorMessage(error) });
+    });
+  }
+
+  #closeWatcher(root: string): void {
+    this.#watchers.get(root)?.close();
+    this.#watchers.delete(root);
+  }
+
+  #log(event: string, fields: Record<string, string | number> = {}): void {
+    this.#deps.log([event, ...Object.entries(fields).map(([name, value]) => `${name}=${value}`)].join(' '));
+  }
+}

@@ -1,0 +1,95 @@
+import { mkdir, mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import systemPath, { basename, dirname, join, win32 } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { FolderRules } from '#core/workspaces';
+import type { ConversionOutcome } from '#shared/files/office-messages';
+import { canonicalizeRoots } from './roots.ts';
+import { DocxWarmService } from './warm-service.ts';
+
+let home: string;
+let roots: string[];
+let converted: string[];
+let lines: string[];
+let convert: (file: string) => Promise<ConversionOutcome>;
+let service: DocxWarmService;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'warming-'));
+  [roots, converted, lines] = [[home], [], []];
+  convert = async () => 'converted';
+  service = new DocxWarmService({
+    folders: new FolderRules(systemPath),
+    roots: async () => roots,
+    convert(file) {
+      converted.push(basename(file));
+      return convert(file);
+    },
+    log: (line) => lines.push(line),
+    watchesRecursively: false,
+  });
+});
+afterEach(async () => {
+  service.stop();
+  await rm(home, { recursive: true, force: true });
+});
+
+async function put(...names: string[]): Promise<void> {
+  for (const name of names) {
+    await mkdir(dirname(join(home, name)), { recursive: true });
+    await writeFile(join(home, name), '');
+  }
+}
+
+async function round(): Promise<string> {
+  await service.refresh();
+  return lines.at(-1)!;
+}
+
+test('merges duplicate and nested roots', () => {
+  const given = ['d:\\data\\Docs', 'D:\\Data', ' ', 'd:\\DATA\\', 'D:\\Data2'];
+  expect(canonicalizeRoots(new FolderRules(win32), given)).toEqual({ roots: ['D:\\Data', 'D:\\Data2'], merged: 2 });
+});
+
+test('warms each version of a document once, and retries a failed one', async () => {
+  const deep = 'd/'.repeat(8);
+  await put('x/A.DOCM', 'x/bad.docx', `${deep}deep.docx`, `${deep}d/deeper.docx`, '~$a.docx', 'b.doc', '.git/c.docx');
+  convert = async (file) => (file.endsWith('bad.docx') ? 'failed' : 'converted');
+  await round();
+  expect(converted.splice(0).toSorted()).toEqual(['A.DOCM', 'bad.docx', 'deep.docx']);
+  await utimes(join(home, deep, 'deep.docx'), 1, 1);
+  expect(await round()).toContain('docx=3 warmedSkips=1 hits=0 converted=1 failed=1');
+});
+
+test('the walk waits for room in the queue instead of dropping documents', async () => {
+  await put(...Array.from({ length: 80 }, (_, index) => `x/${index}.docx`));
+  convert = () => new Promise((resolve) => setTimeout(resolve, 1, 'hit'));
+  expect(await round()).toContain('hits=80');
+});
+
+test('a watched document is warmed between rounds, and again if it changes during its conversion', async () => {
+  await round();
+  convert = async (file) => {
+    if (converted.length === 1) await utimes(file, 1, 1);
+    return 'converted';
+  };
+  await put('new.docx');
+  await expect.poll(() => lines.at(-1), { timeout: 30_000 }).toMatch(/^warm-complete .* mtimeMs=1000$/);
+});
+
+test('leaves out a root that failed twice, until the roots change', async () => {
+  roots = [join(home, 'gone')];
+  await round();
+  expect(await round()).toContain('rootsUnavailable=0 rootsSkipped=1');
+  await put('gone/a.docx');
+  expect(await round()).toContain('rootsUnavailable=1');
+  roots.push(join(home, 'other'));
+  expect(await round()).toContain('converted=1');
+});
+
+test('converts nothing more once it is stopped', async () => {
+  await put(...Array.from({ length: 40 }, (_, index) => `${index}.docx`));
+  convert = async () => (service.stop(), 'converted');
+  await round();
+  expect(converted).toHaveLength(1);
+});

@@ -1,0 +1,119 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { SerialQueue } from '#shared/lib/async';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
+import { errorMessage } from '#shared/lib/errors';
+import type { Command, OfficeTools } from '#shell/platform/office';
+import type { ReportState, Reporter } from './reporter.ts';
+
+export interface RunOptions {
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  phase?: 'conversion';
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface RunResult {
+  /** Null if a signal ended the process. */
+  code: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+type Tools = Pick<OfficeTools, 'childrenLeadGroups' | 'treeKiller'>;
+
+const DEFAULT_TIMEOUT_MS = 90_000;
+const KILL_TIMEOUT_MS = 5000;
+
+/** Runs the worker's child processes one at a time, and reports the state of each to the core. */
+export class ProcessRunner {
+  readonly #tools: Tools;
+  readonly #reporter: Reporter;
+  readonly #chain = new SerialQueue();
+
+  constructor(tools: Tools, reporter: Reporter) {
+    this.#tools = tools;
+    this.#reporter = reporter;
+  }
+
+  /** Resolves with any exit code. After a timeout or an abort it rejects, but only once the child has exited. */
+  runOfficeProcess(command: Command, options: RunOptions = {}): Promise<RunResult> {
+    return this.#chain.run(async () => {
+      options.signal?.throwIfAborted();
+      const [executable, args] = command;
+      const report = this.#reporter.reportOfficeOperation('process', executable, options.phase);
+      let child: ChildProcess;
+      try {
+        child = spawn(executable, args, {
+          env: options.env,
+          stdio: ['ignore', 'pipe', 'pipe'],
+          windowsHide: true,
+          detached: this.#tools.childrenLeadGroups,
+        });
+      } catch (error) {
+        report('end', executable);
+        throw error;
+      }
+      if (child.pid) return this.#supervise(child, child.pid, report, options);
+      const error = await new Promise<Error>((resolve) => child.once('error', resolve));
+      report('end', JSON.stringify({ executable, error: error.message }));
+      throw error;
+    });
+  }
+
+  async #supervise(child: ChildProcess, pid: number, report: ReportState, options: RunOptions): Promise<RunResult> {
+    const { timeoutMs = DEFAULT_TIMEOUT_MS, signal } = options;
+    const executable = child.spawnfile;
+    report('pid', executable, pid);
+    const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)];
+    const end = { timedOut: false, aborted: false };
+    let hasClosed = false;
+    let killing: Promise<void> | undefined;
+    let unconfirmed: NodeJS.Timeout | undefined;
+
+    const terminate = (reason: keyof typeof end) => {
+      end[reason] = true;
+      if (killing) return;
+      unconfirmed = setTimeout(() => report('unconfirmed', executable, pid), KILL_TIMEOUT_MS);
+      killing = this.#terminateProcessTree(pid);
+      killing.catch((error: unknown) => {
+        if (!hasClosed) report('unconfirmed', JSON.stringify({ executable, error: errorMessage(error) }), pid);
+      });
+    };
+    const abort = () => terminate('aborted');
+    const limit = setTimeout(() => terminate('timedOut'), timeoutMs);
+    signal?.addEventListener('abort', abort);
+
+    const code = await new Promise<number | null>((resolve) => child.once('close', resolve));
+    hasClosed = true;
+    clearTimeout(limit);
+    clearTimeout(unconfirmed);
+    signal?.removeEventListener('abort', abort);
+    report('end', JSON.stringify({ executable, code, ...end }), pid);
+
+    await killing;
+    if (end.aborted) throw new Error(`${executable} 执行已取消，进程已退出`);
+    if (end.timedOut) throw new Error(`${executable} 执行超时，进程已退出`);
+    return { code, stdout: stdout(), stderr: stderr() };
+  }
+
+  /** Runs outside the chain, which the process to be killed is holding. */
+  async #terminateProcessTree(targetPid: number): Promise<void> {
+    const { treeKiller } = this.#tools;
+    if ('kill' in treeKiller) return treeKiller.kill(targetPid);
+    const [executable, args] = treeKiller.command(targetPid);
+    const report = this.#reporter.reportOfficeOperation('process', executable);
+    let pid: number | undefined;
+    const error = await new Promise<Error | null>((resolve) => {
+      pid = execFile(executable, args, { windowsHide: true, timeout: KILL_TIMEOUT_MS }, resolve).pid;
+      if (pid) report('pid', executable, pid);
+    }).catch((thrown: Error) => thrown);
+    report('end', JSON.stringify({ executable, targetPid, error: error?.message }), pid);
+    if (error) throw error;
+  }
+}
+
+function collect(stream: NodeJS.ReadableStream | null): () => string {
+  const chunks: Buffer[] = [];
+  stream?.on('data', (chunk: Buffer) => chunks.push(chunk));
+  return () => decodeRuntimeOutput(Buffer.concat(chunks));
+}

@@ -1,0 +1,119 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
+import { whyNoLibreOffice, wordDocument } from '../support/office.ts';
+import { signIn } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
+
+declare const zarn: ZarnApi;
+
+const LONG = { timeout: 90_000, interval: 250 };
+const isLinux = process.platform === 'linux';
+let folder: string;
+let workspaceId: string;
+
+setUpJourney({
+  app: 'not-started',
+  perTest: true,
+  async prepare() {
+    folder = join(computer.dir, '文档');
+    await mkdir(folder);
+    await writeFile(join(folder, '报告.docx'), wordDocument(['季度报告']));
+    return { ZARN_OFFICE_CONVERT: 'on', ZARN_DOCX_WARM: '0' };
+  },
+});
+
+async function openWorkspace(env: NodeJS.ProcessEnv = {}): Promise<void> {
+  await startApp(env);
+  await signIn(page);
+  workspaceId = await page.evaluate(async (path) => (await zarn.workspaces.create('文档', path)).id, folder);
+}
+
+/** Returns the preview's kind and its first bytes, or the error. */
+function preview(name: string): Promise<string> {
+  return page.evaluate(
+    async ([id, path]) => {
+      const result = await zarn.files.readPreview(id, path);
+      return result.ok ? `${result.kind} ${atob(result.content).slice(0, 2)}` : result.error;
+    },
+    [workspaceId, name] as const,
+  );
+}
+
+/** Returns a PATH with every program of this machine except one. */
+async function pathWithout(program: string): Promise<string> {
+  const folders = process.env.PATH!.split(':');
+  const copy = join(computer.dir, 'other-programs');
+  await mkdir(copy);
+  for (const source of folders.filter((dir) => existsSync(join(dir, program)))) {
+    const names = (await readdir(source)).filter((name) => name !== program && !existsSync(join(copy, name)));
+    await Promise.allSettled(names.map((name) => symlink(join(source, name), join(copy, name))));
+  }
+  return folders.map((dir) => (existsSync(join(dir, program)) ? copy : dir)).join(':');
+}
+
+const countConversions = async () => (await computer.log()).split('task-start key=').length - 1;
+const converters = () => processesOf(computer.dir).filter(({ command }) => command.includes('soffice'));
+
+test('LibreOffice converts a document once per version, and fetches nothing that it links', async ({ skip }) => {
+  const reason = whyNoLibreOffice();
+  if (reason) skip(reason);
+  let requests = 0;
+  const server = createServer((_, response) => response.end(String((requests += 1)))).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  await openWorkspace();
+
+  // On a busy machine the first previews miss their budget and return the document itself.
+  await expect.poll(() => preview('报告.docx'), LONG).toBe('pdf %P');
+  expect(await preview('报告.docx')).toBe('pdf %P');
+  expect(await countConversions()).toBe(1);
+
+  const picture = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`;
+  await writeFile(join(folder, '报告.docx'), wordDocument(['第二版'], picture));
+  await expect.poll(() => preview('报告.docx'), LONG).toBe('pdf %P');
+  expect([await countConversions(), requests]).toEqual([2, 0]);
+
+  await writeFile(join(folder, '损坏.docx'), 'not an archive');
+  expect(await preview('损坏.docx')).toBe('binary no');
+});
+
+test.runIf(isLinux)('without a converter the document arrives as it is, and a large file arrives whole', async () => {
+  await openWorkspace({ PATH: await pathWithout('soffice') });
+  expect(await preview('报告.docx')).toBe('binary PK');
+  expect(await computer.log()).not.toContain('"phase":"conversion"');
+
+  const video = randomBytes(5_000_000);
+  await writeFile(join(folder, 'a.mp4'), video);
+  const result = await page.evaluate((id) => zarn.files.readPreview(id, 'a.mp4'), workspaceId);
+  const digest = (text: string) => createHash('sha256').update(text).digest('hex');
+  expect(result).toMatchObject({ ok: true, kind: 'media', mime: 'video/mp4' });
+  expect(result.ok && digest(result.content)).toBe(digest(video.toString('base64')));
+});
+
+test.runIf(isLinux)('a converter that hangs delays the document only briefly, and quitting kills it', async () => {
+  await fakeProgram('soffice', 'trap "" TERM; sleep 600 & wait');
+  await openWorkspace();
+  expect(await preview('报告.docx')).toBe('binary PK');
+  await expect.poll(converters, LONG).not.toEqual([]);
+  await computer.closeWindow(page);
+  expect(processesOf(join(computer.dataDir, 'pelvoDevuDebug/office-conversion'))).toEqual([]);
+  expect(await computer.log()).not.toMatch(/Office 退出清理失败|强制终止 Worker/);
+});
+
+test.runIf(isLinux)('documents are converted in advance, so the first preview comes from the cache', async () => {
+  await fakeProgram('soffice', 'for input; do :; done; echo "%PDF %%EOF" > "${input%.docx}.pdf"');
+  await openWorkspace();
+  await computer.closeWindow(page);
+  await startApp({ ZARN_DOCX_WARM: '1' });
+  await expect.poll(() => computer.log(), LONG).toContain('warm-complete');
+  expect(await preview('报告.docx')).toBe('pdf %P');
+  expect(await countConversions()).toBe(1);
+});
