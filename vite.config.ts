@@ -16,6 +16,8 @@ const copyPdfData: Plugin = {
 export default defineConfig({
   root: join(import.meta.dirname, 'src/renderer'),
   plugins: [react(), copyPdfData],
+  // Lets a worker load parts of itself on demand.
+  worker: { format: 'es' },
   build: {
     outDir: join(import.meta.dirname, process.env.ZARN_BUILD_DIR ?? 'build', 'renderer'),
     emptyOutDir: true,

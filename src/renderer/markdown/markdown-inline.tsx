@@ -1,9 +1,10 @@
 import { createContext, createElement, type ReactNode, use, useState } from 'react';
 import { isWebAddress, linkFromText } from './links.ts';
+import { MarkdownComponentsContext } from './markdown-components.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
-import type { MarkdownNode } from './markdown-nodes.ts';
+import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
 import { MathText } from './math-text.tsx';
-import type { LinkDefinition } from './syntax.ts';
+import { type LinkDefinition, parseWithDefinitions } from './syntax.ts';
 
 /** The link reference definitions of the enclosing text. */
 export const DefinitionsContext = createContext<Record<string, LinkDefinition>>({});
@@ -30,10 +31,12 @@ function renderNode(node: MarkdownNode, key: number): ReactNode {
           {renderInline(children)}
         </MarkdownLinkAnchor>
       );
-    case 'reference':
-      return <ReferenceLink key={key} node={node} />;
+    case 'bracketed':
+      return <BracketedText key={key} node={node} />;
+    case 'footnote_mark':
+      return <sup key={key}>{content}</sup>;
     case 'image':
-      return <Picture key={key} src={attrs.src!} alt={content} />;
+      return <Picture key={key} src={attrs.src!} alt={content} title={attrs.title} />;
     default:
       return createElement(tag, { key }, renderInline(children));
   }
@@ -44,21 +47,17 @@ function InlineCode({ code }: { code: string }) {
   return link ? <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor> : <code>{code}</code>;
 }
 
-/** Without a definition, a reference renders as bracketed text. */
-function ReferenceLink({ node: { label = '', content, children } }: { node: MarkdownNode }) {
-  const definition = use(DefinitionsContext)[label];
-  if (definition) return <MarkdownLinkAnchor href={definition.href}>{renderInline(children)}</MarkdownLinkAnchor>;
-  if (label.startsWith('^')) return <sup>{label.slice(1)}</sup>;
-  return (
-    <>
-      [{renderInline(children)}]{content}
-    </>
-  );
+function BracketedText({ node: { content, children } }: { node: MarkdownNode }) {
+  const definitions = use(DefinitionsContext);
+  const hasDefinitions = Object.keys(definitions).length > 0;
+  return renderInline(hasDefinitions ? buildNodes(parseWithDefinitions(content, definitions)) : children);
 }
 
 /** Sends no referrer, because hosts with hotlink protection would reject the application's origin. */
-function Picture({ src, alt }: { src: string; alt: string }) {
+function Picture({ src, alt, title }: { src: string; alt: string; title?: string }) {
   const [hasFailed, setFailed] = useState(false);
+  const { image } = use(MarkdownComponentsContext);
+  if (image) return image({ src, alt, title });
   return !hasFailed && (isWebAddress(src) || src.startsWith('data:')) ? (
     <img src={src} alt={alt} referrerPolicy="no-referrer" loading="lazy" onError={() => setFailed(true)} />
   ) : (

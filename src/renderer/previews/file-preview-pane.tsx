@@ -1,7 +1,7 @@
-import { File } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { mediaMimeType, previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
+import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { CodeViewer } from '../markdown/code-viewer.tsx';
 import { ImagePreviewPane } from './image/image-preview-pane.tsx';
 import { MarkdownPreview } from './markdown/markdown-preview.tsx';
@@ -114,14 +114,14 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
       if (!preview.text) return <PreviewMessage>文件内容为空</PreviewMessage>;
       if (extension === 'md' || extension === 'markdown')
         return <MarkdownPreview {...props} path={path} text={preview.text} />;
-      return <CodeViewer code={preview.text} fenceInfo={extension} />;
+      return <CodeViewer code={preview.text} path={path} />;
   }
 }
 
 function Unsupported({ source, hint }: { source: PreviewSource; hint: string }) {
   return (
     <PreviewPlaceholder
-      badge={<File />}
+      badge={<FileTypeIcon name={source.path ?? ''} />}
       title="无法预览该文件"
       hint={hint}
       onOpenOutside={() => void openOutside(source)}

@@ -1,8 +1,9 @@
 import { PreviewMessage } from './preview-message.tsx';
-import { DocxPreview } from './viewers.tsx';
+import type { WorkbookApi } from './sheet/spreadsheet-preview.tsx';
+import { DocxPreview, SpreadsheetPreview } from './viewers.tsx';
 
 export interface OfficeCallbacks {
-  onWorkbookApi?(api: never): void;
+  onWorkbookApi?(api: WorkbookApi): void;
   onPptxShapeApi?(api: never): void;
 }
 
@@ -13,11 +14,14 @@ interface OfficePreviewProps extends OfficeCallbacks {
 }
 
 /** Picks the viewer for an office document that the core returned unconverted. */
-export function OfficePreview({ buffer, extension }: OfficePreviewProps) {
+export function OfficePreview({ buffer, extension, onWorkbookApi }: OfficePreviewProps) {
   switch (extension.toLowerCase()) {
     case 'docx':
     case 'docm':
       return <DocxPreview buffer={buffer} />;
+    case 'xlsx':
+    case 'xlsm':
+      return <SpreadsheetPreview buffer={buffer} onWorkbookApi={onWorkbookApi} />;
     default:
       return <PreviewMessage danger>暂不支持此 Office 格式</PreviewMessage>;
   }

@@ -14,7 +14,8 @@ export async function openOutside({ path = '', workspaceId, conversationId }: Pr
   }
 }
 
-async function folderOf(workspaceId: string | undefined, conversationId = ''): Promise<string> {
+/** The local folder of the workspace or, failing that, of the conversation. */
+export async function folderOf(workspaceId: string | undefined, conversationId = ''): Promise<string> {
   const folder =
     (await zarn.workspaces.list()).find(({ id }) => id === workspaceId) ??
     (await zarn.workspaces.resolveConversationDirectory(conversationId));

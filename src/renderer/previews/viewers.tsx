@@ -4,6 +4,9 @@ import { PreviewMessage } from './preview-message.tsx';
 // Each viewer and its libraries load on first use.
 export const PdfPreview = lazy(async () => ({ default: (await import('./pdf/pdf-preview.tsx')).PdfPreview }));
 export const DocxPreview = lazy(async () => ({ default: (await import('./docx/docx-preview.tsx')).DocxPreview }));
+export const SpreadsheetPreview = lazy(async () => ({
+  default: (await import('./sheet/spreadsheet-preview.tsx')).SpreadsheetPreview,
+}));
 
 /** Shows the loading text while a viewer loads, and keeps a viewer that throws from taking the window with it. */
 export class ViewerBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {

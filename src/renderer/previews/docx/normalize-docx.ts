@@ -1,6 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { normalizePageSettings } from './page-settings.ts';
-import { unwrapText } from './wrapped-text.ts';
+import { labelCharts, unwrapText } from './skipped-content.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
 
@@ -12,7 +12,7 @@ export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuf
     if (!part) return buffer;
     const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
     if (xml.querySelector('parsererror')) return buffer;
-    const changes = [normalizePageSettings(xml), unwrapText(xml)];
+    const changes = [normalizePageSettings(xml), unwrapText(xml), labelCharts(xml)];
     if (!changes.includes(true)) return buffer;
     const parts = { ...unzipSync(bytes), [DOCUMENT_PART]: strToU8(new XMLSerializer().serializeToString(xml)) };
     // The renderer unpacks the archive again at once, so compressing it would only block the window.

@@ -1,14 +1,58 @@
+import { type MouseEvent, useMemo } from 'react';
+import { zarn } from '../../bridge/zarn.ts';
+import { useDockStore } from '../../dock/index.ts';
+import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
-import type { LinkSource } from './open-link.ts';
+import { openInBrowser } from '../../markdown/open-in-browser.ts';
+import { showToast } from '../../store/index.ts';
+import { isSafeExternalHref } from '../links.ts';
+import { folderOf } from '../open-outside.ts';
+import { MarkdownImage } from './markdown-image.tsx';
+import { type LinkSource, openMarkdownLink } from './open-link.ts';
 import viewer from '../viewer.module.css';
 import styles from './markdown-preview.module.css';
 
-export function MarkdownPreview({ text }: LinkSource & { text: string }) {
+/** A Markdown file, whose images and links may refer to the files around it. */
+export function MarkdownPreview({ text, path, workspaceId, conversationId, openPath }: LinkSource & { text: string }) {
+  const components = useMemo(
+    () => markdownComponents({ path, workspaceId, conversationId, openPath }),
+    [path, workspaceId, conversationId, openPath],
+  );
   return (
     <div className={viewer.scroller} tabIndex={0}>
       <article className={styles.page}>
-        <MemoMarkdown text={text} isGrowing={false} />
+        <MarkdownComponentsContext value={components}>
+          <MemoMarkdown text={text} isGrowing={false} />
+        </MarkdownComponentsContext>
       </article>
     </div>
   );
+}
+
+function markdownComponents(source: LinkSource): MarkdownComponents {
+  const { path, workspaceId, conversationId } = source;
+
+  function open(event: MouseEvent, href: string): void {
+    event.preventDefault();
+    if (isSafeExternalHref(href)) openInBrowser(href);
+    else void openMarkdownLink({ zarn, dock: useDockStore.getState(), showToast, folderOf }, source, href);
+  }
+
+  return {
+    image: (image) => (
+      <MarkdownImage {...image} basePath={path} workspaceId={workspaceId} conversationId={conversationId} />
+    ),
+    link: (href, children) => (
+      <a
+        href={href}
+        target="_blank"
+        rel="noreferrer"
+        draggable={false}
+        onClick={(event) => open(event, href)}
+        onAuxClick={(event) => event.button === 1 && open(event, href)}
+      >
+        {children}
+      </a>
+    ),
+  };
 }

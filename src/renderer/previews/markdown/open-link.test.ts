@@ -7,6 +7,7 @@ test.each([
   ['gone.txt', ['找不到该文件或目录']],
   ['C:/tools/run.exe', ['stat', 'file c C:/tools/run.exe']],
   ['C:/tools', ['stat', 'system C:/tools']],
+  ['C:/WS/images', ['stat', 'tree c images']],
   ['C:/gone', ['stat', '找不到该文件或目录']],
   ['C:/locked.exe', ['stat', '找不到该文件或目录']],
   ['\\\\host\\share\\run.exe', ['找不到该文件或目录']],
@@ -38,6 +39,7 @@ test.each([
       openFile: (key, path) => calls.push(`file ${key} ${path}`),
       openProjectFiles: (key, path) => calls.push(`tree ${key} ${path}`),
     },
+    folderOf: async () => 'c:\\ws',
     showToast: (message) => calls.push(message),
   };
   await openMarkdownLink(deps, { path: 'readme.md', conversationId: 'c' }, href);

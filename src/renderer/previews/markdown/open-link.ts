@@ -22,6 +22,7 @@ export interface OpenLinkDeps {
     openProjectFiles(dockKey: string, path: string): void;
   };
   showToast(message: string): void;
+  folderOf(workspaceId: string | undefined, conversationId: string | undefined): Promise<string>;
 }
 
 const NOT_FOUND = '找不到该文件或目录';
@@ -34,21 +35,31 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   const path = target.absolute ?? target.relative;
   const dockKey = source.conversationId || 'none';
 
-  if (!target.absolute && !DRIVE_PATH.test(path)) {
-    const kind = await findEntryKind(deps, source, path);
-    if (kind === 'directory') dock.openProjectFiles(dockKey, path);
-    else if (kind === 'file') dock.openFile(dockKey, path);
+  async function openRelative(relativePath: string): Promise<void> {
+    const kind = await findEntryKind(deps, source, relativePath);
+    if (kind === 'directory') dock.openProjectFiles(dockKey, relativePath);
+    else if (kind === 'file') dock.openFile(dockKey, relativePath);
     else showToast(NOT_FOUND);
-    return;
   }
 
+  if (!target.absolute && !DRIVE_PATH.test(path)) return openRelative(path);
   if (isNetworkPath(path)) return showToast(NOT_FOUND);
   const stat = await zarn.files.stat(path).catch(() => undefined);
-  if (source.openPath) source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
-  else if (stat?.ok) dock.openFile(dockKey, path);
+  if (source.openPath) return source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
+  if (stat?.ok) return dock.openFile(dockKey, path);
+  // A tab usually holds an absolute path, which makes its relative links absolute too.
+  const inner = await pathInWorkspace(deps, source, path);
+  if (inner) return openRelative(inner);
   // The system would run a program, so it only gets a path that is known not to be a file.
-  else if (stat) await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
+  if (stat) await zarn.files.openPath(path).catch(() => showToast(NOT_FOUND));
   else showToast(NOT_FOUND);
+}
+
+async function pathInWorkspace({ folderOf }: OpenLinkDeps, source: LinkSource, path: string) {
+  const folder = await folderOf(source.workspaceId, source.conversationId).catch(() => undefined);
+  const prefix = folder?.replaceAll('\\', '/').replace(/\/*$/, '/').toLowerCase();
+  const slashed = path.replaceAll('\\', '/');
+  return prefix && slashed.toLowerCase().startsWith(prefix) ? slashed.slice(prefix.length) : undefined;
 }
 
 async function findEntryKind({ zarn }: OpenLinkDeps, { workspaceId, conversationId }: LinkSource, path: string) {

@@ -20,3 +20,16 @@ export function unwrapText(xml: Document): boolean {
   }
   return wrappers.length + rubies.length + controls.length > 0;
 }
+
+/** The renderer leaves a gap for a chart, which would look like an empty page. Returns whether anything changed. */
+export function labelCharts(xml: Document): boolean {
+  const charts = Array.from(xml.getElementsByTagName('w:drawing')).filter((drawing) =>
+    drawing.getElementsByTagName('a:graphicData')[0]?.getAttribute('uri')?.endsWith('/chart'),
+  );
+  for (const chart of charts) {
+    const label = xml.createElementNS(chart.namespaceURI, 'w:t');
+    label.textContent = '［图表：请用其他应用打开查看］';
+    chart.replaceWith(label);
+  }
+  return charts.length > 0;
+}

@@ -1,0 +1,9 @@
+import { createContext, type ReactNode } from 'react';
+
+/** Replaces how some elements are rendered. A Markdown file needs this, since its links and images may be local. */
+export interface MarkdownComponents {
+  link?(href: string, children: ReactNode): ReactNode;
+  image?(image: { src: string; alt: string; title?: string }): ReactNode;
+}
+
+export const MarkdownComponentsContext = createContext<MarkdownComponents>({});

@@ -1,0 +1,69 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { approve, headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+const INDEX = '目录.md';
+
+/** Opens files in the dock as a user would: through a link in a Markdown file that the agent wrote. */
+export class LinkedFiles {
+  readonly folder: string;
+  /** The preview in the front tab. */
+  readonly preview: Locator;
+  readonly #page: Page;
+
+  private constructor(page: Page, folder: string) {
+    this.#page = page;
+    this.folder = folder;
+    this.preview = page.getByTestId('file-preview').filter({ visible: true });
+  }
+
+  static async start(page: Page): Promise<LinkedFiles> {
+    await startTask(page, `写文件：${INDEX}`);
+    await approve(page);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await page.getByTestId('file-card').first().click();
+    await page.getByTestId('file-preview').getByRole('heading', { name: '工作总结' }).waitFor();
+    const folder = await page.evaluate(async () => {
+      const id = location.href.split('/').at(-1)!;
+      const reply = await zarn.workspaces.resolveConversationDirectory(decodeURIComponent(id));
+      return reply.ok ? reply.hostPath! : Promise.reject(new Error(reply.error));
+    });
+    return new LinkedFiles(page, folder);
+  }
+
+  async write(name: string, content: string | Uint8Array): Promise<void> {
+    await mkdir(dirname(join(this.folder, name)), { recursive: true });
+    await writeFile(join(this.folder, name), content);
+  }
+
+  /** Writes the file until `result` appears, since a new tab starts watching its file only after a moment. */
+  async rewrite(name: string, content: string | Uint8Array, result: Locator): Promise<void> {
+    for (let timeout = 1000; ; timeout *= 2) {
+      await this.write(name, content);
+      try {
+        return await result.waitFor({ timeout });
+      } catch (error) {
+        if (timeout > 10_000) throw error;
+      }
+    }
+  }
+
+  /** Closes the other tabs and returns a link to the file. */
+  async linkTo(name: string): Promise<Locator> {
+    const others = this.#page.getByRole('tab').filter({ hasNotText: INDEX });
+    for (let count = await others.count(); count > 0; count -= 1) await others.first().click({ button: 'middle' });
+    const link = this.preview.getByRole('link', { name: `打开 ${name}`, exact: true });
+    await this.rewrite(INDEX, `[打开 ${name}](<${name}>)`, link);
+    return link;
+  }
+
+  async open(name: string, content?: string | Uint8Array): Promise<void> {
+    if (content !== undefined) await this.write(name, content);
+    await (await this.linkTo(name)).click();
+    await this.#page.getByRole('tab', { name: name.split('/').at(-1), selected: true }).waitFor();
+  }
+}

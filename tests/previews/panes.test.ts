@@ -1,0 +1,200 @@
+import { readFile, truncate } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeAll, expect, test } from 'vitest';
+import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { LinkedFiles } from './linked-files.ts';
+import { docxOf, pdfOf, silentWav } from './pane-fixtures.ts';
+
+const OUTSIDE = 'https://outside.example';
+const SVG = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="900" onload="top.wasHacked = true">
+  <script>top.wasHacked = true</script><image href="${OUTSIDE}/svg.png"/><circle cx="600" cy="450" r="400" fill="teal"/></svg>`;
+
+let files: LinkedFiles;
+const incidents: string[] = [];
+
+setUpJourney({ prepare: () => fakeProgram('xdg-open', `echo "$1" >> "${join(computer.dir, 'opened')}"`) });
+beforeAll(async () => {
+  files = await LinkedFiles.start(page);
+  page.on('request', (request) => request.url().startsWith(OUTSIDE) && incidents.push(request.url()));
+  page.on(
+    'console',
+    (message) => /Content.Security.Policy|fake worker/.test(message.text()) && incidents.push(message.text()),
+  );
+  page.on('pageerror', (error) => incidents.push(error.message));
+});
+afterEach(async () => {
+  expect(incidents.splice(0)).toEqual([]);
+  expect(await page.evaluate(() => 'wasHacked' in window)).toBe(false);
+});
+
+const shown = (text: string | RegExp) => files.preview.getByText(text).first().waitFor();
+const button = (name: string) => files.preview.getByRole('button', { name, exact: true });
+const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+
+test('text and code are shown, and reload when the file is rewritten', async () => {
+  await files.open('笔记.txt', '第一稿');
+  await shown('第一稿');
+  await files.rewrite('笔记.txt', '第二稿', files.preview.getByText('第二稿'));
+
+  await files.open('src/main.py', 'def main():\n    return "你好"\n');
+  await files.preview.locator('code span[style*="color"]').filter({ hasText: 'def' }).waitFor();
+
+  await files.open('销售.csv', '地区,金额\n华东,2140\n');
+  await shown('华东');
+});
+
+test('Markdown shows relative images and follows relative links', async () => {
+  await files.write('docs/图片/圆.svg', SVG);
+  await files.open(
+    'docs/说明.md',
+    '# 说明\n\n![圆](图片/圆.svg)\n\n![](没有.png)\n\n| 项目 | 金额 |\n|---|--:|\n| 甲 | 1 |\n\n```js\nlet a = 1;\n```\n\n[丢失](没有.txt) [文件夹](图片)',
+  );
+  const image = files.preview.locator('img[alt="圆"]');
+  await eventually(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(1200);
+  await shown('🖼 没有.png（无法预览）');
+  await files.preview.getByRole('link', { name: '丢失' }).click();
+  await page.getByText('找不到该文件或目录').waitFor();
+  await files.preview.getByRole('link', { name: '文件夹' }).click();
+  await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
+});
+
+test('an image zooms with the wheel and pans by dragging', async () => {
+  await files.open('圆.svg', SVG);
+  await shown('1200 × 900');
+  const image = files.preview.getByRole('img', { name: '圆.svg' });
+  const box = async () => (await image.boundingBox())!;
+  const fitted = await box();
+  const [x, y] = [fitted.x + fitted.width / 2, fitted.y + fitted.height / 2];
+  await page.mouse.move(x, y);
+  for (const zoom of ['127%', '162%']) {
+    await page.mouse.wheel(0, -120);
+    await shown(zoom);
+  }
+  const zoomed = await box();
+  await page.mouse.down();
+  await page.mouse.move(x + 40, y);
+  await page.mouse.up();
+  await eventually(async () => Math.round((await box()).x - zoomed.x)).toBe(40);
+  await button('适合窗口').click();
+  await eventually(box).toEqual(fitted);
+});
+
+test('audio and video play', async () => {
+  const video = await page.evaluate(async () => {
+    const canvas = document.createElement('canvas');
+    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' });
+    const context = canvas.getContext('2d')!;
+    const painter = setInterval(() => context.fillRect(0, 0, 100, 100), 20);
+    const chunks: Blob[] = [];
+    recorder.ondataavailable = ({ data }) => chunks.push(data) >= 4 && recorder.stop();
+    recorder.start(100);
+    await new Promise((resolve) => (recorder.onstop = resolve));
+    clearInterval(painter);
+    return [...new Uint8Array(await new Blob(chunks).arrayBuffer())];
+  });
+  for (const [name, tag, content] of [
+    ['录音.wav', 'audio', silentWav()],
+    ['录像.webm', 'video', Buffer.from(video)],
+  ] as const) {
+    await files.open(name, content);
+    const player = files.preview.locator(tag);
+    await player.evaluate((element: HTMLMediaElement) => element.play());
+    await eventually(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBeGreaterThan(0);
+  }
+});
+
+test('a long PDF draws only the pages near the view, with selectable Chinese text', async () => {
+  const pages = Array.from({ length: 200 }, (_, index) => `季度报告 ${index + 1}`);
+  const catalog = '/OpenAction << /S /JavaScript /JS (top.wasHacked = true) >>';
+  await files.open('报告.pdf', pdfOf(pages, { catalog }));
+  await shown('200 页');
+  await shown(/^季度报告 1$/);
+  const first = files.preview.getByRole('img', { name: '第 1 页' });
+  const hasInk = await first.evaluate((canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext('2d')!
+      .getImageData(0, 0, canvas.width / 5, canvas.height)
+      .data.some((value) => value < 128),
+  );
+  expect(hasInk).toBe(true);
+
+  const middle = files.preview.locator('[data-page="150"]');
+  await middle.scrollIntoViewIfNeeded();
+  await shown('季度报告 150');
+  await first.waitFor({ state: 'detached' });
+  expect(await files.preview.locator('canvas').count()).toBeLessThan(10);
+
+  const fitted = (await middle.boundingBox())!;
+  for (const zoom of ['85%', '70%', '55%', '50%']) {
+    await button('缩小').click();
+    await shown(zoom);
+  }
+  expect(await button('缩小').isDisabled()).toBe(true);
+  const small = (await middle.boundingBox())!;
+  expect(small.width).toBeCloseTo(fitted.width / 2, 0);
+  expect(Math.abs(small.y - fitted.y)).toBeLessThan(fitted.height);
+  await button('适合宽度').click();
+  await shown('100%');
+
+  await files.rewrite('报告.pdf', pdfOf(['新的报告']), files.preview.getByText('新的报告'));
+});
+
+test('a Word document is shown without running script or loading anything', async () => {
+  const injected = `x&quot;; background: u\\rl(${OUTSIDE}/font.png); a: &quot;`;
+  const document = docxOf(
+    `<w:p><w:pPr><w:pStyle w:val="Odd"/></w:pPr>${run('付款条款')}</w:p>
+     <w:p><w:fldSimple w:instr="AUTHOR">${run('小林')}</w:fldSimple></w:p>
+     <w:p><w:r><w:rPr><w:color w:val="000; background: url(${OUTSIDE}/run.png)"/></w:rPr><w:t>正文</w:t></w:r></w:p>
+     <w:p><w:hyperlink r:id="script">${run('脚本')}</w:hyperlink><w:hyperlink r:id="web">${run('官网')}</w:hyperlink></w:p>
+     <w:sectPr><w:pgSz w:w="16838" w:h="11906" w:orient="landscape"/><w:pgMar w:top=""/></w:sectPr>`,
+    {
+      links: { script: 'javascript:window.wasHacked=true', web: `${OUTSIDE}/site` },
+      styles: `<w:style w:type="paragraph" w:styleId="Odd"><w:rPr><w:rFonts w:ascii="${injected}"/>
+        <w:color w:val="000; background: url(${OUTSIDE}/style.png) } body { display: none"/></w:rPr></w:style>`,
+    },
+  );
+  await files.open('合同.docx', document);
+  await shown('付款条款');
+  await shown('小林');
+  const sheet = (await files.preview.locator('section.docx').boundingBox())!;
+  expect(sheet.width).toBeGreaterThan(sheet.height);
+  expect(sheet.width).toBeLessThan((await files.preview.boundingBox())!.width);
+
+  await files.preview.getByText('脚本').click();
+  await files.preview.getByText('官网').click();
+  await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
+});
+
+const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);
+
+/** Its one large entry claims to be small. */
+function zipBomb(): Buffer {
+  const bomb = docxOf('', { extra: { 'word/media/zeros.bin': new Uint8Array(130 * 1024 * 1024) } });
+  bomb.writeUInt32LE(10, bomb.readUInt32LE(bomb.length - 6) + 24);
+  return bomb;
+}
+
+test.each<[string, () => string | Buffer, string]>([
+  ['损坏.pdf', () => '%PDF-1.4 nothing', '无法预览该 PDF'],
+  ['加密.pdf', () => pdfOf(['机密'], { isEncrypted: true }), '文件已加密'],
+  ['损坏.docx', () => docxOf('').subarray(0, 300), '文件可能已损坏或已加密'],
+  ['加密.docx', () => COMPOUND_FILE, '已加密'],
+  ['炸弹.docx', zipBomb, '过大'],
+  ['损坏.png', () => 'not an image', '已损坏'],
+  ['损坏.mp4', () => 'not a video', '文件已损坏'],
+  ['空.png', () => '', '文件内容为空'],
+  ['旧.doc', () => COMPOUND_FILE, '暂不支持'],
+])('%s gives a clear message', async (name, content, message) => {
+  await files.open(name, content());
+  await shown(message);
+});
+
+test('an oversized file gives a clear message', async () => {
+  await files.write('很大.pdf', '');
+  await truncate(join(files.folder, '很大.pdf'), 65 * 1024 * 1024);
+  await files.open('很大.pdf');
+  await shown('过大');
+  await button('用其他应用打开').click();
+  await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
+});
