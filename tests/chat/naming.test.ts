@@ -28,7 +28,6 @@ test('the rename dialog suggests titles, and says when it cannot', async () => {
   control.auxStatus = 400;
   await button('换一批').click();
   await page.getByText('生成建议失败，可手动输入').waitFor();
-  await page.screenshot({ path: '/tmp/shots/sb-rename.png' });
   await button('保存').click();
   await taskRow('建议标题二').waitFor();
 });
@@ -43,7 +42,6 @@ test('a draft is polished and restored, and kept when polishing fails or is over
   control.auxStatus = undefined;
   await button('润色').click();
   await expect.poll(() => composer().textContent()).toBe('请帮我：写个周报');
-  await page.screenshot({ path: '/tmp/shots/sb-polish.png' });
   await button('撤销润色').click();
   await expect.poll(() => composer().textContent()).toBe('写个周报');
 

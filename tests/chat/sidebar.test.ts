@@ -46,22 +46,26 @@ test('a search finds a word in an old task and lands on that message', async () 
   await hit.click();
   const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 7 轮' });
   const isOnScreen = async () => {
-    const box = await answer.boundingBox();
+    const box = (await answer.isVisible()) && (await answer.boundingBox());
     return !!box && box.y < 600 && box.y + box.height > 100;
   };
   await expect.poll(isOnScreen, { timeout: 15_000 }).toBe(true);
 });
 
 test('a search is stopped, tried again and paged', async () => {
-  await search('个问题');
-  // Clicked in the page, which is sure to be faster than the search.
-  await dialog().evaluate((element) => {
-    [...element.querySelectorAll('button')].find((button) => button.textContent === '停止')!.click();
+  // Clicked as soon as it appears, since a cached search ends quickly.
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      const stop = [...document.querySelectorAll('button')].find((button) => button.textContent === '停止');
+      if (stop) observer.disconnect();
+      stop?.click();
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
   });
+  await search('个问题');
   await dialog().getByText('搜索已中断，请重试').waitFor();
   await dialog().getByRole('button', { name: '重试' }).click();
   await dialog().getByRole('button', { name: '加载更多' }).waitFor();
-  await page.screenshot({ path: '/tmp/shots/sb-search.png' });
   await dialog().getByRole('button', { name: '加载更多' }).click();
   await expect.poll(() => page.getByTestId('search-hit').count(), { timeout: 10_000 }).toBe(100);
   await page.keyboard.press('Escape');
@@ -74,7 +78,6 @@ test('a long list renders only the rows near the screen', async () => {
   await taskList().evaluate((list) => (list.scrollTop = list.scrollHeight));
   await taskRow('150 轮').waitFor();
   expect(await taskList().getByRole('link').count()).toBeLessThan(60);
-  await page.screenshot({ path: '/tmp/shots/sb-long.png' });
   await taskList().getByRole('button', { name: '收起' }).click();
   await taskRow('甲').waitFor();
 });
@@ -87,7 +90,6 @@ test('tasks picked with Ctrl and Shift are deleted, and the one that fails is re
   await page.getByTestId('toast').getByText('1 个任务删除失败：会话正被占用').waitFor();
   await bar().getByText('已选 1 项').waitFor();
   await page.getByTestId('chat-page').waitFor({ state: 'detached' });
-  await page.screenshot({ path: '/tmp/shots/sb-failed.png' });
   expect((await taskList().getByRole('link').allTextContents()).slice(0, 3)).toEqual(['甲', '丙 拒删', '戊']);
   await taskRow('甲').click();
   await bar().waitFor({ state: 'detached' });
@@ -105,7 +107,6 @@ test('batch mode leaves out a task that waits for an answer, and ends after a de
     .waitFor();
   await bar().getByRole('button', { name: '全不选' }).click();
   await taskList().getByRole('checkbox', { name: '戊' }).check();
-  await page.screenshot({ path: '/tmp/shots/sb-batch.png' });
   await deleteSelection(1);
   await bar().waitFor({ state: 'detached' });
   expect(await taskRow('戊').count()).toBe(0);

@@ -6,7 +6,7 @@ import { uploadFileToQuarn } from '#core/drive';
 import { createFeedback } from '#core/feedback';
 import { createFiles } from '#core/files';
 import { createFrameworks } from '#core/frameworks';
-import { createPreviews } from '#core/previews';
+import { createDiagrams, createPreviews } from '#core/previews';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
@@ -126,6 +126,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     { userAreas: [account.billing] },
     files,
     previews,
+    createDiagrams(cloud),
     frameworks,
     { userAreas: [files.artifacts] },
     chat,

@@ -130,3 +130,16 @@ test.each([
 test('the content hash is stable', () => {
   expect(hashMessageContent(message('a:user', 'abc', { createdAt: 0 }))).toBe('18tmhqt');
 });
+
+test('similar answers to questions with equal times stay separate', () => {
+  const messages = ['a', 'b'].flatMap((run) =>
+    (['user', 'assistant'] as const).map((role) => ({
+      id: `${run}:${role}`,
+      conversationId: 'c',
+      role,
+      createdAt: 1,
+      blocks: [{ type: 'text' as const, text: '好的' }],
+    })),
+  );
+  expect(mergeConversationMessages([], messages)).toHaveLength(4);
+});

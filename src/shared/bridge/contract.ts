@@ -10,6 +10,7 @@ import { chat } from './chat.ts';
 import { complain } from './complain.ts';
 import { cron } from './cron.ts';
 import type { Operation, Push } from './define.ts';
+import { diagrams } from './diagrams.ts';
 import { dock } from './dock.ts';
 import { embedded } from './embedded.ts';
 import { experts } from './experts.ts';
@@ -42,6 +43,7 @@ const AREAS = {
   chat,
   complain,
   cron,
+  diagrams,
   dock,
   embedded,
   experts,

@@ -9,6 +9,7 @@ import { chat } from './chat.ts';
 import { complain } from './complain.ts';
 import { cron } from './cron.ts';
 import type { ArgumentTable } from './define.ts';
+import { diagrams } from './diagrams.ts';
 import { dock } from './dock.ts';
 import { embedded } from './embedded.ts';
 import { experts } from './experts.ts';
@@ -40,6 +41,7 @@ export const ARGUMENTS: ArgumentTable = {
   chat,
   complain,
   cron,
+  diagrams,
   dock,
   embedded,
   experts,
