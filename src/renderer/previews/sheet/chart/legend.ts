@@ -1,0 +1,42 @@
+import { type Box, type PreviewChart, fitText, paletteColor, seriesColor, seriesPoints, textWidth } from './plot.ts';
+
+const LINE_HEIGHT = 18;
+export const SWATCH_WIDTH = 14;
+
+function legendEntries(chart: PreviewChart) {
+  const [first] = chart.series;
+  return chart.type === 'pie' && first
+    ? seriesPoints(first).map(({ category, index }) => ({ text: category, color: paletteColor(chart, index) }))
+    : chart.series.map(({ name }, index) => ({ text: name ?? `系列${index + 1}`, color: seriesColor(chart, index) }));
+}
+
+/** Places as many entries as fit along one side of the box, and returns the rest of the box for the plot. */
+export function layOutLegend(chart: PreviewChart, box: Box) {
+  const position = chart.legendPosition;
+  const all = position === 'none' ? [] : legendEntries(chart);
+  if (!all.length) return { entries: [], plot: box };
+  const [width, height] = [box.right - box.left, box.bottom - box.top];
+  const isBeside = position === 'left' || position === 'right';
+  const widest = all.reduce((most, { text }) => Math.max(most, textWidth(text)), 0);
+  const textRoom = Math.min(widest, width / 3);
+  const slot = SWATCH_WIDTH + textRoom + 10;
+  const columns = isBeside ? 1 : Math.max(1, Math.min(all.length, Math.floor(width / slot)));
+  const rows = Math.min(Math.ceil(all.length / columns), isBeside ? Math.max(1, Math.floor(height / LINE_HEIGHT)) : 3);
+  const [legendWidth, legendHeight] = [columns * slot, rows * LINE_HEIGHT];
+
+  let left = box.left + (width - legendWidth) / 2;
+  let top = box.top + (height - legendHeight) / 2;
+  const plot = { ...box };
+  if (position === 'left') [left, plot.left] = [box.left, box.left + legendWidth];
+  else if (position === 'right') left = plot.right = box.right - legendWidth;
+  else if (position === 'top') [top, plot.top] = [box.top, box.top + legendHeight];
+  else top = plot.bottom = box.bottom - legendHeight;
+
+  const entries = all.slice(0, rows * columns).map(({ text, color }, index) => ({
+    text: fitText(text, textRoom),
+    color,
+    x: left + (index % columns) * slot,
+    y: top + Math.floor(index / columns) * LINE_HEIGHT,
+  }));
+  return { entries, plot };
+}

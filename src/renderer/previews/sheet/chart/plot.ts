@@ -1,0 +1,59 @@
+// What the kinds of chart have in common.
+import type { ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
+import { ensureNonZeroAxisSpan } from './geometry.ts';
+
+export type PreviewChart = SheetChartModel;
+
+export interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+export const FONT_SIZE = 11;
+/** Beyond this, adding and rounding values could overflow. */
+const LARGEST_VALUE = 1e150;
+
+const characterWidth = (character: string) => (character > '\u2e80' ? 1 : 0.58) * FONT_SIZE;
+
+export function textWidth(text: string): number {
+  return Array.from(text, characterWidth).reduce((a, b) => a + b, 0);
+}
+
+export function fitText(text: string, width: number): string {
+  if (textWidth(text) <= width) return text;
+  let kept = '';
+  for (const character of text) {
+    if (textWidth(`${kept}${character}…`) > width) break;
+    kept += character;
+  }
+  return `${kept}…`;
+}
+
+export const paletteColor = ({ colors }: PreviewChart, index: number) => colors[index % colors.length] ?? '#4472C4';
+export const seriesColor = (chart: PreviewChart, index: number) =>
+  chart.series[index]?.color ?? paletteColor(chart, index);
+export const isPlottable = (value: number | undefined): value is number => Math.abs(value ?? Infinity) < LARGEST_VALUE;
+
+export function seriesPoints({ values, categories }: ChartSeries) {
+  return values.flatMap((value, index) =>
+    isPlottable(value) ? { index, value, category: categories[index] ?? String(index + 1) } : [],
+  );
+}
+
+/** Returns an axis with round ticks that covers the values and, if asked, zero. */
+export function valueAxis(values: number[], includeZero: boolean) {
+  const start = includeZero ? 0 : (values[0] ?? 0);
+  const low = values.reduce((a, b) => Math.min(a, b), start);
+  const high = values.reduce((a, b) => Math.max(a, b), start);
+  const rough = Math.max((high - low || Math.abs(high) || 1) / 6, Math.abs(high) * 1e-9, 1e-100);
+  const magnitude = 10 ** Math.floor(Math.log10(rough));
+  const step = ([1, 2, 5].find((factor) => factor * magnitude >= rough) ?? 10) * magnitude;
+  const span = ensureNonZeroAxisSpan(Math.floor(low / step) * step, Math.ceil(high / step) * step, step);
+  const ticks = Array.from({ length: Math.round((span.maximum - span.minimum) / step) + 1 }, (_, index) => {
+    const value = (Math.round(span.minimum / step) + index) * step;
+    return { value, label: value.toLocaleString('zh-CN', { maximumSignificantDigits: 12 }) };
+  });
+  return { ...span, ticks };
+}

@@ -1,0 +1,49 @@
+import type { CSSProperties } from 'react';
+import { AxisPlot } from './axis-plot.tsx';
+import { SWATCH_WIDTH, layOutLegend } from './legend.ts';
+import { PiePlot } from './pie-plot.tsx';
+import { FONT_SIZE, type PreviewChart, fitText } from './plot.ts';
+
+interface Props {
+  chart: PreviewChart;
+  style: CSSProperties & { width: number; height: number };
+}
+
+const MARGIN = 10;
+const TITLE_SIZE = 15;
+
+/** Uses attributes instead of style sheets, so that the serialised drawing looks the same. */
+export function WorkbookChart({ chart, style }: Props) {
+  const { width, height } = style;
+  const top = MARGIN + (chart.title ? 26 : 0);
+  const { entries, plot } = layOutLegend(chart, { left: MARGIN, top, right: width - MARGIN, bottom: height - MARGIN });
+  return (
+    <svg
+      xmlns="http://www.w3.org/2000/svg"
+      role="img"
+      aria-label={chart.title ?? '图表'}
+      style={style}
+      width={width}
+      height={height}
+      fill="#595959"
+      fontFamily="'Microsoft YaHei', sans-serif"
+      fontSize={FONT_SIZE}
+    >
+      <rect width={width} height={height} fill="#fff" stroke="#d0d0d0" strokeWidth={2} />
+      {chart.title && (
+        <text x={width / 2} y={MARGIN + TITLE_SIZE} fontSize={TITLE_SIZE} fill="#333" textAnchor="middle">
+          {fitText(chart.title, ((width - 2 * MARGIN) * FONT_SIZE) / TITLE_SIZE)}
+        </text>
+      )}
+      {chart.type === 'pie' ? <PiePlot chart={chart} box={plot} /> : <AxisPlot chart={chart} box={plot} />}
+      {entries.map(({ text, color, x, y }, index) => (
+        <g key={index} transform={`translate(${x} ${y})`}>
+          <rect y={5} width={9} height={9} fill={color} />
+          <text x={SWATCH_WIDTH} y={13.5}>
+            {text}
+          </text>
+        </g>
+      ))}
+    </svg>
+  );
+}

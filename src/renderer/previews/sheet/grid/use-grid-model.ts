@@ -1,0 +1,39 @@
+import { useLayoutEffect, useMemo, useState } from 'react';
+import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
+import { runInSlices } from '../run-in-slices.ts';
+import { buildAxisMetrics, fillAxis } from './axis.ts';
+import type { GridModel } from './grid-cell.tsx';
+import { type SheetLayout, buildSpreadsheetLayout, cellKey } from './layout.ts';
+
+/** The grid is at least `width` by `height` pixels. */
+export function useGridModel(sheet: PreviewSheet, styles: PreviewStyle[], width: number, height: number): GridModel {
+  // A sheet with much wrapped text shows with the file's row heights until it is measured.
+  const [layout, setLayout] = useState<SheetLayout>(sheet);
+  useLayoutEffect(() => {
+    const run = new AbortController();
+    runInSlices(buildSpreadsheetLayout(sheet, styles), run.signal, setLayout);
+    return () => run.abort();
+  }, [sheet, styles]);
+
+  const indexed = useMemo(
+    () => ({
+      sheet,
+      styles,
+      rows: new Map(sheet.rows.map((row) => [row.index, row])),
+      comments: new Map(sheet.comments.map(({ row, column, comment }) => [cellKey(row, column), comment])),
+      rowStyles: new Map(sheet.rowStyleIds.map(({ index, styleId }) => [index, styleId])),
+      columnStyles: new Map(sheet.columnStyleIds.map(({ index, styleId }) => [index, styleId])),
+    }),
+    [sheet, styles],
+  );
+  const { rowCount, columnCount, defaultRowHeight, defaultColumnWidth } = sheet;
+  const rowOffsets = useMemo(
+    () => fillAxis(buildAxisMetrics(rowCount, defaultRowHeight, layout.rowSizes), defaultRowHeight, height),
+    [rowCount, defaultRowHeight, layout, height],
+  );
+  const columnOffsets = useMemo(
+    () => fillAxis(buildAxisMetrics(columnCount, defaultColumnWidth, layout.columnSizes), defaultColumnWidth, width),
+    [columnCount, defaultColumnWidth, layout, width],
+  );
+  return useMemo(() => ({ ...indexed, rowOffsets, columnOffsets }), [indexed, rowOffsets, columnOffsets]);
+}

@@ -1,0 +1,90 @@
+import { memo, useMemo, useRef } from 'react';
+import { columnLabel } from '#shared/workbook/address';
+import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
+import { WorkbookChart } from '../chart/workbook-chart.tsx';
+import { axisIndexAtOffset, shownItems } from './axis.ts';
+import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
+import type { GridModel } from './grid-cell.tsx';
+import { GridRow } from './grid-row.tsx';
+import { useGridModel } from './use-grid-model.ts';
+import { useViewport } from './use-viewport.ts';
+import classes from './worksheet-grid.module.css';
+
+/** How far cells are drawn beyond the visible area, in pixels. */
+const OVERSCAN = 120;
+
+export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: PreviewStyle[] }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const { scrollLeft, scrollTop, width, height } = useViewport(scroller);
+  const grid = useGridModel(sheet, styles, width - ROW_HEADER_WIDTH, height - COLUMN_HEADER_HEIGHT);
+  const { rowOffsets, columnOffsets } = grid;
+
+  const firstRow = axisIndexAtOffset(rowOffsets, scrollTop - OVERSCAN);
+  const rows = shownItems(rowOffsets, firstRow, axisIndexAtOffset(rowOffsets, scrollTop + height + OVERSCAN));
+  const firstColumn = axisIndexAtOffset(columnOffsets, scrollLeft - OVERSCAN);
+  const lastColumn = axisIndexAtOffset(columnOffsets, scrollLeft + width + OVERSCAN);
+  const columns = useMemo(
+    () => shownItems(columnOffsets, firstColumn, lastColumn),
+    [columnOffsets, firstColumn, lastColumn],
+  );
+  // A merged area is drawn by its top row, which may be hidden or above the view.
+  const mergeRows = sheet.merges
+    .filter(({ top, bottom }) => top <= (rows.at(-1) ?? 0) && bottom >= firstRow)
+    .map(({ top }) => top);
+  const drawnRows = [...new Set([...mergeRows, ...rows])].toSorted((a, b) => a - b);
+
+  return (
+    <div
+      ref={scroller}
+      className={classes.scroller}
+      role="grid"
+      tabIndex={0}
+      aria-label={sheet.name}
+      aria-readonly
+      aria-rowcount={rowOffsets.length - 1}
+      aria-colcount={columnOffsets.length - 1}
+    >
+      <div
+        className={classes.canvas}
+        data-grid-lines={sheet.showGridLines}
+        style={{ width: ROW_HEADER_WIDTH + columnOffsets.at(-1)!, height: COLUMN_HEADER_HEIGHT + rowOffsets.at(-1)! }}
+      >
+        <div className={classes.columnBand} style={{ height: COLUMN_HEADER_HEIGHT }} aria-hidden>
+          {columns.map((column) => {
+            const start = columnOffsets[column - 1]!;
+            return (
+              <div key={column} style={{ left: ROW_HEADER_WIDTH + start, width: columnOffsets[column]! - start }}>
+                {columnLabel(column)}
+              </div>
+            );
+          })}
+          <div className={classes.corner} style={{ width: ROW_HEADER_WIDTH }} />
+        </div>
+        <div className={classes.rowBand} style={{ width: ROW_HEADER_WIDTH }} aria-hidden>
+          {rows.map((row) => (
+            <div key={row} style={{ top: rowOffsets[row - 1], height: rowOffsets[row]! - rowOffsets[row - 1]! }}>
+              {row}
+            </div>
+          ))}
+        </div>
+        {drawnRows.map((row) => (
+          <GridRow key={row} grid={grid} row={row} columns={columns} />
+        ))}
+        <Drawings grid={grid} />
+      </div>
+    </div>
+  );
+}
+
+const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffsets } }: { grid: GridModel }) {
+  return (
+    <div className={classes.drawings}>
+      {sheet.images.map(({ id, source, alt, anchor }) => (
+        <img key={id} src={source} alt={alt} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />
+      ))}
+      {sheet.charts.map((chart) => (
+        <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
+      ))}
+    </div>
+  );
+});

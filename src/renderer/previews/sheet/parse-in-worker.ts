@@ -1,0 +1,37 @@
+import type { PreviewWorkbook } from '#shared/workbook/preview-model';
+import {
+  type SpreadsheetWorkerReply,
+  type SpreadsheetWorkerRequest,
+  unpackWorkbook,
+} from '#shared/workbook/worker-protocol';
+import { zarn } from '../../bridge/zarn.ts';
+import { runInSlices } from './run-in-slices.ts';
+
+export type ParseOutcome = PreviewWorkbook | 'resource-limit' | 'error';
+
+/** Aborting ends the worker, and `onDone` is then not called. */
+export function parseInWorker(buffer: ArrayBuffer, signal: AbortSignal, onDone: (outcome: ParseOutcome) => void): void {
+  const worker = new Worker(new URL('../../../workers/spreadsheet/main.ts', import.meta.url), { type: 'module' });
+  const fail = (outcome: ParseOutcome, reason: string) => {
+    const line = `[spreadsheet-preview] ${reason}`;
+    console.warn(line);
+    zarn.log.write('warn', line).catch(() => undefined);
+    onDone(outcome);
+  };
+  const onReply = ({ data }: MessageEvent<SpreadsheetWorkerReply>) => {
+    worker.terminate();
+    if (data.type === 'ready') runInSlices(unpackWorkbook(data), signal, onDone);
+    else fail(data.code === 'resource-limit' ? data.code : 'error', `解析失败 code=${data.code} msg=${data.message}`);
+  };
+  const onError = (event: ErrorEvent) => {
+    event.preventDefault();
+    worker.terminate();
+    fail('error', `worker 加载/运行失败：${event.message || '未知错误'}`);
+  };
+  worker.addEventListener('message', onReply, { once: true, signal });
+  worker.addEventListener('error', onError, { once: true, signal });
+  signal.addEventListener('abort', () => worker.terminate());
+
+  const request: SpreadsheetWorkerRequest = { type: 'parse', buffer: buffer.slice(0) };
+  worker.postMessage(request, [request.buffer]);
+}

@@ -1,0 +1,107 @@
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, test } from 'vitest';
+import type { PreviewSheet } from '#shared/workbook/preview-model';
+import { clusteredCategoryBand, formatChartDataLabel } from './chart/geometry.ts';
+import { WorkbookChart } from './chart/workbook-chart.tsx';
+import { axisIndexAtOffset, buildAxisMetrics } from './grid/axis.ts';
+import { computeOverflowWidth, drawingStyle } from './grid/geometry.ts';
+import { buildSpreadsheetLayout } from './grid/layout.ts';
+import { estimateCanvasTextLines, estimateTextLines } from './grid/text-height.ts';
+import { runInSlices } from './run-in-slices.ts';
+import { setCellValueInWorkbook } from './set-cell-value.ts';
+
+const CELL = { row: 1, column: 1, text: '1\n2\n3\n4', formula: 'X()', alignRight: true, styleId: 1 };
+const SHEET: PreviewSheet = {
+  id: 1,
+  name: '汇总',
+  state: 'visible',
+  rowCount: 3,
+  columnCount: 1,
+  defaultRowHeight: 20,
+  defaultColumnWidth: 100,
+  rowSizes: [{ index: 2, size: 0 }],
+  columnSizes: [],
+  rowStyleIds: [],
+  columnStyleIds: [],
+  rows: [{ index: 1, styleId: 0, cells: [CELL] }],
+  merges: [{ top: 1, left: 1, bottom: 3, right: 1 }],
+  showGridLines: true,
+  comments: [],
+  charts: [],
+  images: [],
+};
+const WORKBOOK = { activeSheetIndex: 0, sheets: [SHEET], styles: [{}, { whiteSpace: 'normal', lineHeight: 20 }] };
+const ANCHOR = { fromColumn: 2, fromRow: 2, fromColumnOffset: 0, fromRowOffset: 0 };
+
+test('writing a cell keeps its formula, and a new cell extends the sheet', () => {
+  const changed = setCellValueInWorkbook(setCellValueInWorkbook(WORKBOOK, '汇总', 'A1', '新'), '汇总', ' c9 ', '远');
+  expect(changed.sheets[0]).toMatchObject({
+    rowCount: 9,
+    columnCount: 3,
+    rows: [{ cells: [{ ...CELL, text: '新' }] }, { index: 9, cells: [{ row: 9, column: 3, text: '远' }] }],
+  });
+  expect(SHEET.rows).toEqual([{ index: 1, styleId: 0, cells: [CELL] }]);
+});
+
+test.each(['A0', '1A', '$A$1', 'A1048577', 'XFE1'])('the address %s changes nothing', (address) => {
+  expect(setCellValueInWorkbook(WORKBOOK, '汇总', address, '')).toBe(WORKBOOK);
+});
+
+test('a merged area grows its visible rows only', async () => {
+  const steps = buildSpreadsheetLayout(SHEET, WORKBOOK.styles);
+  const layout = await new Promise((resolve) => runInSlices(steps, new AbortController().signal, resolve));
+  expect(layout).toMatchObject({
+    rowSizes: [
+      { index: 2, size: 0 },
+      { index: 1, size: 44 },
+      { index: 3, size: 44 },
+    ],
+  });
+});
+
+test('an offset finds its item past hidden ones', () => {
+  const { offsets } = buildAxisMetrics(4, 20, [
+    { index: 1, size: 0 },
+    { index: 2, size: 0 },
+  ]);
+  expect([-5, 0, 20, 999].map((offset) => axisIndexAtOffset(offsets, offset))).toEqual([3, 3, 4, 4]);
+  expect(axisIndexAtOffset([0], 5)).toBe(0);
+});
+
+test('text spills, wraps and anchors by the offsets', () => {
+  const offsets = [0, 10, 30, 60, 100, 150];
+  expect(computeOverflowWidth(offsets, [1, 3], 1, 10)).toBe(30);
+  expect(estimateTextLines('字'.repeat(30), 200, 12)).toBe(2);
+  expect(estimateCanvasTextLines('abcde\n', 2, { measure: ({ length }) => length, normalLineHeight: 1 })).toBe(4);
+  const anchor = { ...ANCHOR, toColumn: 4, toRow: 5, toColumnOffset: 10, toRowOffset: 10 };
+  expect(drawingStyle(anchor, offsets, offsets)).toMatchObject({ width: 60, height: 100 });
+});
+
+test('bars share their category, and percentages use any total above 0', () => {
+  expect(clusteredCategoryBand(1, 2, 1, 2, 0, 200)).toEqual({ start: 150, size: 36 });
+  expect(formatChartDataLabel({ showPercent: true }, { value: 0.2, total: 0.5 })).toBe('40%');
+  const all = { showSeriesName: true, showCategoryName: true, showValue: true, showPercent: true } as const;
+  expect(formatChartDataLabel(all, { seriesName: 'S', category: 'Q1', value: 1200, total: 0 })).toBe(
+    'S Q1 1,200 120000%',
+  );
+});
+
+test.each(['line', 'scatter', 'pie', 'bar', 'column'] as const)('a %s chart draws odd data at any size', (type) => {
+  for (const values of [[], [0], [5], [-3, undefined, 7], [1e308, -1e308, 5e-324]]) {
+    for (const size of [0, 300]) {
+      const series = [{ categories: ['甲'], values }];
+      const chart = {
+        id: '',
+        anchor: ANCHOR,
+        type,
+        legendPosition: 'bottom' as const,
+        colors: [],
+        series,
+        dataLabels: { showValue: true as const },
+      };
+      expect(renderToStaticMarkup(<WorkbookChart chart={chart} style={{ width: size, height: size }} />)).not.toMatch(
+        /NaN|Infinity/,
+      );
+    }
+  }
+});

@@ -1,0 +1,71 @@
+import { useEffect, useRef, useState } from 'react';
+import type { PreviewWorkbook } from '#shared/workbook/preview-model';
+import { PreviewMessage } from '../preview-message.tsx';
+import { type ParseOutcome, parseInWorker } from './parse-in-worker.ts';
+import { setCellValueInWorkbook } from './set-cell-value.ts';
+import { WorkbookViewer } from './workbook-viewer.tsx';
+import styles from './workbook-viewer.module.css';
+
+export interface WorkbookApi {
+  /** Changes the text shown in a cell, not the file. Returns false for an unknown sheet or an invalid address. */
+  setCellValue(sheetName: string, address: string, text: string): boolean;
+}
+
+interface Props {
+  buffer: ArrayBuffer;
+  onWorkbookApi?: (api: WorkbookApi) => void;
+}
+
+const MAX_SPREADSHEET_PREVIEW_BYTES = 50 * 1024 * 1024;
+const MESSAGES = {
+  loading: '加载中…',
+  'too-large': '表格过大（超过 50 MiB），无法预览',
+  'resource-limit': '表格结构超出预览限制',
+  error: '表格无法预览',
+};
+
+export function SpreadsheetPreview({ buffer, onWorkbookApi }: Props) {
+  const [parsed, setParsed] = useState<{ buffer: ArrayBuffer; outcome: ParseOutcome }>();
+  // Two writes in a row must both start from the latest workbook, even before the first is rendered.
+  const latest = useRef<{ buffer: ArrayBuffer; workbook: PreviewWorkbook }>(undefined);
+  const isTooLarge = buffer.byteLength > MAX_SPREADSHEET_PREVIEW_BYTES;
+  const shown = isTooLarge ? 'too-large' : parsed?.buffer === buffer ? parsed.outcome : 'loading';
+
+  useEffect(() => {
+    if (isTooLarge) return undefined;
+    const run = new AbortController();
+    parseInWorker(buffer, run.signal, (outcome) => {
+      if (typeof outcome !== 'string') latest.current = { buffer, workbook: outcome };
+      setParsed({ buffer, outcome });
+    });
+    return () => {
+      run.abort();
+      latest.current = undefined;
+    };
+  }, [buffer, isTooLarge]);
+
+  useEffect(() => {
+    if (typeof shown === 'string') return;
+    onWorkbookApi?.({
+      setCellValue(sheetName, address, text) {
+        const { current } = latest;
+        if (!current) return false;
+        const workbook = setCellValueInWorkbook(current.workbook, sheetName, address, text);
+        if (workbook === current.workbook) return false;
+        current.workbook = workbook;
+        setParsed({ buffer: current.buffer, outcome: workbook });
+        return true;
+      },
+    });
+  }, [shown, onWorkbookApi]);
+
+  return (
+    <div className={`zarn-office-preview ${styles.preview}`}>
+      {typeof shown === 'string' ? (
+        <PreviewMessage danger={shown !== 'loading'}>{MESSAGES[shown]}</PreviewMessage>
+      ) : (
+        <WorkbookViewer workbook={shown} />
+      )}
+    </div>
+  );
+}

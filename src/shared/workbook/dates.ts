@@ -1,0 +1,18 @@
+const MS_PER_DAY = 86_400_000;
+/** The serial number of 1970-01-01 in each date system. */
+const EXCEL_EPOCH_OFFSET_DAYS = 25_569;
+const EXCEL_1904_EPOCH_OFFSET_DAYS = 24_107;
+
+const epochOffset = (date1904: boolean) => (date1904 ? EXCEL_1904_EPOCH_OFFSET_DAYS : EXCEL_EPOCH_OFFSET_DAYS);
+
+/** Converts the date's local day and time. */
+export function toSerial(date: Date, date1904: boolean): number {
+  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+  const sinceMidnight = date.getTime() - new Date(year, month, day).getTime();
+  return (Date.UTC(year, month, day) + sinceMidnight) / MS_PER_DAY + epochOffset(date1904);
+}
+
+/** Returns the date whose UTC day and time are those of the serial number. */
+export function serialToUtcDate(serial: number, date1904: boolean): Date {
+  return new Date(Math.round((serial - epochOffset(date1904)) * MS_PER_DAY));
+}

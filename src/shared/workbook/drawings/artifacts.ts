@@ -1,0 +1,99 @@
+import type { FormulaEvaluator } from '../formulas/evaluator.ts';
+import type { Workbook } from '../model.ts';
+import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from '../package/archive.ts';
+import { parseSheetReferences, resolveWorkbookSheets } from '../package/outline.ts';
+import type { ThemePalette } from '../theme.ts';
+import { parseDrawingAnchors } from './anchors.ts';
+import { parseChart } from './chart.ts';
+import { parseComments } from './comments.ts';
+import type { CellSource } from './series.ts';
+import type { SheetArtifacts } from './types.ts';
+
+interface Reading {
+  archive: WorkbookArchive;
+  source: CellSource | undefined;
+  palette: ThemePalette;
+  chartsOnly: boolean;
+}
+
+const MEDIA_TYPES = new Map([
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['gif', 'image/gif'],
+  ['svg', 'image/svg+xml'],
+  ['bmp', 'image/bmp'],
+  ['tif', 'image/tiff'],
+  ['tiff', 'image/tiff'],
+]);
+
+export function mediaType(path: string): string {
+  return MEDIA_TYPES.get(path.slice(path.lastIndexOf('.') + 1).toLowerCase()) ?? 'image/png';
+}
+
+/** Returns the comments, charts and pictures by sheet name. A damaged one is logged and left out. */
+export function parseWorkbookArtifacts(
+  archive: WorkbookArchive,
+  workbook: Workbook | undefined,
+  evaluator: FormulaEvaluator | undefined,
+  palette: ThemePalette,
+  { chartsOnly = false } = {},
+): Map<string, SheetArtifacts> {
+  const reading = { archive, source: workbook && { workbook, evaluator }, palette, chartsOnly };
+  return new Map(resolveWorkbookSheets(archive).sheets.map(({ name, path }) => [name, readSheet(reading, path)]));
+}
+
+function readSheet(reading: Reading, path: string): SheetArtifacts {
+  const { archive, chartsOnly } = reading;
+  const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
+  const relationships = readRelationships(archive, path);
+  if (!relationships.length) return artifacts;
+  const references = parseSheetReferences(readArchiveText(archive, path)!);
+  const [comments, drawing] = (['comments', 'drawing'] as const).map((kind) => {
+    const candidates = relationships.filter((part) => isRelationship(part, kind));
+    return (candidates.find(({ id }) => id === references[kind]) ?? candidates[0])?.target;
+  });
+  unlessDamaged(chartsOnly ? undefined : comments, (part) => {
+    const xml = readArchiveText(archive, part);
+    if (xml) artifacts.comments = parseComments(xml);
+  });
+  unlessDamaged(drawing, (part) => parseDrawing(reading, part, artifacts));
+  return artifacts;
+}
+
+function parseDrawing({ archive, source, palette, chartsOnly }: Reading, path: string, into: SheetArtifacts): void {
+  const drawingXml = readArchiveText(archive, path);
+  if (!drawingXml) return;
+  const relationships = readRelationships(archive, path);
+  const target = (id: string | undefined, kind: string) =>
+    relationships.find((part) => part.id === id && isRelationship(part, kind))?.target;
+
+  for (const [index, { anchor, name, chart, picture }] of parseDrawingAnchors(drawingXml).entries()) {
+    unlessDamaged(target(chart, 'chart'), (part) => {
+      const xml = readArchiveText(archive, part);
+      if (xml) into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, source) });
+    });
+    unlessDamaged(chartsOnly ? undefined : target(picture, 'image'), (part) => {
+      const bytes = archive.read(part);
+      if (!bytes) return;
+      const url = `data:${mediaType(part)};base64,${toBase64(bytes)}`;
+      into.images.push({ id: `${path}:image:${index}`, anchor, alt: name, source: url });
+    });
+  }
+}
+
+function unlessDamaged(part: string | undefined, read: (part: string) => void): void {
+  try {
+    if (part) read(part);
+  } catch (error) {
+    console.warn(`[spreadsheet-preview] 部件无法解析，已跳过：${part}`, error);
+  }
+}
+
+function toBase64(bytes: Uint8Array): string {
+  const step = 8192;
+  let binary = '';
+  for (let start = 0; start < bytes.length; start += step) {
+    binary += String.fromCharCode(...bytes.subarray(start, start + step));
+  }
+  return btoa(binary);
+}

@@ -1,0 +1,102 @@
+import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../package/xml.ts';
+import { type ThemePalette, chartAccentColors, isHexColor } from '../theme.ts';
+import { type CellSource, MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries } from './series.ts';
+import type { ChartDataLabels, ChartSeries, SheetChartModel } from './types.ts';
+
+type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
+
+interface ParsedSeries {
+  series: ChartSeries;
+  references: SeriesReferences;
+  hasFill: boolean;
+}
+
+const CHART_TYPES = new Map<string, Chart['type']>([
+  ['lineChart', 'line'],
+  ['scatterChart', 'scatter'],
+  ['pieChart', 'pie'],
+  ['pie3DChart', 'pie'],
+  ['doughnutChart', 'pie'],
+]);
+const LABEL_FLAG_ELEMENTS = new Map<string, keyof ChartDataLabels>([
+  ['showSerName', 'showSeriesName'],
+  ['showCatName', 'showCategoryName'],
+  ['showVal', 'showValue'],
+  ['showPercent', 'showPercent'],
+]);
+const LEGEND_POSITIONS = new Map<string | undefined, Chart['legendPosition']>([
+  ['b', 'bottom'],
+  ['t', 'top'],
+  ['l', 'left'],
+  ['r', 'right'],
+]);
+/** Parts of a series that have texts and colours of their own. */
+const DECORATIONS = ['dLbls', 'trendline', 'errBars', 'effectLst', 'extLst'];
+
+export function parseChart(xml: string, palette: ThemePalette, source?: CellSource): Chart {
+  const chart: Chart = { type: 'line', legendPosition: 'right', colors: chartAccentColors(palette), series: [] };
+  const parsed: ParsedSeries[] = [];
+  const openSeries = (parents: readonly string[]) =>
+    parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
+  let point = 0;
+
+  streamXml(xml, {
+    open(name, attributes, parents) {
+      readSetting(chart, name, attributes);
+      if (name === 'ser') parsed.push({ series: { categories: [], values: [] }, references: {}, hasFill: false });
+      else if (name === 'pt') point = Number(attributes.idx) || 0;
+      else if (name === 'srgbClr' && parents.includes('spPr')) readColor(openSeries(parents), attributes.val, parents);
+    },
+    close(name, content, parents) {
+      const text = content.trim();
+      if (!text || !['t', 'v', 'f'].includes(name)) return;
+      if (name !== 'f' && parents.includes('title')) {
+        const isCategory = parents.includes('catAx') || parents.includes('dateAx');
+        const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? 'valueAxisTitle' : 'title';
+        chart[key] = (chart[key] ?? '') + text;
+        return;
+      }
+      const current = openSeries(parents);
+      const field = seriesField(parents);
+      if (!current || !field) return;
+      if (name === 'f') current.references[field] = text;
+      else if (field === 'name') current.series.name = text;
+      else if (point < 0 || point >= MAX_CHART_POINTS) return;
+      else if (field === 'categories') current.series.categories[point] = text;
+      else if (Number.isFinite(Number(text))) current.series.values[point] = Number(text);
+    },
+  });
+
+  chart.series = parsed.map(({ series, references }) => {
+    try {
+      return source ? hydrateChartSeries(series, references, source) : series;
+    } catch (error) {
+      console.warn('[spreadsheet-preview] 图表数据补算失败，跳过该系列', error);
+      return series;
+    }
+  });
+  return chart;
+}
+
+function readSetting(chart: Chart, name: string, { val, barDir }: XmlAttributes): void {
+  chart.type = CHART_TYPES.get(name) ?? chart.type;
+  const flag = LABEL_FLAG_ELEMENTS.get(name);
+  if (name === 'barChart' || name === 'barDir') chart.type = (barDir ?? val) === 'bar' ? 'bar' : 'column';
+  else if (name === 'legendPos') chart.legendPosition = LEGEND_POSITIONS.get(val) ?? 'none';
+  else if (name === 'delete' && isXmlTrue(val)) delete chart.dataLabels;
+  else if (flag && !isXmlFalse(val)) chart.dataLabels = { ...chart.dataLabels, [flag]: true };
+}
+
+/** An outline doesn't replace the fill: bars with a white outline would be invisible. */
+function readColor(current: ParsedSeries | undefined, color: string | undefined, parents: readonly string[]): void {
+  const isOutline = parents.includes('ln');
+  if (!current || !isHexColor(color) || (isOutline && current.hasFill)) return;
+  current.series.color = `#${color.toUpperCase()}`;
+  current.hasFill ||= !isOutline;
+}
+
+function seriesField(parents: readonly string[]): keyof SeriesReferences | undefined {
+  if (parents.includes('tx')) return 'name';
+  if (parents.includes('cat') || parents.includes('xVal')) return 'categories';
+  return parents.includes('val') || parents.includes('yVal') ? 'values' : undefined;
+}

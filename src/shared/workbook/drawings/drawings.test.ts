@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { chartOf, seriesOf, xlsxOf } from '../testing/xlsx.ts';
+import { applyTint } from '../theme.ts';
+import { parseDrawingAnchors } from './anchors.ts';
+import { parseChart } from './chart.ts';
+import { parseComments } from './comments.ts';
+import { parseWorkbookCharts } from './workbook-charts.ts';
+
+test('series read from cells keep their positions and stop at the used range', async () => {
+  const rows = [
+    ['Q', 3],
+    ['甲', 1],
+    ['乙', null],
+    ['丙', '=B2+4'],
+  ];
+  const series = seriesOf("'Bob''s'!A1:B1", "'Bob''s'!$A$2:$A$4", "'Bob''s'!B2:XFD1048576");
+  const charts = await parseWorkbookCharts(
+    xlsxOf([{ name: "Bob's", rows, charts: [chartOf('doughnutChart', '占比', series)] }, {}]).buffer,
+  );
+  expect([...charts.keys()]).toEqual(["Bob's"]);
+  expect(charts.get("Bob's")).toMatchObject([
+    {
+      type: 'pie',
+      title: '占比',
+      legendPosition: 'right',
+      anchor: { fromColumn: 4, fromRow: 2, width: 300, height: 200 },
+      series: [{ name: 'Q3', categories: ['甲', '乙', '丙'], values: [1, undefined, 5] }],
+    },
+  ]);
+});
+
+test('a chart gives its cached values, labels and fill colour', () => {
+  const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
+  const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';
+  const settings = '<barDir val="bar"/><showVal/><showPercent val="0"/><legendPos val="tr"/>';
+  const chart = parseChart(chartOf('barChart', '', `<ser>${color}<val>${points}</val></ser>`, settings), []);
+  expect(chart).toEqual({
+    type: 'bar',
+    legendPosition: 'none',
+    dataLabels: { showValue: true },
+    colors: [],
+    series: [{ color: '#FF0000', categories: [], values: [3, undefined, 5] }],
+  });
+});
+
+test('a two-cell anchor has both corners and ignores the extent of its shape', () => {
+  const markers = '<from><col>1</col><row>2</row></from><to><col>6</col><colOff>95250</colOff><row>17</row></to>';
+  const picture = '<pic><cNvPr name="图" descr="标志"/><blip r:embed="r1"/><xfrm><ext cx="9" cy="9"/></xfrm></pic>';
+  const anchor = {
+    fromColumn: 2,
+    fromRow: 3,
+    fromColumnOffset: 0,
+    fromRowOffset: 0,
+    toColumn: 7,
+    toColumnOffset: 10,
+    toRow: 18,
+  };
+  expect(parseDrawingAnchors(`<twoCellAnchor>${markers}${picture}</twoCellAnchor>`)).toEqual([
+    { anchor, name: '标志', picture: 'r1' },
+  ]);
+});
+
+test('an empty author keeps its place, and a comment without a valid cell is skipped', () => {
+  const list = [
+    ['A1', 1],
+    ['B2', 5],
+    ['?', 1],
+  ].map(([ref, id]) => `<comment ref="${ref}" authorId="${id}"><t>请</t><t>核对</t></comment>`);
+  expect(parseComments(`<comments><author/><author>小林</author>${list.join('')}</comments>`)).toEqual([
+    { row: 1, column: 1, comment: { author: '小林', text: '请核对' } },
+    { row: 2, column: 2, comment: { text: '请核对' } },
+  ]);
+});
+
+test.each([
+  ['4472C4', 0.4, '8FAADC'],
+  ['4472C4', -0.25, '2F5597'],
+  ['FFFFFF', -0.5, '808080'],
+  ['4472c4', 2, 'FFFFFF'],
+])('%s with a tint of %d is %s', (color, tint, expected) => {
+  expect(applyTint(color, tint)).toBe(expected);
+});

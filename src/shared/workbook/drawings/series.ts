@@ -1,0 +1,61 @@
+import { decodeCellAddress } from '../address.ts';
+import { serialToUtcDate } from '../dates.ts';
+import type { FormulaEvaluator } from '../formulas/evaluator.ts';
+import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../model.ts';
+import { isDateFormat } from '../number-format.ts';
+import type { ChartSeries } from './types.ts';
+
+export const MAX_CHART_POINTS = 100_000;
+
+export type SeriesReferences = Partial<Record<'name' | 'categories' | 'values', string>>;
+
+export interface CellSource {
+  workbook: Workbook;
+  evaluator?: FormulaEvaluator;
+}
+
+type PointValue = number | string | undefined;
+
+const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$?[a-z]+\$?\d+))?$/i;
+
+/** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
+export function hydrateChartSeries(series: ChartSeries, references: SeriesReferences, source: CellSource): ChartSeries {
+  const read = (reference: string | undefined) => (reference ? resolveChartRange(reference, source) : []);
+  const toNumber = (value: PointValue) =>
+    String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  return {
+    ...series,
+    name: series.name ?? (read(references.name).join('') || undefined),
+    categories: series.categories.length
+      ? series.categories
+      : read(references.categories).map((value) => value?.toString()),
+    values: series.values.length ? series.values : read(references.values).map(toNumber),
+  };
+}
+
+function resolveChartRange(reference: string, source: CellSource): PointValue[] {
+  const match = RANGE_REFERENCE.exec(reference.trim());
+  const sheet = match && findWorksheet(source.workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
+  if (!sheet) return [];
+  const first = decodeCellAddress(match[3]!);
+  const last = decodeCellAddress(match[4] ?? match[3]!);
+  const bottom = Math.min(last.row, sheet.rowCount);
+  const right = Math.min(last.column, sheet.columnCount);
+  const values: PointValue[] = [];
+  for (let row = first.row; row <= bottom && values.length < MAX_CHART_POINTS; row++) {
+    for (let column = first.column; column <= right; column++) {
+      values.push(chartCellValue(findCell(sheet, row, column), source));
+    }
+  }
+  return values.slice(0, values.findLastIndex((value) => value !== undefined) + 1);
+}
+
+/** Returns the cell's number or text, and a date as text. */
+export function chartCellValue(cell: WorkbookCell | undefined, { workbook, evaluator }: CellSource): PointValue {
+  if (!cell) return undefined;
+  const value = cell.value ?? evaluator?.evaluateCell(cell, cell.formula);
+  if (typeof value === 'string') return cell.value === undefined && value.startsWith('#') ? undefined : value;
+  if (typeof value !== 'number') return undefined;
+  if (!isDateFormat(cell.numberFormat)) return value;
+  return serialToUtcDate(value, workbook.date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
+}

@@ -1,0 +1,142 @@
+import FormulaParser from 'fast-formula-parser';
+import { type CellRange, MAX_COLUMNS, MAX_ROWS } from '../address.ts';
+import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../model.ts';
+import { LIBRARY_GENERIC_ERROR, isExcelErrorCode } from './error-codes.ts';
+import { createFunctionTables } from './functions.ts';
+
+/** An error is its code, null is an empty cell, and undefined means that the value can't be computed. */
+export type ResolvedValue = number | string | boolean | null | undefined;
+
+export interface FormulaEvaluator {
+  /** Returns the cell's stored result unless that is an error, and computes it otherwise. Never throws. */
+  evaluateCell(cell: WorkbookCell, formula: string | undefined): ResolvedValue;
+}
+
+const MAX_EVALUATED_CELLS = 200_000;
+const MAX_RANGE_CELLS = 100_000;
+const NOT_EVALUABLE = 'spreadsheet formula dependency not evaluable';
+
+export function createFormulaEvaluator(workbook: Workbook): FormulaEvaluator {
+  return new Evaluator(workbook);
+}
+
+/**
+ * The parser can't be re-entered. A formula that reads cells which are not computed yet is abandoned and tried again
+ * after them, so a long chain of formulas needs no deep call stack either.
+ */
+class Evaluator implements FormulaEvaluator {
+  readonly #workbook: Workbook;
+  readonly #parser: FormulaParser;
+  readonly #cache = new Map<WorkbookCell, ResolvedValue>();
+  readonly #inProgress = new Set<WorkbookCell>();
+  readonly #visited = new Set<WorkbookCell>();
+  /** Formula cells to compute, the last one first. */
+  readonly #pending: WorkbookCell[] = [];
+
+  constructor(workbook: Workbook) {
+    this.#workbook = workbook;
+    this.#parser = new FormulaParser({
+      ...createFunctionTables(workbook.date1904),
+      onVariable() {
+        // Defined names are not read, and "#NAME?" would blame the file for that.
+        throw new Error(NOT_EVALUABLE);
+      },
+      onCell: ({ sheet, row, col }) => toOperand(this.#resolveCell(sheet, row, col)),
+      onRange: ({ sheet, from, to }) => {
+        const rows = [from.row ?? 1, to.row ?? MAX_ROWS];
+        const columns = [from.col ?? 1, to.col ?? MAX_COLUMNS];
+        const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
+        const [left, right] = [Math.min(...columns), Math.max(...columns)];
+        return this.#resolveRange(sheet, { top, left, bottom, right }).map((row) => row.map(toOperand));
+      },
+    });
+  }
+
+  evaluateCell({ sheetName, row, column }: WorkbookCell, formula: string | undefined): ResolvedValue {
+    if (!formula) return undefined;
+    try {
+      const value = this.#resolveCell(sheetName, row, column);
+      const [cell] = this.#pending;
+      if (!cell) return value;
+      this.#computePending();
+      return this.#cache.get(cell);
+    } catch {
+      return undefined;
+    }
+  }
+
+  #computePending(): void {
+    for (let cell = this.#pending.at(-1); cell; cell = this.#pending.at(-1)) {
+      if (!this.#cache.has(cell)) {
+        const waiting = this.#pending.length;
+        this.#inProgress.add(cell);
+        const value = this.#evaluateFormula(cell);
+        if (this.#pending.length > waiting) continue;
+        this.#inProgress.delete(cell);
+        this.#cache.set(cell, value);
+      }
+      this.#pending.pop();
+    }
+  }
+
+  #evaluateFormula({ formula = '', row, column, sheetName }: WorkbookCell): ResolvedValue {
+    try {
+      return normalizeFormulaOutcome(this.#parser.parse(formula, { row, col: column, sheet: sheetName }, true));
+    } catch {
+      return undefined;
+    }
+  }
+
+  #resolveCell(sheetName: string, row: number, column: number): ResolvedValue {
+    const sheet = findWorksheet(this.#workbook, sheetName);
+    return sheet && this.#read(findCell(sheet, row, column));
+  }
+
+  #resolveRange(sheetName: string, range: CellRange): ResolvedValue[][] {
+    const sheet = findWorksheet(this.#workbook, sheetName);
+    if (!sheet) return [];
+    const [top, left] = [Math.max(1, range.top), Math.max(1, range.left)];
+    const height = Math.min(range.bottom, Math.max(1, sheet.rowCount)) - top + 1;
+    const width = Math.min(range.right, Math.max(1, sheet.columnCount)) - left + 1;
+    if (height < 1 || width < 1) return [];
+    if (height * width > MAX_RANGE_CELLS) throw new Error('spreadsheet formula range too large');
+    return Array.from({ length: height }, (_row, y) =>
+      Array.from({ length: width }, (_cell, x) => this.#read(findCell(sheet, top + y, left + x))),
+    );
+  }
+
+  /** Queues a formula cell that is not computed yet, and returns undefined for it. */
+  #read(cell: WorkbookCell | undefined): ResolvedValue {
+    if (!cell) return null;
+    if (this.#cache.has(cell)) return this.#cache.get(cell);
+    if (this.#inProgress.has(cell)) return '#REF!';
+    if (!this.#visited.has(cell) && this.#visited.size >= MAX_EVALUATED_CELLS) {
+      throw new Error('spreadsheet formula evaluation budget exhausted');
+    }
+    this.#visited.add(cell);
+    const stored = normalizeScalar(typeof cell.value === 'object' ? cell.value.error : cell.value);
+    if (cell.formula && (stored === null || isExcelErrorCode(stored))) {
+      this.#pending.push(cell);
+      return undefined;
+    }
+    this.#cache.set(cell, stored);
+    return stored;
+  }
+}
+
+/** An error code becomes an error again, so that it spreads through sums and IFERROR sees it. */
+function toOperand(value: ResolvedValue): unknown {
+  if (value === undefined) throw new Error(NOT_EVALUABLE);
+  return isExcelErrorCode(value) ? new FormulaParser.FormulaError(String(value).trim().toUpperCase()) : value;
+}
+
+function normalizeFormulaOutcome(outcome: unknown): ResolvedValue {
+  if (Array.isArray(outcome)) return normalizeFormulaOutcome(outcome[0]);
+  if (!(outcome instanceof FormulaParser.FormulaError)) return normalizeScalar(outcome);
+  return outcome.error === LIBRARY_GENERIC_ERROR ? undefined : outcome.error;
+}
+
+function normalizeScalar(value: unknown): ResolvedValue {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : '#NUM!';
+  return typeof value === 'string' || typeof value === 'boolean' ? value : null;
+}

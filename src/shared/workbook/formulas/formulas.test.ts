@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { findCell } from '../model.ts';
+import { openWorkbookArchive } from '../package/archive.ts';
+import { loadWorkbook } from '../package/load-workbook.ts';
+import { xlsxOf } from '../testing/xlsx.ts';
+import { type GridCell, resolveFormulasToValues } from './backfill.ts';
+import { createFormulaEvaluator } from './evaluator.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+/** Evaluates cell A1 of the first sheet. */
+async function evaluate(...sheets: Parameters<typeof xlsxOf>[0]) {
+  const workbook = await loadWorkbook(openWorkbookArchive(xlsxOf(sheets)));
+  const cell = findCell(workbook.worksheets[0]!, 1, 1)!;
+  return createFormulaEvaluator(workbook).evaluateCell(cell, cell.formula);
+}
+
+test.each([
+  ['=B1*2', 42],
+  ['=1+C1+C1*2', 67],
+  ['=SUM(data!A:A)', 6],
+  ['=SUM(Nowhere!A1:A2)', 0],
+  ['=Nowhere!A1', undefined],
+  ['=Z9', null],
+  ['=1/0', '#DIV/0!'],
+  ['=SUM(B1:D1)', '#DIV/0!'],
+  ['=IFERROR(D1,"无")', '无'],
+  ['=IFERROR(VLOOKUP(9,Data!A1:A3,1,FALSE),"无")', '无'],
+  ['=ISNA(MATCH(9,Data!A1:A3,0))', true],
+  ['=IF(E1,"是","否")', '否'],
+  ['=IF(B1>20,C1,0)', 22],
+  ['=SUMIF(Data!A1:A3,">1")', 5],
+  ['=CHOOSE(2,"a","b")', 'b'],
+  ['=_xlfn.STDEV.S(Data!A1:A3)', 1],
+  ['=EDATE(45000,1)+1', 45032],
+  ['=TEXT(45000,"aaaa")', '星期三'],
+  ['=TEXT(45000,"yyyy年m月")', '2023年3月'],
+  ['=TEXT(42,"0000")', '0042'],
+  ['=NOSUCH(1)', undefined],
+  ['=1+', undefined],
+  ['=A1+1', '#REF!'],
+  ['<c><f>1+1</f><v>0</v></c>', 0],
+  ['<c t="e"><f>1+1</f><v>#REF!</v></c>', 2],
+])('%s gives %s, also west of UTC', async (formula, expected) => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  const data = { name: 'Data', rows: [[1], [2], ['=A1+A2']] };
+  expect(await evaluate({ rows: [[formula, 21, '=B1+1', '=1/0', 0]] }, data)).toBe(expected);
+});
+
+test('a long chain of formulas is followed to its end', async () => {
+  const rows = Array.from({ length: 5000 }, (_, index) => [`=A${index + 2}+1`]);
+  expect(await evaluate({ rows })).toBe(5000);
+});
+
+test('a range of more than 100,000 cells is not read', async () => {
+  const wide = [...Array.from({ length: 25 }, () => null), 1];
+  const data = { rows: [...Array.from({ length: 4999 }, () => []), wide] };
+  expect(await evaluate({ rows: [['=SUM(S2!A1:Z5000)']] }, data)).toBeUndefined();
+});
+
+test('the back-fill replaces every formula by a value, and a text result stays text', async () => {
+  const row = ['=6*7', '<c t="str"><f>"0042"</f><v>0042</v></c>', '<c><f>1</f><v>1.5</v></c>', '=NOSUCH()', '=1<2'];
+  const cells: GridCell[] = [{ v: '#REF!' }, { v: '0042' }, { v: '1.50' }, { m: '12.5' }, {}].map((cell) => ({
+    ...cell,
+    f: '=x',
+  }));
+  await resolveFormulasToValues(xlsxOf([{ rows: [row] }]).buffer, [{ name: 's1', data: [cells] }]);
+  expect(cells.map(({ v }) => v)).toEqual([42, '0042', 1.5, '12.5', true]);
+  expect(cells.filter((cell) => 'f' in cell)).toEqual([]);
+
+  const kept = { f: '=1' };
+  await resolveFormulasToValues(new ArrayBuffer(9), [{ name: 'S1', celldata: [{ r: 0, c: 0, v: kept }] }]);
+  expect(kept).toEqual({ f: '=1' });
+});

@@ -1,0 +1,98 @@
+// A loaded workbook as plain records. Only package/load-workbook.ts knows the library that reads it.
+import type { Color, Style } from 'exceljs';
+import type { CellAddress } from './address.ts';
+
+export type CellStyle = Partial<Pick<Style, 'font' | 'fill' | 'alignment' | 'border'>>;
+export type CellColor = Partial<Color> & { indexed?: number; tint?: number };
+
+/** Dates are serial numbers, so that no time zone can shift them. */
+export type CellValue = number | string | boolean | { error: string };
+
+export interface WorkbookCell extends CellAddress {
+  sheetName: string;
+  /** For a formula cell, the result stored in the file. */
+  value: CellValue | undefined;
+  /** Without the leading "=". A shared formula is given as it applies to this cell. */
+  formula: string | undefined;
+  hyperlink: string | undefined;
+  numberFormat: string | undefined;
+  style: CellStyle;
+}
+
+export interface WorksheetRow {
+  index: number;
+  /** In points. */
+  height: number | undefined;
+  hidden: boolean;
+  style: CellStyle;
+  /** Sorted by column. */
+  cells: WorkbookCell[];
+}
+
+export interface WorksheetColumn {
+  index: number;
+  /** In characters. */
+  width: number | undefined;
+  hidden: boolean;
+  style: CellStyle;
+}
+
+export interface ConditionalRule {
+  type: string;
+  operator?: string;
+  text?: string;
+  formulae?: string[];
+  style?: CellStyle | null;
+  /** A list for a colour scale, a single colour for a data bar. */
+  color?: CellColor | CellColor[];
+}
+
+export type SheetState = 'visible' | 'hidden' | 'veryHidden';
+
+export interface Worksheet {
+  id: number;
+  name: string;
+  state: SheetState;
+  /** The last row and column that the file lists. */
+  rowCount: number;
+  columnCount: number;
+  defaultRowHeight: number | undefined;
+  defaultColumnWidth: number | undefined;
+  showGridLines: boolean;
+  autoFilter: string | undefined;
+  merges: string[];
+  rows: Map<number, WorksheetRow>;
+  columns: WorksheetColumn[];
+  conditionalFormats: { ref: string; rules: ConditionalRule[] }[];
+}
+
+export interface Workbook {
+  worksheets: Worksheet[];
+  /** Index into `worksheets`. It may be out of range. */
+  activeTab: number;
+  date1904: boolean;
+  themeXml: string | undefined;
+  /** The font of cells that have no style. */
+  defaultFont: { name?: string; size?: number };
+}
+
+/** Sheet names match regardless of case, but an exact match wins. */
+export function findWorksheet({ worksheets }: Workbook, name: string): Worksheet | undefined {
+  return (
+    worksheets.find((sheet) => sheet.name === name) ??
+    worksheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase())
+  );
+}
+
+export function findCell(sheet: Worksheet, row: number, column: number): WorkbookCell | undefined {
+  const cells = sheet.rows.get(row)?.cells ?? [];
+  let [low, high] = [0, cells.length - 1];
+  while (low <= high) {
+    const middle = (low + high) >> 1;
+    const cell = cells[middle]!;
+    if (cell.column === column) return cell;
+    if (cell.column < column) low = middle + 1;
+    else high = middle - 1;
+  }
+  return undefined;
+}

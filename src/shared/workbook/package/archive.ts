@@ -1,0 +1,74 @@
+import { unzipSync } from 'fflate';
+import { streamXml } from './xml.ts';
+
+export interface WorkbookArchive {
+  names: string[];
+  /** Unpacks the entry on first use. Names match regardless of case. */
+  read(path: string): Uint8Array | undefined;
+}
+
+export interface Relationship {
+  id: string;
+  /** A path in the package, or the address of an external target. */
+  target: string;
+  type: string;
+}
+
+/** No entry is unpacked beyond the size that the directory declares, so limits checked against it hold. */
+export function openWorkbookArchive(bytes: Uint8Array): WorkbookArchive {
+  const normalize = (name: string) => name.replaceAll('\\', '/').replace(/^\//, '').toLowerCase();
+  const storedNames = new Map<string, string>();
+  unzipSync(bytes, {
+    filter({ name }) {
+      storedNames.set(normalize(name), name);
+      return false;
+    },
+  });
+  const unpacked = new Map<string, Uint8Array | undefined>();
+  return {
+    names: [...storedNames.keys()],
+    read(path) {
+      const stored = storedNames.get(normalize(path));
+      if (stored === undefined) return undefined;
+      if (!unpacked.has(stored))
+        unpacked.set(stored, unzipSync(bytes, { filter: ({ name }) => name === stored })[stored]);
+      return unpacked.get(stored);
+    },
+  };
+}
+
+export function readArchiveText(archive: WorkbookArchive, path: string): string | undefined {
+  const bytes = archive.read(path);
+  if (!bytes) return undefined;
+  return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : bytes[0] === 0xfe ? 'utf-16be' : 'utf-8').decode(bytes);
+}
+
+export function resolveArchivePath(partPath: string, target: string): string {
+  if (target.startsWith('/')) return target.slice(1);
+  const segments = partPath.split('/').slice(0, -1);
+  for (const segment of target.split('/')) {
+    if (segment === '..') segments.pop();
+    else if (segment && segment !== '.') segments.push(segment);
+  }
+  return segments.join('/');
+}
+
+export function readRelationships(archive: WorkbookArchive, partPath: string): Relationship[] {
+  const xml = readArchiveText(archive, partPath.replace(/[^/]*$/, '_rels/$&.rels'));
+  const relationships: Relationship[] = [];
+  if (!xml) return relationships;
+  streamXml(xml, {
+    open(name, { Id: id, Target: target, Type: type, TargetMode: mode }) {
+      if (name !== 'Relationship' || !id || !target || !type) return;
+      relationships.push({
+        id,
+        type,
+        target: mode === 'External' ? target : resolveArchivePath(partPath, target.trim()),
+      });
+    },
+  });
+  return relationships;
+}
+
+/** `kind` is the last segment of the relationship's type, such as "drawing". */
+export const isRelationship = (relationship: Relationship, kind: string) => relationship.type.endsWith(`/${kind}`);

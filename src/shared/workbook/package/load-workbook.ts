@@ -1,0 +1,118 @@
+import ExcelJS from 'exceljs';
+import { MAX_ROWS, matchCellRange } from '../address.ts';
+import type { CellValue, Workbook, WorkbookCell, Worksheet, WorksheetRow } from '../model.ts';
+import { builtInNumberFormat } from '../number-format.ts';
+import { type WorkbookArchive, readArchiveText, readRelationships } from './archive.ts';
+import { type SheetEntry, parseSheetReferences, resolveWorkbookSheets } from './outline.ts';
+import { numberFormatId, stripWorkbookDrawings } from './reading-copy.ts';
+import { streamXml } from './xml.ts';
+
+/** These are read from the package instead, or not needed. */
+const IGNORED_NODES = ['drawing', 'tableParts', 'picture', 'dataValidations', 'mergeCells', 'hyperlinks', 'autoFilter'];
+
+export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> {
+  const outline = resolveWorkbookSheets(archive);
+  const source = new ExcelJS.Workbook();
+  const copy = stripWorkbookDrawings(archive, outline);
+  await source.xlsx.load(copy as unknown as ExcelJS.Buffer, { ignoreNodes: IGNORED_NODES });
+  const { formats, defaultFont } = readStyleTables(readArchiveText(archive, outline.partPath('styles')));
+  return {
+    worksheets: outline.sheets.map((entry, index) =>
+      readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats),
+    ),
+    activeTab: outline.activeTab,
+    date1904: outline.date1904,
+    themeXml: readArchiveText(archive, outline.partPath('theme')),
+    defaultFont,
+  };
+}
+
+function readStyleTables(xml: string | undefined) {
+  const formats = new Map<number, string | undefined>();
+  const defaultFont: Workbook['defaultFont'] = {};
+  let fonts = 0;
+  streamXml(xml || '<styleSheet/>', {
+    open(name, { numFmtId, formatCode, val }, parents) {
+      const id = Number(numFmtId);
+      if (name === 'numFmt' && parents.at(-1) === 'numFmts') formats.set(id, formatCode);
+      else if (name === 'xf' && id && !formats.has(id)) formats.set(id, builtInNumberFormat(id));
+      else if (name === 'font') fonts++;
+      else if (name === 'sz' && fonts === 1) defaultFont.size = Number(val);
+      else if (name === 'name' && fonts === 1) defaultFont.name = val;
+    },
+  });
+  return { formats, defaultFont };
+}
+
+function readWorksheet(
+  archive: WorkbookArchive,
+  { id, name, state, path }: SheetEntry,
+  source: ExcelJS.Worksheet,
+  formats: Map<number, string | undefined>,
+): Worksheet {
+  if (source.rowCount > MAX_ROWS) throw new Error(`Invalid spreadsheet cell address: A${source.rowCount}`);
+  const references = parseSheetReferences(readArchiveText(archive, path)!);
+  const targets = new Map(readRelationships(archive, path).map((part) => [part.id, part.target]));
+  const links = new Map(
+    references.hyperlinks.map((link) => {
+      const range = matchCellRange(link.ref);
+      return [`${range?.top}:${range?.left}`, targets.get(link.id)];
+    }),
+  );
+
+  const rows = new Map<number, WorksheetRow>();
+  let columnCount = 0;
+  for (let index = 1; index <= source.rowCount; index++) {
+    const row = source.findRow(index);
+    if (!row) continue;
+    const cells: WorkbookCell[] = [];
+    for (let column = 1; column <= row.cellCount; column++) {
+      const cell = row.findCell(column);
+      if (!cell) continue;
+      const isFormula = cell.type === ExcelJS.ValueType.Formula;
+      cells.push({
+        sheetName: name,
+        row: index,
+        column,
+        // The value of a formula cell leaves out a result of 0 or false.
+        value: plainValue(isFormula ? cell.result : cell.value),
+        formula: isFormula ? cell.formula?.replace(/^=/, '') || undefined : undefined,
+        hyperlink: links.size ? links.get(`${index}:${column}`) : undefined,
+        numberFormat: formats.get(numberFormatId(cell.numFmt)),
+        style: cell.style,
+      });
+    }
+    columnCount = Math.max(columnCount, row.cellCount);
+    const { style } = row as unknown as Pick<WorksheetRow, 'style'>;
+    rows.set(index, { index, height: row.height, hidden: row.hidden, style, cells });
+  }
+
+  const { conditionalFormattings } = source as unknown as { conditionalFormattings?: Worksheet['conditionalFormats'] };
+  return {
+    id,
+    name,
+    state,
+    rowCount: source.rowCount,
+    columnCount,
+    defaultRowHeight: source.properties.defaultRowHeight || undefined,
+    defaultColumnWidth: source.properties.defaultColWidth || undefined,
+    showGridLines: references.showGridLines ?? true,
+    autoFilter: references.autoFilter,
+    merges: references.merges,
+    rows,
+    columns: (source.columns ?? [])
+      .map(({ width, hidden = false, style = {} }, index) => ({ index: index + 1, width, hidden, style }))
+      .filter(({ width, hidden }) => width !== undefined || hidden),
+    // The library drops a rule's text and gives several kinds of rule the same type.
+    conditionalFormats: (conditionalFormattings ?? []).map(({ ref, rules }, format) => ({
+      ref: ref ?? '',
+      rules: rules.map((rule, index) => ({ ...rule, ...references.rules[format]?.[index] })),
+    })),
+  };
+}
+
+function plainValue(value: ExcelJS.CellValue): CellValue | undefined {
+  if (value === null || Number.isNaN(value)) return undefined;
+  if (typeof value !== 'object' || 'error' in value) return value;
+  return 'richText' in value ? value.richText.map((run) => run.text ?? '').join('') : undefined;
+}

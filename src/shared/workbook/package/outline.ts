@@ -1,0 +1,93 @@
+// Reads what surrounds the cells. The workbook library drops some of it, and hangs or throws on the rest.
+import type { SheetState } from '../model.ts';
+import { type WorkbookArchive, isRelationship, readArchiveText, readRelationships } from './archive.ts';
+import { isXmlFalse, isXmlTrue, streamXml } from './xml.ts';
+
+const WORKBOOK_PART = 'xl/workbook.xml';
+
+export interface SheetEntry {
+  id: number;
+  name: string;
+  state: SheetState;
+  path: string;
+}
+
+export interface WorkbookOutline {
+  /** Worksheets only: a tab that holds just a chart or macros is left out. */
+  sheets: SheetEntry[];
+  activeTab: number;
+  date1904: boolean;
+  partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
+}
+
+export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline {
+  const relationships = readRelationships(archive, WORKBOOK_PART);
+  const tabs: (SheetEntry | undefined)[] = [];
+  const ids = new Set<number>();
+  let activeTab: number | undefined;
+  let date1904 = false;
+  streamXml(readArchiveText(archive, WORKBOOK_PART) ?? '<workbook/>', {
+    open(element, attributes) {
+      if (element === 'workbookPr') date1904 ||= isXmlTrue(attributes.date1904);
+      if (element === 'workbookView') activeTab ??= Number(attributes.activeTab) || 0;
+      if (element !== 'sheet') return;
+      const { name, state } = attributes;
+      const part = relationships.find(({ id }) => id === attributes.id);
+      if (!name || !part || !isRelationship(part, 'worksheet') || !archive.read(part.target)) {
+        tabs.push(undefined);
+        return;
+      }
+      let id = Number(attributes.sheetId) || 1;
+      if (ids.has(id) || !Number.isSafeInteger(id)) for (id = 1; ids.has(id);) id++;
+      ids.add(id);
+      tabs.push({
+        id,
+        name,
+        state: state === 'hidden' || state === 'veryHidden' ? state : 'visible',
+        path: part.target,
+      });
+    },
+  });
+  return {
+    sheets: tabs.filter((tab) => tab !== undefined),
+    activeTab: tabs.slice(0, Math.max(0, activeTab ?? 0)).filter(Boolean).length,
+    date1904,
+    partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
+  };
+}
+
+export interface SheetReferences {
+  /** Relationship ids. */
+  drawing?: string;
+  comments?: string;
+  hyperlinks: { ref: string; id: string }[];
+  merges: string[];
+  autoFilter?: string;
+  showGridLines?: boolean;
+  /** The rules of each conditional format. */
+  rules: { type: string; text: string | undefined }[][];
+}
+
+function withoutCells(xml: string): string {
+  const opening = /<((?:\w+:)?sheetData)>/.exec(xml);
+  const end = opening ? xml.lastIndexOf(`</${opening[1]}>`) : -1;
+  return opening && end > 0 ? xml.slice(0, opening.index + opening[0].length) + xml.slice(end) : xml;
+}
+
+export function parseSheetReferences(sheetXml: string): SheetReferences {
+  const found: SheetReferences = { hyperlinks: [], merges: [], rules: [] };
+  streamXml(withoutCells(sheetXml), {
+    open(name, { id, ref, type = '', text, showGridLines }, parents) {
+      if (parents.includes('extLst') || parents.includes('customSheetViews')) return;
+      if (name === 'drawing') found.drawing = id;
+      else if (name === 'legacyDrawing') found.comments = id;
+      else if (name === 'hyperlink' && ref && id) found.hyperlinks.push({ ref, id });
+      else if (name === 'mergeCell' && ref) found.merges.push(ref);
+      else if (name === 'autoFilter') found.autoFilter = ref;
+      else if (name === 'sheetView') found.showGridLines ??= !isXmlFalse(showGridLines);
+      else if (name === 'conditionalFormatting') found.rules.push([]);
+      else if (name === 'cfRule') found.rules.at(-1)?.push({ type, text });
+    },
+  });
+  return found;
+}

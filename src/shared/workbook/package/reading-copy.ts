@@ -1,0 +1,80 @@
+// The workbook library reads only files laid out the way it writes them, so it gets a tidied copy.
+import { zipSync } from 'fflate';
+import { MAX_COLUMNS, columnLabel, decodeCellAddress } from '../address.ts';
+import { type WorkbookArchive, readArchiveText } from './archive.ts';
+import type { WorkbookOutline } from './outline.ts';
+
+/** Returns a package with only the cells, texts and styles. The nth worksheet has the id n. */
+export function stripWorkbookDrawings(archive: WorkbookArchive, outline: WorkbookOutline): Uint8Array {
+  const files: Record<string, Uint8Array> = {};
+  const add = (path: string, xml: string) => (files[path] = new TextEncoder().encode(xml));
+  const copy = (from: string, to: string, tidy = (xml: string) => xml) => {
+    const xml = readArchiveText(archive, from);
+    if (xml) add(to, tidy(stripRootPrefix(xml)));
+  };
+  const list = (entry: (id: number) => string) => outline.sheets.map((_, index) => entry(index + 1)).join('');
+
+  const sheets = list((id) => `<sheet name="S${id}" sheetId="${id}" r:id="r${id}"/>`);
+  add('xl/workbook.xml', `<workbook><sheets>${sheets}</sheets></workbook>`);
+  const relationships = list((id) => `<Relationship Id="r${id}" Target="worksheets/sheet${id}.xml"/>`);
+  add('xl/_rels/workbook.xml.rels', `<Relationships>${relationships}</Relationships>`);
+  add('xl/styles.xml', '<styleSheet><cellXfs/><dxfs/></styleSheet>');
+  copy(outline.partPath('styles'), 'xl/styles.xml', tidyStyles);
+  copy(outline.partPath('sharedStrings'), 'xl/sharedStrings.xml', dropExtensions);
+  for (const [index, { path }] of outline.sheets.entries())
+    copy(path, `xl/worksheets/sheet${index + 1}.xml`, tidySheet);
+  return zipSync(files, { level: 0 });
+}
+
+/** Returns the id of a number format from the placeholder that stands for it in the copy. */
+export function numberFormatId(placeholder: string | undefined): number {
+  return Number(placeholder?.slice(1, -1) ?? 0);
+}
+
+function stripRootPrefix(xml: string): string {
+  const prefix = /<(?![?!])(?:(\w+):)?/.exec(xml)?.[1];
+  return prefix ? xml.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</') : xml;
+}
+
+/** Removes every element with this name. A lazy regular expression would take quadratic time on unclosed ones. */
+function dropElements(xml: string, name: string): string {
+  const [head = '', ...rest] = xml.split(new RegExp(`<${name}(?=[\\s>/])`));
+  const closing = `</${name}>`;
+  const after = (piece: string) => {
+    const end = piece.lastIndexOf(closing);
+    return piece.slice(end < 0 ? piece.indexOf('>') + 1 : end + closing.length);
+  };
+  return head + rest.map(after).join('');
+}
+
+const dropExtensions = (xml: string) => dropElements(xml, 'extLst');
+
+/**
+ * Number formats become placeholders, because the library removes their backslashes and turns whatever has a date
+ * format into a date, even a text. It also takes `<b val="0"/>` for bold.
+ */
+function tidyStyles(xml: string): string {
+  const ids = new Set(Array.from(xml.matchAll(/numFmtId=["'](\d+)/g), ([, id]) => id));
+  const formats = [...ids].map((id) => `<numFmt numFmtId="${id}" formatCode="[${id}]"/>`).join('');
+  return dropElements(dropExtensions(xml), 'numFmts')
+    .replace(/<styleSheet[^<>]*(?<!\/)>/, `$&<numFmts>${formats}</numFmts>`)
+    .replace(/<(?:b|i|strike) val="(?:0|false)" ?\/>| horizontal="general"/g, '');
+}
+
+function tidySheet(xml: string): string {
+  const clamped = dropExtensions(xml).replace(/<col\s[^<>]*>/g, (tag) =>
+    tag.replace(/\d{5,}(?<=\s(?:min|max)=["']\d+)/g, (index) => String(Math.min(Number(index), MAX_COLUMNS))),
+  );
+  return /<(?:row|c)(?=[\s>/])(?![^<>]*\sr=)/.test(clamped) ? addAddresses(clamped) : clamped;
+}
+
+/** A row or cell may leave out its address when it follows the previous one. */
+function addAddresses(xml: string): string {
+  let [row, column] = [0, 0];
+  return xml.replace(/<(row|c)(?=[\s>/])([^<>]*)>/g, (tag, name: string, attributes: string) => {
+    const given = /\sr=["']([^"']*)/.exec(attributes)?.[1];
+    if (name === 'row') [row, column] = [given ? Number(given) : row + 1, 0];
+    else column = given ? decodeCellAddress(given).column : column + 1;
+    return given ? tag : `<${name} r="${name === 'row' ? '' : columnLabel(column)}${row}"${attributes}>`;
+  });
+}

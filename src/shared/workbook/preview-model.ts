@@ -1,0 +1,53 @@
+// What the spreadsheet worker sends to the preview: cells as display text and CSS. Sizes are in pixels.
+import type { CellAddress, CellRange } from './address.ts';
+import type { SheetArtifacts } from './drawings/types.ts';
+import type { SheetState } from './model.ts';
+
+export type PreviewStyle = Record<string, string | number>;
+
+export interface PreviewCell extends CellAddress {
+  text: string;
+  formula?: string;
+  hyperlink?: string;
+  alignRight: boolean;
+  styleId: number;
+}
+
+export interface PreviewRow {
+  index: number;
+  styleId: number;
+  cells: PreviewCell[];
+}
+
+/** A size of 0 hides the row or column. */
+export interface AxisSize {
+  index: number;
+  size: number;
+}
+
+export interface PreviewSheet extends SheetArtifacts {
+  id: number;
+  name: string;
+  state: SheetState;
+  rowCount: number;
+  columnCount: number;
+  defaultRowHeight: number;
+  defaultColumnWidth: number;
+  rowSizes: AxisSize[];
+  columnSizes: AxisSize[];
+  rowStyleIds: { index: number; styleId: number }[];
+  columnStyleIds: { index: number; styleId: number }[];
+  rows: PreviewRow[];
+  merges: CellRange[];
+  showGridLines: boolean;
+  autoFilter?: CellRange;
+}
+
+export interface PreviewWorkbook {
+  activeSheetIndex: number;
+  sheets: PreviewSheet[];
+  /** Indexed by style id. Entry 0 is the empty style. */
+  styles: PreviewStyle[];
+  /** The font of cells whose style names none. */
+  defaultFont?: PreviewStyle;
+}

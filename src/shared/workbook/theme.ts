@@ -1,0 +1,71 @@
+import type { Workbook } from './model.ts';
+import { streamXml } from './package/xml.ts';
+
+/** Six upper-case hex digits for each theme colour index. */
+export type ThemePalette = readonly string[];
+
+/** Cell colours number the light colour of each pair first, unlike the theme file. */
+const THEME_COLOR_NAMES = 'lt1 dk1 lt2 dk2 accent1 accent2 accent3 accent4 accent5 accent6 hlink folHlink'.split(' ');
+const DEFAULT_THEME_COLORS =
+  'FFFFFF 000000 E7E6E6 44546A 4472C4 ED7D31 A5A5A5 FFC000 5B9BD5 70AD47 0563C1 954F72'.split(' ');
+
+export const isHexColor = (text: string | undefined): text is string => /^[\da-f]{6}$/i.test(text ?? '');
+
+export function parseThemePalette({ themeXml }: Pick<Workbook, 'themeXml'>): ThemePalette {
+  const palette = [...DEFAULT_THEME_COLORS];
+  if (!themeXml) return palette;
+  streamXml(themeXml, {
+    open(name, attributes, parents) {
+      const color = name === 'srgbClr' ? attributes.val : name === 'sysClr' ? attributes.lastClr : undefined;
+      // A theme may list further colour schemes that it doesn't use.
+      if (!isHexColor(color) || parents.includes('extraClrScheme')) return;
+      const index = THEME_COLOR_NAMES.findIndex((slot) => parents.includes(slot));
+      if (index >= 0) palette[index] = color.toUpperCase();
+    },
+  });
+  return palette;
+}
+
+export function chartAccentColors(palette: ThemePalette): string[] {
+  return palette.slice(4, 10).map((color) => `#${color}`);
+}
+
+export function colorChannels(hex: string): [red: number, green: number, blue: number] {
+  const value = Number.parseInt(hex, 16);
+  return [value >> 16, (value >> 8) & 255, value & 255];
+}
+
+/** Moves the lightness towards white (tint up to 1) or black (down to -1). */
+export function applyTint(hex: string, tint: number): string {
+  const amount = Math.max(-1, Math.min(1, tint));
+  if (!amount) return hex.toUpperCase();
+  const [red, green, blue] = colorChannels(hex).map((channel) => channel / 255) as [number, number, number];
+  const max = Math.max(red, green, blue);
+  const min = Math.min(red, green, blue);
+  const spread = max - min;
+  const original = (max + min) / 2;
+  const lightness = amount < 0 ? original * (1 + amount) : original * (1 - amount) + amount;
+
+  let channels = [lightness, lightness, lightness];
+  if (spread) {
+    const saturation = spread / (original > 0.5 ? 2 - max - min : max + min);
+    let sector = (red - green) / spread + 4;
+    if (max === red) sector = (green - blue) / spread + (green < blue ? 6 : 0);
+    else if (max === green) sector = (blue - red) / spread + 2;
+    channels = [1 / 3, 0, -1 / 3].map((shift) => hueToRgb(lightness, saturation, sector / 6 + shift));
+  }
+  const toHex = (channel: number) =>
+    Math.round(channel * 255)
+      .toString(16)
+      .padStart(2, '0');
+  return channels.map(toHex).join('').toUpperCase();
+}
+
+function hueToRgb(lightness: number, saturation: number, hue: number): number {
+  const h = hue < 0 ? hue + 1 : hue > 1 ? hue - 1 : hue;
+  const q = lightness < 0.5 ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
+  const p = 2 * lightness - q;
+  if (h < 1 / 6) return p + (q - p) * 6 * h;
+  if (h < 1 / 2) return q;
+  return h < 2 / 3 ? p + (q - p) * (2 / 3 - h) * 6 : p;
+}

@@ -1,0 +1,44 @@
+import type { PreviewRow, PreviewWorkbook } from './preview-model.ts';
+
+export interface SpreadsheetWorkerRequest {
+  type: 'parse';
+  buffer: ArrayBuffer;
+}
+
+export type SpreadsheetWorkerReply =
+  | ({ type: 'ready' } & PackedWorkbook)
+  | { type: 'error'; code: 'resource-limit' | 'parse-error'; message: string };
+
+/**
+ * The rows travel as JSON texts, which the page parses a few at a time. Receiving 100,000 cells as objects would
+ * block it for more than 50 ms.
+ */
+interface PackedWorkbook {
+  workbook: PreviewWorkbook;
+  rowChunks: { sheet: number; json: string }[];
+}
+
+const CELLS_PER_CHUNK = 5000;
+
+export function packWorkbook(workbook: PreviewWorkbook): PackedWorkbook {
+  const rowChunks: PackedWorkbook['rowChunks'] = [];
+  for (const [sheet, { rows }] of workbook.sheets.entries()) {
+    let [start, cells] = [0, 0];
+    for (const [index, row] of rows.entries()) {
+      cells += row.cells.length;
+      if (cells < CELLS_PER_CHUNK && index < rows.length - 1) continue;
+      rowChunks.push({ sheet, json: JSON.stringify(rows.slice(start, index + 1)) });
+      [start, cells] = [index + 1, 0];
+    }
+  }
+  return { workbook: { ...workbook, sheets: workbook.sheets.map((sheet) => ({ ...sheet, rows: [] })) }, rowChunks };
+}
+
+/** Puts the rows back into the workbook, and yields after each chunk. */
+export function* unpackWorkbook({ workbook, rowChunks }: PackedWorkbook): Generator<void, PreviewWorkbook> {
+  for (const { sheet, json } of rowChunks) {
+    workbook.sheets[sheet]!.rows.push(...(JSON.parse(json) as PreviewRow[]));
+    yield;
+  }
+  return workbook;
+}

@@ -1,0 +1,100 @@
+import { type CellRange, parseCellRange } from '#shared/workbook/address';
+import { chartCellValue } from '#shared/workbook/drawings/series';
+import { type CellStyle, type ConditionalRule, type Worksheet, findCell } from '#shared/workbook/model';
+import type { PreviewCell, PreviewRow } from '#shared/workbook/preview-model';
+import { interpolateColor, resolveColor } from './colors.ts';
+import { matchesConditionalRule, resolveConditionalFormula } from './conditional-rules.ts';
+import type { ParseContext } from './context.ts';
+import { styleToCss } from './styles.ts';
+
+interface RuleCell {
+  cell: PreviewCell;
+  value: number | undefined;
+}
+
+const DEFAULT_BAR_COLOR = '#638EC6';
+
+/** Changes the style ids of the cells in `rows`, which must be sorted. A later rule overrides an earlier one. */
+export function applyConditionalFormats(context: ParseContext, sheet: Worksheet, rows: PreviewRow[]): void {
+  for (const { ref, rules } of sheet.conditionalFormats) {
+    const cells = readRanges(ref)
+      .flatMap((range) => cellsInside(rows, range))
+      .map((cell) => {
+        const value = Number(chartCellValue(findCell(sheet, cell.row, cell.column), context));
+        return { cell, value: Number.isFinite(value) ? value : undefined };
+      });
+    for (const rule of rules) {
+      try {
+        if (rule.type === 'colorScale') applyColorScale(context, rule, cells);
+        else if (rule.type === 'dataBar') applyDataBar(context, rule, cells);
+        else applyRuleStyle(context, sheet, rule, cells);
+      } catch (error) {
+        console.warn('[spreadsheet-preview] 条件格式规则应用失败，跳过该规则', error);
+      }
+    }
+  }
+}
+
+function readRanges(reference: string): CellRange[] {
+  return (reference.match(/\S+/g) ?? []).flatMap((text) => {
+    try {
+      return parseCellRange(text);
+    } catch (error) {
+      console.warn('[spreadsheet-preview] 条件格式引用无法解析，跳过该范围', text, error);
+      return [];
+    }
+  });
+}
+
+function cellsInside(rows: PreviewRow[], { top, left, bottom, right }: CellRange): PreviewCell[] {
+  return rows
+    .filter(({ index }) => index >= top && index <= bottom)
+    .flatMap(({ cells }) => cells.filter(({ column }) => column >= left && column <= right));
+}
+
+function applyRuleStyle(context: ParseContext, sheet: Worksheet, rule: ConditionalRule, cells: RuleCell[]): void {
+  if (!rule.style) return;
+  const css = styleToCss({ ...rule.style, fill: ruleFill(rule.style.fill) }, context.palette);
+  const criteria = (rule.formulae ?? []).map((formula) => resolveConditionalFormula(formula, sheet, context.workbook));
+  for (const { cell, value } of cells) {
+    if (!matchesConditionalRule(rule, cell.text, value, criteria)) continue;
+    cell.styleId = context.registry.overlay(cell.styleId, css);
+  }
+}
+
+/** A rule stores the colour of a solid fill as the background, where a cell stores it as the foreground. */
+function ruleFill(fill: CellStyle['fill']): CellStyle['fill'] {
+  if (fill?.type !== 'pattern' || (fill.pattern ?? 'solid') !== 'solid') return fill;
+  return { type: 'pattern', pattern: 'solid', fgColor: fill.bgColor ?? fill.fgColor };
+}
+
+function extremes(cells: RuleCell[]): { min: number; max: number } {
+  const numbers = cells.flatMap(({ value }) => value ?? []);
+  return {
+    min: numbers.reduce((a, b) => Math.min(a, b), Infinity),
+    max: numbers.reduce((a, b) => Math.max(a, b), -Infinity),
+  };
+}
+
+function applyColorScale({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
+  const colors = [rule.color].flat().flatMap((color) => resolveColor(color, palette) ?? []);
+  if (colors.length < 2) return;
+  const { min, max } = extremes(cells);
+  for (const { cell, value } of cells) {
+    if (value === undefined) continue;
+    const backgroundColor = interpolateColor(colors, max === min ? 0.5 : (value - min) / (max - min));
+    cell.styleId = registry.overlay(cell.styleId, { backgroundColor });
+  }
+}
+
+function applyDataBar({ palette, registry }: ParseContext, rule: ConditionalRule, cells: RuleCell[]): void {
+  const color = resolveColor([rule.color].flat()[0], palette) ?? DEFAULT_BAR_COLOR;
+  const { min, max } = extremes(cells);
+  const start = Math.min(0, min);
+  for (const { cell, value } of cells) {
+    if (value === undefined) continue;
+    const percent = Math.min(100, ((value - start) / Math.max(1, max - start)) * 100);
+    const backgroundImage = `linear-gradient(to right, ${color} 0 ${percent}%, transparent ${percent}% 100%)`;
+    cell.styleId = registry.overlay(cell.styleId, { backgroundImage });
+  }
+}

@@ -1,0 +1,28 @@
+import { isOoxmlArchiveLimitError } from '#shared/files/ooxml-archive';
+// The web worker of the spreadsheet preview. It replies once, and the page then ends it.
+import {
+  type SpreadsheetWorkerReply,
+  type SpreadsheetWorkerRequest,
+  packWorkbook,
+} from '#shared/workbook/worker-protocol';
+import { parseSpreadsheetWorkbook } from './parse-workbook.ts';
+
+async function parse(buffer: ArrayBuffer): Promise<SpreadsheetWorkerReply> {
+  try {
+    return { type: 'ready', ...packWorkbook(await parseSpreadsheetWorkbook(buffer)) };
+  } catch (error) {
+    return {
+      type: 'error',
+      code: isOoxmlArchiveLimitError(error) ? 'resource-limit' : 'parse-error',
+      message: (error instanceof Error && error.message) || 'Unable to parse the workbook',
+    };
+  }
+}
+
+addEventListener('message', ({ data }: MessageEvent<SpreadsheetWorkerRequest | null>) => {
+  // An unhandled rejection would not reach the page, which would wait forever.
+  if (data?.type === 'parse')
+    parse(data.buffer)
+      .then((reply) => postMessage(reply))
+      .catch(reportError);
+});

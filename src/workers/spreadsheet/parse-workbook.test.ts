@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest';
+import { chartOf, relationshipsOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { parseSpreadsheetWorkbook } from './parse-workbook.ts';
+
+async function parse(...args: Parameters<typeof xlsxOf>) {
+  const workbook = await parseSpreadsheetWorkbook(xlsxOf(...args).buffer);
+  const sheet = workbook.sheets[0]!;
+  const cells = sheet.rows.flatMap((row) => row.cells);
+  return {
+    workbook,
+    sheet,
+    cells,
+    texts: cells.map(({ text }) => text),
+    css: cells.map(({ styleId }) => workbook.styles[styleId]!),
+  };
+}
+
+test.each([
+  ['0%', '<v>0.5</v>', '50%'],
+  ['0.0\\%', '<v>12.5</v>', '12.5%'],
+  ['\\¥#,##0', '<v>1200</v>', '¥1,200'],
+  ['¥#,##0.00元', '<v>1200</v>', '¥1,200.00元'],
+  ['yyyy.mm.dd', '<v>45000</v>', '2023.03.15'],
+  ['[h]:mm', '<v>1.5</v>', '36:00'],
+  [31, '<v>45000</v>', '2023年3月15日'],
+  [0, '<f>1+1</f><v>0</v>', '0'],
+  [0, '<f>NOSUCH()</f>', '=NOSUCH()'],
+  [2, '<f>6*7</f>', '42.00'],
+])('the format %s shows %s as %s', async (format, content, text) => {
+  const custom = typeof format === 'string' ? `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts>` : '';
+  const styles = `${custom}<cellXfs><xf/><xf numFmtId="${custom ? 164 : format}"/></cellXfs>`;
+  expect((await parse([{ rows: [[`<c s="1">${content}</c>`]] }], { styles })).texts).toEqual([text]);
+});
+
+test('text results stay text whatever their format, and dates follow the 1904 system', async () => {
+  const rows = [
+    ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>', '<c s="1"><v>1</v></c>'],
+  ];
+  const options = { styles: '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>', head: '<workbookPr date1904="true"/>' };
+  const { texts, cells } = await parse([{ rows }], options);
+  expect(texts).toEqual(['0042', '#N/A', '1904/1/2']);
+  expect(cells.map(({ alignRight }) => alignRight)).toEqual([false, false, true]);
+});
+
+test('styles become CSS and equal ones share an id', async () => {
+  const styles = `<fonts><font/><font><b/><i val="0"/><sz val="12"/><color theme="4" tint="0.4"/></font></fonts>
+    <fills><fill><patternFill patternType="solid"><fgColor rgb="80FF0000"/></patternFill></fill></fills>
+    <borders><border><left style="mediumDashed"><color indexed="12"/></left><top style="thin"/></border></borders>
+    <cellXfs><xf/>${'<xf fontId="1" fillId="0" borderId="0"><alignment horizontal="general" wrapText="1" indent="2"/></xf>'.repeat(2)}</cellXfs>`;
+  const { cells, css } = await parse([{ rows: [['<c s="1"/>', '<c s="2"/>', 1]] }], { styles });
+  expect(cells.map(({ styleId }) => styleId)).toEqual([1, 1, 0]);
+  expect(css[0]).toEqual({
+    fontSize: '16px',
+    lineHeight: 'normal',
+    fontWeight: 700,
+    color: '#8FAADC',
+    backgroundColor: 'rgba(255, 0, 0, 0.502)',
+    whiteSpace: 'normal',
+    overflowWrap: 'anywhere',
+    paddingLeft: '26px',
+    borderTop: '1px solid #000000',
+    borderLeft: '2px dashed #0000FF',
+  });
+});
+
+const RED = '#FF0000';
+test.each([
+  [
+    'type="cellIs" operator="between"',
+    '<formula>10</formula><formula>$B$1</formula>',
+    [RED, RED, undefined, undefined],
+  ],
+  ['type="containsText" text="ok"', '<formula>SEARCH("ok",A1)</formula>', [undefined, undefined, undefined, RED]],
+  ['type="containsBlanks"', '<formula>LEN(A1)=0</formula>', [undefined, undefined, undefined, undefined]],
+  [
+    'type="colorScale"',
+    '<colorScale><color rgb="FFFF0000"/><color rgb="FF00FF00"/></colorScale>',
+    ['rgb(255, 0, 0)', 'rgb(128, 128, 0)', 'rgb(0, 255, 0)', undefined],
+  ],
+])('the conditional rule %s colours its cells', async (attributes, content, colors) => {
+  const tail = `<conditionalFormatting sqref="A:A A1:XFD1048576"><cfRule dxfId="0" ${attributes}>${content}</cfRule></conditionalFormatting>`;
+  const styles =
+    '<dxfs><dxf><fill><patternFill patternType="solid"><bgColor rgb="00FF0000"/></patternFill></fill></dxf></dxfs>';
+  const { css } = await parse([{ rows: [[10, 20, 30, 'look']], tail }], { styles });
+  expect(css.map(({ backgroundColor }) => backgroundColor)).toEqual(colors);
+});
+
+test('merges, columns and links shape the sheet, and a huge merge costs nothing', async () => {
+  const { sheet, cells } = await parse(
+    [
+      {
+        head: '<sheetViews><sheetView showGridLines="false"/></sheetViews><cols><col min="2" max="99999999" hidden="1"/></cols>',
+        rows: [
+          ['网站', '脚本'],
+          ['标题', '被盖住'],
+        ],
+        tail: '<autoFilter ref="A1:B1"/><mergeCells><mergeCell ref="A2:XFD1048576"/></mergeCells><hyperlinks><hyperlink ref="A1" r:id="r0"/><hyperlink ref="B1" r:id="r1"/></hyperlinks>',
+      },
+    ],
+    {
+      parts: {
+        'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([
+          ['hyperlink', 'https://a.example/'],
+          ['hyperlink', 'javascript:1'],
+        ]),
+      },
+    },
+  );
+  expect(sheet).toMatchObject({
+    rowCount: 1_048_576,
+    columnCount: 16_384,
+    showGridLines: false,
+    autoFilter: { right: 2 },
+  });
+  expect(sheet.columnSizes[0]).toEqual({ index: 2, size: 0 });
+  expect(cells.map(({ text, hyperlink }) => [text, hyperlink])).toEqual([
+    ['网站', 'https://a.example/'],
+    ['脚本', undefined],
+    ['标题', undefined],
+  ]);
+});
+
+test('prefixed tags, missing addresses and the name "History" are read', async () => {
+  const part =
+    '<x:worksheet xmlns:x="x"><x:sheetData><x:row/><x:row><x:c/><x:c><x:v>7</x:v></x:c></x:row></x:sheetData></x:worksheet>';
+  const { cells } = await parse([{ name: 'History' }], { parts: { 'xl/worksheets/sheet0.xml': part } });
+  expect(cells).toMatchObject([{ row: 2, column: 2, text: '7' }]);
+});
+
+test('a damaged comment part or chart leaves the rest', async () => {
+  const { sheet, texts } = await parse([
+    { rows: [[1]], comments: '<a>', charts: ['<a></b>', chartOf('lineChart', '好', '')] },
+  ]);
+  expect(texts).toEqual(['1']);
+  expect(sheet).toMatchObject({
+    comments: [],
+    charts: [{ title: '好', id: 'xl/drawings/0.xml:chart:1' }],
+    rowCount: 23,
+  });
+});
+
+test('the active tab is clamped to the sheets', async () => {
+  const { workbook } = await parse([{}, {}, {}], { head: '<bookViews><workbookView activeTab="7"/></bookViews>' });
+  expect(workbook.activeSheetIndex).toBe(2);
+});
+
+test.each([
+  [[], 'The workbook contains no worksheets'],
+  [[{ state: 'hidden' }], 'The workbook contains no visible worksheets'],
+  [[{ tail: '<mergeCells><mergeCell ref="C3:B2"/></mergeCells>' }], 'Invalid spreadsheet range: C3:B2'],
+])('%j is refused', async (sheets, message) => {
+  await expect(parse(sheets)).rejects.toThrow(message);
+});

@@ -1,0 +1,32 @@
+import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
+import { loadFormulaEvaluator } from '#shared/workbook/formulas/load-evaluator';
+import { openWorkbookArchive } from '#shared/workbook/package/archive';
+import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import type { PreviewWorkbook } from '#shared/workbook/preview-model';
+import { parseThemePalette } from '#shared/workbook/theme';
+import { buildSheetData } from './sheet-data.ts';
+import { StyleRegistry } from './style-registry.ts';
+import { styleToCss } from './styles.ts';
+
+export async function parseSpreadsheetWorkbook(buffer: ArrayBuffer): Promise<PreviewWorkbook> {
+  const bytes = new Uint8Array(buffer);
+  await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
+  const archive = openWorkbookArchive(bytes);
+  const workbook = await loadWorkbook(archive);
+  if (!workbook.worksheets.length) throw new Error('The workbook contains no worksheets');
+
+  const palette = parseThemePalette(workbook);
+  const registry = new StyleRegistry(palette);
+  const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
+  const artifacts = parseWorkbookArtifacts(archive, workbook, evaluator, palette);
+  const context = { workbook, palette, registry, evaluator };
+  const sheets = workbook.worksheets.map((sheet) => buildSheetData(context, sheet, artifacts.get(sheet.name)));
+  if (!sheets.some(({ state }) => state === 'visible')) throw new Error('The workbook contains no visible worksheets');
+  return {
+    activeSheetIndex: Math.min(workbook.activeTab, sheets.length - 1),
+    sheets,
+    styles: registry.styles,
+    defaultFont: styleToCss({ font: workbook.defaultFont }, palette),
+  };
+}
