@@ -15,7 +15,7 @@ const { cloud, startApplication } = await prepareDevelopment({
 });
 cloud.control.autoTitles = true;
 console.log(`The cloud, the account and the model are stand-ins that run on this computer.
-To sign in, accept the terms in the window and confirm the two consent pages. No real account is needed.
+To sign in, choose any access zone, accept the terms and confirm the two consent pages. No real account is needed.
 To attach a real model, open 设置 > 模型服务 > 自定义.`);
 // Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
 const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename }, process.argv.slice(2));

@@ -4,8 +4,8 @@ const CTRL_KEYS = new Set('p s u o h j n t d f g r l e k + = - _ 0'.split(' '));
 const CTRL_SHIFT_KEYS = new Set(['i', 'c', 'b', 'a', 'm', 'delete']);
 const FUNCTION_KEYS = new Set(['f1', 'f3', 'f5', 'f7', 'f12']);
 
-function isBrowserShortcut({ key = '', ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  const name = key.toLowerCase();
+function isBrowserShortcut({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const name = String(key).toLowerCase();
   if (FUNCTION_KEYS.has(name)) return true;
   // AltGr is reported as Ctrl+Alt on Windows, and types a character.
   return ctrlKey && !altKey && (CTRL_KEYS.has(name) || (shiftKey && CTRL_SHIFT_KEYS.has(name)));
