@@ -11,7 +11,7 @@ import { createDockRegistry } from './plugins/registry.ts';
 
 export { dockKeyOf } from './dock-store.ts';
 export { registerModelProvider, unregisterModelProvider } from './model-providers.ts';
-export { type DockPaneContext, type DockPaneProps, dockTabPayloadString } from './pane.ts';
+export { type DockPaneProps, dockTabPayloadString } from './pane.ts';
 
 const warn = (message: string) => console.warn(message);
 

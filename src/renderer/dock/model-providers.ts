@@ -1,5 +1,5 @@
 /** Lets the agent reach the live document of an open tab. */
-export interface DockModelProvider {
+interface DockModelProvider {
   getModel(): Promise<unknown>;
   /** Returns whether the value was written. */
   setCell?(sheetName: string, a1: string, value: string): boolean;

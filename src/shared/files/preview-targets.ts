@@ -11,7 +11,10 @@ import { isWindowsHostPath, normalizePreviewPath, normalizePreviewUrl } from './
 
 export const isHttpUrl = (text: string): boolean => /^https?:\/\//i.test(text.trim());
 
-/** The compact form, e.g. "2.5MB". */
+/**
+ * The compact form, e.g. "2.5MB".
+ * @public
+ */
 export function formatFileSize(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes < 0) return '0B';
   if (bytes < 1024) return `${bytes}B`;

@@ -7,18 +7,14 @@ import {
   unregisterModelProvider,
   useFileReloadToken,
 } from '../../dock/index.ts';
-import type { DockModelProvider } from '../../dock/model-providers.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
 import { dockSurfaceKindForPath } from '../../previews/pick/surfaces.ts';
-
-interface Workbook {
-  setCellValue: NonNullable<DockModelProvider['setCell']>;
-}
+import type { WorkbookApi } from '../../previews/sheet/spreadsheet-preview.tsx';
 
 export function FilesPane({ tabId, payload, active, ctx }: DockPaneProps) {
   const path = dockTabPayloadString(payload, 'path');
   const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(ctx.hostPath, path));
-  const workbook = useRef<Workbook>(undefined);
+  const workbook = useRef<WorkbookApi>(undefined);
   const isWorkbook = dockSurfaceKindForPath(path) === 'xlsx';
 
   useEffect(() => {

@@ -62,6 +62,7 @@ export function useProjectTree(owner: FolderOwner, payload: DockTabPayload) {
       folder = await read(entry.relativePath);
     }
   });
+  // oxlint-disable-next-line react/set-state-in-effect -- The state changes only after a listing has arrived.
   useEffect(() => void reveal(dockTabPayloadString(payload, 'path') ?? ''), [payload]);
 
   const snapshotOf = (folder: string) => snapshots.get(folder) ?? { ...EMPTY_SNAPSHOT, loading: true };

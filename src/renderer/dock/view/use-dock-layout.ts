@@ -62,6 +62,7 @@ export function useDockLayout(conversationId: string | undefined) {
     setFullscreen(false);
   });
   useLayoutEffect(() => {
+    // oxlint-disable-next-line react/set-state-in-effect -- The remembered width is in the store, and must apply before the paint.
     switchTo(conversationId);
     if (conversationId) useDockStore.getState().ensureConversationDock(conversationId);
   }, [conversationId]);

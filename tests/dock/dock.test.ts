@@ -1,0 +1,159 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+const TASK = '写文件：季度总结.md';
+let file: string;
+
+const dock = () => page.getByTestId('workspace-dock');
+const pane = () => dock().locator('[role="tabpanel"]:not([inert])');
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const tabs = () => dock().getByRole('tab').allTextContents();
+const width = async () => Math.round((await page.getByTestId('dock-panel').boundingBox())!.width);
+const openTask = () => page.getByRole('link', { name: '季度总结' }).first().click();
+
+async function openTool(name: string): Promise<void> {
+  await button('新建标签页').click();
+  await pane().getByRole('button', { name }).click();
+}
+
+test('a file card opens a tab that follows the file', async () => {
+  await startTask(page, TASK);
+  await approve(page);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const card = page.getByTestId('file-card');
+  file = (await card.getAttribute('title'))!;
+  await card.click();
+  await pane().getByRole('heading', { name: '工作总结' }).waitFor();
+
+  // The watch starts a moment after the pane, so an early write may go unnoticed.
+  await expect
+    .poll(
+      async () => {
+        const text = await pane().textContent();
+        await writeFile(file, '# 第二版\n');
+        return text;
+      },
+      { interval: 1000, timeout: 20_000 },
+    )
+    .toContain('第二版');
+  await card.click();
+  expect(await tabs()).toEqual(['季度总结.md']);
+});
+
+test('the file tree shows the workspace and previews a file', async () => {
+  await mkdir(join(dirname(file), '资料'));
+  await writeFile(join(dirname(file), '资料', '明细.txt'), '华东 2140');
+  await button('新建标签页').click();
+  await pane().getByRole('button', { name: '季度总结.md' }).waitFor();
+  expect(await pane().getByRole('button', { name: '代码审查' }).count()).toBe(0);
+  await pane().getByRole('button', { name: '工作空间文件' }).click();
+  await pane().getByRole('button', { name: '资料' }).click();
+  await pane().getByRole('button', { name: '明细.txt' }).click();
+  await pane().getByText('华东 2140').waitFor();
+  expect(await tabs()).toEqual(['季度总结.md', '工作空间文件']);
+});
+
+test.runIf(process.platform === 'linux')('a terminal runs in the workspace and ends with its tab', async () => {
+  await openTool('终端');
+  await pane()
+    .locator('.xterm-rows')
+    .getByText(/[$#%] *$/)
+    .waitFor();
+  await page.keyboard.type('echo $$ > pid; ls; stty size; echo done$((1 + 1))\n');
+  await pane().getByText('done2').waitFor();
+  await pane().getByText('季度总结.md').waitFor();
+  expect(await pane().getByText('30 120').count()).toBe(0);
+
+  const pid = Number(await readFile(join(dirname(file), 'pid'), 'utf8'));
+  await button('关闭 终端').click();
+  await expect.poll(() => readFile(`/proc/${pid}/stat`).catch(() => 'gone')).toBe('gone');
+});
+
+test('tabs, panes and the width belong to their conversation', async () => {
+  const before = await width();
+  const handle = (await dock().getByRole('separator').boundingBox())!;
+  await page.mouse.move(handle.x + 3, 300);
+  await page.mouse.down();
+  await page.mouse.move(handle.x + 63, 300, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(width).toBe(before - 60);
+
+  await startTask(page, '列出文件');
+  await button('展开工作区').click();
+  await dock().getByTestId('dock-new-tab').getByText('暂无', { exact: true }).waitFor();
+  expect(await tabs()).toEqual([]);
+  await dock().getByRole('separator').press('ArrowRight');
+
+  await openTask();
+  await pane().getByText('华东 2140').waitFor();
+  expect(await width()).toBe(before - 60);
+
+  await button('全屏').click();
+  await expect.poll(width).toBeGreaterThan(before + 500);
+  await button('退出全屏').click();
+  await dock().getByRole('tab', { name: '季度总结.md' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '关闭其他标签页' }).click();
+  await pane().getByText('第二版').waitFor();
+  expect(await tabs()).toEqual(['季度总结.md']);
+});
+
+test('a path and an answer can be copied, and a deleted artifact is reported', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await button('收起工作区').click();
+  await page.getByTestId('file-card').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制路径' }).click();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect(await clipboard()).toBe(file);
+
+  await page.getByText('已经写好').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制' }).click();
+  await expect.poll(clipboard).toContain('文件 **季度总结.md** 已经写好');
+
+  await rm(file);
+  await page.getByTestId('chat-view-all-artifacts').click();
+  const row = page.getByTestId('chat-task-panel-artifacts').getByRole('button', { name: '季度总结.md' });
+  await row.click();
+  await page.getByText('文件已被重命名或删除').first().waitFor();
+  expect(await row.getAttribute('title')).toBe(`${file}（文件已被重命名或删除）`);
+});
+
+test('a plug-in that is switched on is offered after the next start, and a password is never copied', async () => {
+  await button('设置').click();
+  await button('模型服务').click();
+  await page.getByText('自定义', { exact: true }).click();
+  const key = page.locator('input[type="password"]').first();
+  await key.fill('secret');
+  await key.click({ button: 'right' });
+  expect(await page.getByRole('menu').count()).toBe(0);
+
+  await button('工作区插件').click();
+  await page.getByRole('switch', { name: '代码审查' }).click();
+  await page.getByText('下次启动时生效', { exact: true }).waitFor();
+  await restartApp();
+  await openTask();
+  await button('展开工作区').click();
+  await dock().getByRole('button', { name: '代码审查' }).click();
+  await dock().locator('[data-plugin="git"] > *').first().waitFor();
+});
+
+test('a link to a file in an answer opens in the dock', async () => {
+  await startTask(page, '[看看](资料/明细.txt)');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.getByTestId('chat-page').getByRole('link', { name: '看看', exact: true }).click();
+  await dock().getByRole('tab', { name: '明细.txt' }).waitFor();
+});
+
+test('deleting a task closes its panes', async () => {
+  const panes = () => dock().locator('[data-plugin]').count();
+  expect(await panes()).toBe(2);
+  await page.getByRole('link', { name: '季度总结' }).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await expect.poll(panes).toBe(1);
+});
