@@ -4,6 +4,7 @@ import { resolveWorkspaceFilePath } from '#core/workspaces';
 import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
 import { MAX_BINARY_PREVIEW_BYTES } from '#shared/files/preview-kinds';
 import { errorCode } from '#shared/lib/errors';
+import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 
 const RENAME_WAITS_MS = [80, 160, 320];
@@ -15,7 +16,7 @@ export async function readWorkspaceEditorFile(scope: FileScope, filePath: string
     if (refusal) return refusal;
     // Stat before reading, so a change in between is detected as a conflict.
     const { mtimeMs } = await stat(path);
-    return { ok: true, content: (await readFile(path)).toString('base64'), mtimeMs };
+    return { ok: true, content: await toBase64(await readFile(path)), mtimeMs };
   });
 }
 

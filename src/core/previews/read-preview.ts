@@ -10,6 +10,7 @@ import {
   previewKindOf,
 } from '#shared/files/preview-kinds';
 import { fileExtension } from '#shared/files/preview-paths';
+import { toBase64 } from './base64.ts';
 import { type FileScope, readInScope, refuseUnreadable } from './file-scope.ts';
 import { type ImageFormat, sanitizeSvgXml, sniffImageFormat } from './images.ts';
 import { decodeTextPreview } from './text.ts';
@@ -37,9 +38,9 @@ export async function readWorkspacePreview(
       const content = decodeTextPreview(bytes);
       return content === undefined ? { ok: false, error: '二进制文件' } : { ok: true, kind, content };
     }
-    if (kind !== 'image') return { ok: true, kind, content: bytes.toString('base64'), mime };
+    if (kind !== 'image') return { ok: true, kind, content: await toBase64(bytes), mime };
     const actual = sniffImageFormat(bytes);
-    const image = imagePreview(bytes, actual, mime);
+    const image = await imagePreview(bytes, actual, mime);
     if (image.ok && image.mime !== mime) {
       log.warn(
         `[preview] image extension mismatch: ${filePath} ext=${fileExtension(filePath)} actual=${actual.format}`,
@@ -50,7 +51,11 @@ export async function readWorkspacePreview(
 }
 
 /** The format is detected from the content, not the extension. */
-function imagePreview(bytes: Buffer, { format, mime }: ImageFormat, expected: string | undefined): FilePreviewResult {
+async function imagePreview(
+  bytes: Buffer,
+  { format, mime }: ImageFormat,
+  expected: string | undefined,
+): Promise<FilePreviewResult> {
   if (expected === 'image/svg+xml') {
     if (format !== 'svg') return { ok: false, error: '文件内容不是有效的 SVG' };
     const content = Buffer.from(sanitizeSvgXml(bytes.toString('utf8'))).toString('base64');
@@ -65,6 +70,6 @@ function imagePreview(bytes: Buffer, { format, mime }: ImageFormat, expected: st
     case 'unknown':
       return { ok: false, error: '文件内容不是有效的图片格式（可能已损坏或被重命名为图片扩展名）' };
     default:
-      return { ok: true, kind: 'image', content: bytes.toString('base64'), mime };
+      return { ok: true, kind: 'image', content: await toBase64(bytes), mime };
   }
 }
