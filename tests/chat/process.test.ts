@@ -73,7 +73,7 @@ test('a step waits for its approval, and the delivered file is listed in the pan
   await page.getByRole('button', { name: /等待你的确认/ }).waitFor();
   await approve(page);
   await page.getByTestId('chat-view-all-artifacts').click();
-  await panel().getByRole('button', { name: '打开 清单.md' }).waitFor();
+  await page.getByTestId('chat-task-panel-artifacts').getByRole('button', { name: '清单.md' }).waitFor();
 });
 
 test('feedback on an expert plan locks its options, and the accepted team is listed', async () => {

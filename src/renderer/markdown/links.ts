@@ -33,3 +33,15 @@ function decodePath(path: string): string {
 export function isWebAddress(href: string): boolean {
   return /^(?:https?:\/\/|mailto:)/i.test(href);
 }
+
+/** Returns undefined for an ordinary link. */
+export function resolveChatLinkAction(href: string): 'superlink' | 'membership' | 'dock' | undefined {
+  if (/^(?:superlink|selvane):/i.test(href)) return 'superlink';
+  if (/^pelvodevu:\/\/membership\b/i.test(href)) return 'membership';
+  return dockLinkTarget(href) ? 'dock' : undefined;
+}
+
+/** Returns the web address that a super link carries as a parameter, which any phone can open. */
+export function superLinkQrTarget(href: string): string | undefined {
+  return [...(URL.parse(href)?.searchParams.values() ?? [])].find((value) => /^https?:\/\/\S+$/i.test(value));
+}
