@@ -18,6 +18,7 @@ import { measureSearch } from './search.ts';
 import { measureSidebar } from './sidebar.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
+import { measureWorkbook } from './workbook.ts';
 
 /** Keyed by the name used on the command line. */
 const MEASURES: Record<string, Measure> = {
@@ -33,6 +34,7 @@ const MEASURES: Record<string, Measure> = {
   log: measureLog,
   conversion: measureConversion,
   pdf: measurePdf,
+  workbook: measureWorkbook,
   search: measureSearch,
   sidebar: measureSidebar,
 };

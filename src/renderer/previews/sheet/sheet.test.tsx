@@ -1,6 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
-import type { PreviewSheet } from '#shared/workbook/preview-model';
+import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
 import { clusteredCategoryBand, formatChartDataLabel } from './chart/geometry.ts';
 import { WorkbookChart } from './chart/workbook-chart.tsx';
 import { axisIndexAtOffset, buildAxisMetrics } from './grid/axis.ts';
@@ -30,7 +30,11 @@ const SHEET: PreviewSheet = {
   charts: [],
   images: [],
 };
-const WORKBOOK = { activeSheetIndex: 0, sheets: [SHEET], styles: [{}, { whiteSpace: 'normal', lineHeight: 20 }] };
+const WORKBOOK: PreviewWorkbook = {
+  activeSheetIndex: 0,
+  sheets: [SHEET],
+  styles: [{}, { whiteSpace: 'normal', lineHeight: 20 }],
+};
 const ANCHOR = { fromColumn: 2, fromRow: 2, fromColumnOffset: 0, fromRowOffset: 0 };
 
 test('writing a cell keeps its formula, and a new cell extends the sheet', () => {

@@ -39,11 +39,13 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
   let point = 0;
+  let valueAxes = 0;
 
   streamXml(xml, {
     open(name, attributes, parents) {
       readSetting(chart, name, attributes);
       if (name === 'ser') parsed.push({ series: { categories: [], values: [] }, references: {}, hasFill: false });
+      else if (name === 'valAx') valueAxes++;
       else if (name === 'pt') point = Number(attributes.idx) || 0;
       else if (name === 'srgbClr' && parents.includes('spPr')) readColor(openSeries(parents), attributes.val, parents);
     },
@@ -51,7 +53,9 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       const text = content.trim();
       if (!text || !['t', 'v', 'f'].includes(name)) return;
       if (name !== 'f' && parents.includes('title')) {
-        const isCategory = parents.includes('catAx') || parents.includes('dateAx');
+        // A scatter chart has two value axes, and the first is the horizontal one.
+        const isScatterX = chart.type === 'scatter' && valueAxes === 1 && parents.includes('valAx');
+        const isCategory = isScatterX || parents.includes('catAx') || parents.includes('dateAx');
         const key = isCategory ? 'categoryAxisTitle' : parents.includes('valAx') ? 'valueAxisTitle' : 'title';
         chart[key] = (chart[key] ?? '') + text;
         return;

@@ -5,6 +5,8 @@ export interface WorkbookArchive {
   names: string[];
   /** Unpacks the entry on first use. Names match regardless of case. */
   read(path: string): Uint8Array | undefined;
+  /** Decoded parts by path, since several readers use the same sheet. */
+  texts: Map<string, string>;
 }
 
 export interface Relationship {
@@ -27,6 +29,7 @@ export function openWorkbookArchive(bytes: Uint8Array): WorkbookArchive {
   const unpacked = new Map<string, Uint8Array | undefined>();
   return {
     names: [...storedNames.keys()],
+    texts: new Map(),
     read(path) {
       const stored = storedNames.get(normalize(path));
       if (stored === undefined) return undefined;
@@ -39,8 +42,11 @@ export function openWorkbookArchive(bytes: Uint8Array): WorkbookArchive {
 
 export function readArchiveText(archive: WorkbookArchive, path: string): string | undefined {
   const bytes = archive.read(path);
-  if (!bytes) return undefined;
-  return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : bytes[0] === 0xfe ? 'utf-16be' : 'utf-8').decode(bytes);
+  if (bytes && !archive.texts.has(path)) {
+    const encoding = bytes[0] === 0xff ? 'utf-16le' : bytes[0] === 0xfe ? 'utf-16be' : 'utf-8';
+    archive.texts.set(path, new TextDecoder(encoding).decode(bytes));
+  }
+  return archive.texts.get(path);
 }
 
 export function resolveArchivePath(partPath: string, target: string): string {

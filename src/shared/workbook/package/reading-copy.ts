@@ -10,7 +10,12 @@ export function stripWorkbookDrawings(archive: WorkbookArchive, outline: Workboo
   const add = (path: string, xml: string) => (files[path] = new TextEncoder().encode(xml));
   const copy = (from: string, to: string, tidy = (xml: string) => xml) => {
     const xml = readArchiveText(archive, from);
-    if (xml) add(to, tidy(stripRootPrefix(xml)));
+    if (!xml) return;
+    const tidied = tidy(stripRootPrefix(xml));
+    const original = archive.read(from)!;
+    // A part in plain UTF-8 starts with "<", and need not be encoded again if it is unchanged.
+    if (tidied === xml && original[0] === 0x3c) files[to] = original;
+    else add(to, tidied);
   };
   const list = (entry: (id: number) => string) => outline.sheets.map((_, index) => entry(index + 1)).join('');
 
@@ -38,6 +43,7 @@ function stripRootPrefix(xml: string): string {
 
 /** Removes every element with this name. A lazy regular expression would take quadratic time on unclosed ones. */
 function dropElements(xml: string, name: string): string {
+  if (!xml.includes(`<${name}`)) return xml;
   const [head = '', ...rest] = xml.split(new RegExp(`<${name}(?=[\\s>/])`));
   const closing = `</${name}>`;
   const after = (piece: string) => {

@@ -1,0 +1,62 @@
+import { beforeAll, expect, test } from 'vitest';
+import { chartOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { page, setUpJourney } from '../support/journey.ts';
+import { LinkedFiles } from './linked-files.ts';
+
+let files: LinkedFiles;
+
+setUpJourney();
+beforeAll(async () => {
+  files = await LinkedFiles.start(page);
+});
+
+const cell = (row: number, column: number) => page.locator(`[aria-rowindex="${row}"][aria-colindex="${column}"]`);
+
+test('a workbook shows formulas, conditional formats, comments and charts, and reloads', async () => {
+  const series = seriesOf('汇总!B1', '汇总!A2:A4', '汇总!B2:B4');
+  const summary = {
+    name: '汇总',
+    rows: [
+      ['地区', '销售额'],
+      ['华东', 2140],
+      ['华南', 1265],
+      ['华北', 921],
+      ['合计', '=SUM(B2:B4)'],
+    ],
+    tail: '<conditionalFormatting sqref="B2:B4"><cfRule type="dataBar"><dataBar><color rgb="FF63C384"/></dataBar></cfRule></conditionalFormatting>',
+    comments: '<comments><author>小林</author><comment ref="A2" authorId="0"><t>含上海</t></comment></comments>',
+    charts: [
+      chartOf('barChart', '各地区销售额', series, '<c:showVal/>'),
+      chartOf('pieChart', '占比', series, '<c:showPercent/>'),
+      chartOf('barChart', '排名', series, '<c:barDir val="bar"/><c:legendPos val="b"/>'),
+    ],
+  };
+  const details = { name: '明细', rows: Array.from({ length: 5000 }, (_, index) => [`第 ${index + 1} 行`]) };
+  await files.open('销售.xlsx', xlsxOf([{ name: '隐藏', state: 'hidden' }, summary, details]));
+
+  expect(await cell(5, 2).getAttribute('title')).toBe('4326\n=SUM(B2:B4)');
+  expect(await cell(2, 1).getAttribute('title')).toBe('小林: 含上海');
+  expect(await cell(2, 2).getAttribute('style')).toContain('linear-gradient');
+  await page.getByRole('img', { name: '占比' }).getByText('49.5%').waitFor();
+  const [number, box] = await Promise.all([cell(2, 2).getByText('2140').boundingBox(), cell(2, 3).boundingBox()]);
+  expect(number!.x + number!.width).toBeLessThan(box!.x);
+
+  const tabs = page.getByRole('tablist', { name: '工作表' }).getByRole('tab');
+  expect(await tabs.allTextContents()).toEqual(['汇总', '明细']);
+  await tabs.first().press('ArrowLeft');
+  await cell(20, 1).waitFor();
+  await page.getByRole('grid', { name: '明细' }).evaluate((grid) => grid.scrollTo(0, grid.scrollHeight));
+  await page.getByRole('gridcell', { name: '第 5000 行' }).waitFor();
+  expect(await page.getByRole('row').count()).toBeLessThan(100);
+
+  await files.write('销售.xlsx', xlsxOf([{ rows: [['第二稿']] }]));
+  await page.getByRole('gridcell', { name: '第二稿' }).waitFor();
+  await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
+});
+
+test('a damaged workbook and one that unpacks too large are refused with a message', async () => {
+  await files.open('损坏.xlsx', xlsxOf([{ tail: '<unclosed>' }]));
+  await page.getByRole('alert').getByText('表格无法预览').waitFor();
+  await files.open('膨胀.xlsx', xlsxOf([{}], { parts: { 'xl/media/a.png': new Uint8Array(129 * 1024 * 1024) } }));
+  await page.getByRole('alert').getByText('表格结构超出预览限制').waitFor();
+});
