@@ -16,6 +16,8 @@ const copyPdfData: Plugin = {
 export default defineConfig({
   root: join(import.meta.dirname, 'src/renderer'),
   plugins: [react(), copyPdfData],
+  // The default build of the workbook library replaces built-in functions with slow polyfills.
+  resolve: { alias: [{ find: /^exceljs$/, replacement: 'exceljs/dist/exceljs.bare.min.js' }] },
   // Lets a worker load parts of itself on demand.
   worker: { format: 'es' },
   build: {

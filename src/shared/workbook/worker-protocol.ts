@@ -1,4 +1,4 @@
-import type { PreviewRow, PreviewWorkbook } from './preview-model.ts';
+import type { PreviewCell, PreviewRow, PreviewWorkbook } from './preview-model.ts';
 
 export interface SpreadsheetWorkerRequest {
   type: 'parse';
@@ -18,7 +18,33 @@ interface PackedWorkbook {
   rowChunks: { sheet: number; json: string }[];
 }
 
+type PackedCell = [column: number, text: string, alignRight: number, styleId: number, rest?: Partial<PreviewCell>];
+type PackedRow = [index: number, styleId: number, cells: PackedCell[]];
+
 const CELLS_PER_CHUNK = 5000;
+
+function packCell({ column, text, alignRight, styleId, formula, hyperlink }: PreviewCell): PackedCell {
+  const cell: PackedCell = [column, text, Number(alignRight), styleId];
+  if (formula || hyperlink) cell[4] = { formula, hyperlink };
+  return cell;
+}
+
+const packRow = ({ index, styleId, cells }: PreviewRow): PackedRow => [index, styleId, cells.map(packCell)];
+
+function unpackRow([row, rowStyleId, cells]: PackedRow): PreviewRow {
+  return {
+    index: row,
+    styleId: rowStyleId,
+    cells: cells.map(([column, text, alignRight, styleId, rest]) => ({
+      row,
+      column,
+      text,
+      alignRight: alignRight === 1,
+      styleId,
+      ...rest,
+    })),
+  };
+}
 
 export function packWorkbook(workbook: PreviewWorkbook): PackedWorkbook {
   const rowChunks: PackedWorkbook['rowChunks'] = [];
@@ -27,7 +53,7 @@ export function packWorkbook(workbook: PreviewWorkbook): PackedWorkbook {
     for (const [index, row] of rows.entries()) {
       cells += row.cells.length;
       if (cells < CELLS_PER_CHUNK && index < rows.length - 1) continue;
-      rowChunks.push({ sheet, json: JSON.stringify(rows.slice(start, index + 1)) });
+      rowChunks.push({ sheet, json: JSON.stringify(rows.slice(start, index + 1).map(packRow)) });
       [start, cells] = [index + 1, 0];
     }
   }
@@ -37,7 +63,7 @@ export function packWorkbook(workbook: PreviewWorkbook): PackedWorkbook {
 /** Puts the rows back into the workbook, and yields after each chunk. */
 export function* unpackWorkbook({ workbook, rowChunks }: PackedWorkbook): Generator<void, PreviewWorkbook> {
   for (const { sheet, json } of rowChunks) {
-    workbook.sheets[sheet]!.rows.push(...(JSON.parse(json) as PreviewRow[]));
+    workbook.sheets[sheet]!.rows.push(...(JSON.parse(json) as PackedRow[]).map(unpackRow));
     yield;
   }
   return workbook;
