@@ -38,7 +38,7 @@ test('text and code are shown, and reload when the file is rewritten', async () 
   await files.rewrite('笔记.txt', '第二稿', files.preview.getByText('第二稿'));
 
   await files.open('src/main.py', 'def main():\n    return "你好"\n');
-  await files.preview.locator('code span[style*="color"]').filter({ hasText: 'def' }).waitFor();
+  await files.preview.locator('pre span[style*="color"]').filter({ hasText: 'def' }).waitFor();
 
   await files.open('销售.csv', '地区,金额\n华东,2140\n');
   await shown('华东');

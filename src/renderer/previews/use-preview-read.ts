@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { FilePreviewResult } from '#shared/files/files';
+import { isPdfPreviewTarget } from '#shared/files/preview-kinds';
 import { normalizePreviewPath } from '#shared/files/preview-paths';
 import { zarn } from '../bridge/zarn.ts';
 
@@ -31,6 +32,12 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
 
   useEffect(() => {
     if (!path) return;
+    // The viewer reports its own failure to load.
+    if (isPdfPreviewTarget(path))
+      import('./pdf/open-pdf.ts').then(
+        ({ preparePdfWorker }) => preparePdfWorker(),
+        () => undefined,
+      );
     let isCurrent = true;
     let url: string | undefined;
     zarn.files

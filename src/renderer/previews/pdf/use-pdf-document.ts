@@ -13,8 +13,8 @@ export function usePdfDocument(data: ArrayBuffer): PdfLoad {
   const [load, setLoad] = useState<PdfLoad>({ status: 'loading' });
   useEffect(() => {
     let isCurrent = true;
-    const task = openPdf(data);
-    task.promise
+    const { opened, close } = openPdf(data);
+    opened
       .then(async (pdf) => {
         const { width, height } = (await pdf.getPage(1)).getViewport({ scale: 1 });
         if (isCurrent) setLoad({ status: 'ready', pdf, firstPage: { width, height } });
@@ -26,7 +26,7 @@ export function usePdfDocument(data: ArrayBuffer): PdfLoad {
     return () => {
       isCurrent = false;
       setLoad({ status: 'loading' });
-      task.destroy().catch(() => undefined);
+      close();
     };
   }, [data]);
   return load;
