@@ -16,6 +16,7 @@ import type { Measure, Row } from './measure.ts';
 import { measurePdf } from './pdf.ts';
 import { measureSearch } from './search.ts';
 import { measureSidebar } from './sidebar.ts';
+import { measureSlides } from './slides.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
 import { measureWorkbook } from './workbook.ts';
@@ -35,6 +36,7 @@ const MEASURES: Record<string, Measure> = {
   conversion: measureConversion,
   pdf: measurePdf,
   workbook: measureWorkbook,
+  slides: measureSlides,
   search: measureSearch,
   sidebar: measureSidebar,
 };

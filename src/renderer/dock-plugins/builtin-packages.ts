@@ -68,6 +68,12 @@ const PACKAGES: DockPackage[] = [
     ['.xlsx', '.xlsm', '.csv'],
     async () => (await import('../previews/panes/excel-pane.tsx')).ExcelPane,
   ),
+  viewer(
+    'pptx',
+    '演示文稿预览',
+    ['.pptx', '.pptm'],
+    async () => (await import('../previews/panes/pptx-pane.tsx')).PptxPane,
+  ),
 ];
 
 export function installDockPlugins(): void {

@@ -1,10 +1,11 @@
 import { PreviewMessage } from './preview-message.tsx';
 import type { WorkbookApi } from './sheet/spreadsheet-preview.tsx';
-import { DocxPreview, SpreadsheetPreview } from './viewers.tsx';
+import type { PptxShapeApi } from './slides/pptx-preview-pane.tsx';
+import { DocxPreview, PptxPreviewPane, SpreadsheetPreview } from './viewers.tsx';
 
 export interface OfficeCallbacks {
   onWorkbookApi?(api: WorkbookApi): void;
-  onPptxShapeApi?(api: never): void;
+  onPptxShapeApi?(api: PptxShapeApi): void;
 }
 
 interface OfficePreviewProps extends OfficeCallbacks {
@@ -14,7 +15,7 @@ interface OfficePreviewProps extends OfficeCallbacks {
 }
 
 /** Picks the viewer for an office document that the core returned unconverted. */
-export function OfficePreview({ buffer, extension, onWorkbookApi }: OfficePreviewProps) {
+export function OfficePreview({ buffer, extension, onWorkbookApi, onPptxShapeApi }: OfficePreviewProps) {
   switch (extension.toLowerCase()) {
     case 'docx':
     case 'docm':
@@ -22,6 +23,9 @@ export function OfficePreview({ buffer, extension, onWorkbookApi }: OfficePrevie
     case 'xlsx':
     case 'xlsm':
       return <SpreadsheetPreview buffer={buffer} onWorkbookApi={onWorkbookApi} />;
+    case 'pptx':
+    case 'pptm':
+      return <PptxPreviewPane buffer={buffer} onPptxShapeApi={onPptxShapeApi} />;
     default:
       return <PreviewMessage danger>暂不支持此 Office 格式</PreviewMessage>;
   }

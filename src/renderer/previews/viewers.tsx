@@ -7,6 +7,9 @@ export const DocxPreview = lazy(async () => ({ default: (await import('./docx/do
 export const SpreadsheetPreview = lazy(async () => ({
   default: (await import('./sheet/spreadsheet-preview.tsx')).SpreadsheetPreview,
 }));
+export const PptxPreviewPane = lazy(async () => ({
+  default: (await import('./slides/pptx-preview-pane.tsx')).PptxPreviewPane,
+}));
 
 /** Shows the loading text while a viewer loads, and keeps a viewer that throws from taking the window with it. */
 export class ViewerBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {

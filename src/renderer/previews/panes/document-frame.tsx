@@ -43,7 +43,7 @@ export function DocumentFrame({ tab, surface, children }: DocumentFrameProps) {
   );
 }
 
-function statusText(state: PreviewFileState): string {
+export function statusText(state: PreviewFileState): string {
   if (state.status === 'empty') return '没有打开的文件';
   if (state.status === 'loading') return '加载中…';
   return (state.status === 'unsupported' && state.error) || '无法预览该文件';

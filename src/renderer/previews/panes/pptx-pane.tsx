@@ -1,0 +1,20 @@
+import { useState } from 'react';
+import type { DockPaneProps } from '../../dock/index.ts';
+import { PreviewMessage } from '../preview-message.tsx';
+import { PickableSlides } from '../slides/pickable-slides.tsx';
+import { PresentationLoader } from '../slides/view/presentation-loader.tsx';
+import { ViewerBoundary } from '../viewers.tsx';
+import { statusText, useTabDocument } from './document-frame.tsx';
+
+export function PptxPane(props: DockPaneProps) {
+  const tab = useTabDocument(props);
+  const [number, setNumber] = useState(1);
+  if (tab.file?.kind !== 'office') return <PreviewMessage>{statusText(tab.state)}</PreviewMessage>;
+  return (
+    <ViewerBoundary>
+      <PresentationLoader buffer={tab.file.buffer}>
+        {({ doc }) => <PickableSlides doc={doc} tab={tab} number={number} onNumberChange={setNumber} />}
+      </PresentationLoader>
+    </ViewerBoundary>
+  );
+}

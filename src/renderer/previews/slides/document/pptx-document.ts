@@ -1,0 +1,187 @@
+import type {
+  PresentationData,
+  SlideData,
+  SlideHandle,
+  SlideNode as ModelNode,
+  SlideRendererOptions,
+  TextBody,
+} from '@aiden0z/pptx-renderer';
+import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
+import {
+  buildPresentationPageElements,
+  type GroupTextEntry,
+  type SlideElement,
+  type SlideNode,
+} from './page-elements.ts';
+import {
+  blockExternalResources,
+  convertMetafilesOnDemand,
+  sanitizeColors,
+  unmaskLink,
+  unmaskLinks,
+} from './resources.ts';
+import { colorValueOf, extractFillColor, type SemanticExtras } from './semantic.ts';
+
+type XmlNode = ModelNode['source'];
+type Navigate = SlideRendererOptions['onNavigate'];
+
+interface PptxOperations {
+  draw(slide: SlideData, onNavigate: Navigate): SlideHandle;
+  materialize(slide: SlideData): ModelNode[];
+  groupTexts(slide: SlideData): GroupTextEntry[];
+}
+
+const EMU_PER_PIXEL = 9525;
+
+/** Slides and media are parsed when they are first needed. Sizes are in pixels at scale 1. */
+export class PptxDocument {
+  readonly pageSize: { width: number; height: number };
+  readonly pageCount: number;
+  readonly #model: PresentationData;
+  readonly #operations: PptxOperations;
+
+  constructor(model: PresentationData, operations: PptxOperations) {
+    this.pageSize = { width: model.width, height: model.height };
+    this.pageCount = model.slides.length;
+    this.#model = model;
+    this.#operations = operations;
+  }
+
+  /** `onNavigate` is called for a click on a link to another slide, or on a shape that links to an address. */
+  renderPage(pageIndex: number, mount: HTMLElement, onNavigate?: Navigate): Pick<SlideHandle, 'dispose'> {
+    const handle = this.#operations.draw(this.#model.slides[pageIndex]!, ({ slideIndex, url }) =>
+      onNavigate?.({ slideIndex, url: url && unmaskLink(url) }),
+    );
+    unmaskLinks(handle.element);
+    mount.append(handle.element);
+    return handle;
+  }
+
+  getPageElements(pageIndex: number): SlideElement[] {
+    const slide = this.#model.slides[pageIndex];
+    if (!slide) return [];
+    return buildPresentationPageElements({
+      slideIndex: pageIndex,
+      slidePart: slide.slidePath,
+      nodes: this.#operations.materialize(slide).map(slideNodeOf),
+      groupTextEntries: this.#operations.groupTexts(slide),
+    });
+  }
+
+  getElementExtras({ slideIndex, zIndex, nodePath, rowIndex, cellIndex = 0 }: SlideElement): SemanticExtras {
+    const node = this.#operations.materialize(this.#model.slides[slideIndex]!)[zIndex];
+    if (!node) return {};
+    let shape = node.source;
+    if (nodePath) {
+      const id = nodePath.split('/').at(-1);
+      shape = findGroupedShape(shape, id) ?? shape;
+    } else if (node.nodeType === 'table' && rowIndex !== undefined) {
+      const table = shape.child('graphic').child('graphicData').child('tbl');
+      shape = table.children('tr')[rowIndex]?.children('tc')[cellIndex] ?? shape;
+    }
+    const properties = shape.child(rowIndex === undefined ? 'spPr' : 'tcPr');
+    // Without a fill of its own, the search would return the outline's colour.
+    const hasFill = properties.child('solidFill').exists() || properties.child('noFill').exists();
+    return {
+      fill: hasFill ? extractFillColor(properties) : undefined,
+      line: extractFillColor(properties.child('ln')),
+      fontColor: colorValueOf(shape.child('txBody')),
+    };
+  }
+
+  /** The shapes that the page shows, from the front layer to the back. */
+  getLayers(pageIndex: number): [PptxLayer, PptxNode[] | undefined][] {
+    const { slides, slideToLayout, layouts, layoutToMaster, masters } = this.#model;
+    const slide = slides[pageIndex];
+    if (!slide) return [];
+    const nodes = this.#operations.materialize(slide);
+    const layoutPath = slideToLayout.get(slide.index) ?? slide.layoutIndex;
+    const layout = slide.showMasterSp ? layouts.get(layoutPath) : undefined;
+    const master = layout?.showMasterSp ? masters.get(layoutToMaster.get(layoutPath) ?? '') : undefined;
+    return [
+      [
+        'slide',
+        nodes.map(({ position, size, source }) => ({ offset: position, extent: size, source: treeOf(source) })),
+      ],
+      ['layout', layout && templateNodes(layout.spTree)],
+      ['master', master && templateNodes(master.spTree)],
+    ];
+  }
+}
+
+/** The caller checks the archive first, since the renderer trusts the sizes that it declares. */
+export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
+  const renderer = await import('@aiden0z/pptx-renderer');
+  const files = await renderer.parseZipLazyMedia(buffer, renderer.RECOMMENDED_ZIP_LIMITS);
+  sanitizeColors(files);
+  const model = renderer.buildPresentation(files, { lazySlides: true });
+  if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
+  blockExternalResources(model);
+  convertMetafilesOnDemand(model);
+  return new PptxDocument(model, {
+    draw: (slide, onNavigate) => renderer.renderSlide(model, slide, { pdfjs: false, onNavigate }),
+    materialize(slide) {
+      renderer.materializeSlideNodes(model, slide);
+      return slide.nodes;
+    },
+    groupTexts: (slide) =>
+      renderer
+        .buildTextIndex(
+          { ...model, slides: [slide] },
+          { includeGroups: true, includeShapes: true, includeTables: false },
+        )
+        // The index also lists the top-level shapes, which already are elements.
+        .filter(({ textKind, nodePath }) => textKind === 'shape' && /^slides\/0\/nodes\/.*\/children\//.test(nodePath))
+        .map(({ nodeId, nodePath, text, bounds, paragraphIndex }) => ({
+          nodeId,
+          nodePath,
+          text,
+          bounds,
+          paragraphIndex,
+        })),
+  });
+}
+
+const treeOf = ({ element }: XmlNode) => (element ? sourceTreeOf(element) : undefined);
+/** The first child of a shape holds its id and name, and says whether it is a placeholder. */
+const identityOf = (shape: XmlNode) => shape.allChildren()[0];
+
+function textOf(body: TextBody | undefined): string {
+  const lines = body?.paragraphs.map(({ runs }) => runs.map(({ text }) => text).join('')) ?? [];
+  return lines.join('\n').trim();
+}
+
+function slideNodeOf(node: ModelNode): SlideNode {
+  if (node.nodeType === 'shape') return { ...node, text: textOf(node.textBody) };
+  if (node.nodeType !== 'table') return node;
+  const rows = node.rows.map(({ height, cells }) => ({
+    height,
+    cells: cells.map((cell) => ({ ...cell, text: textOf(cell.textBody) })),
+  }));
+  return { ...node, rows };
+}
+
+function findGroupedShape(group: XmlNode, id: string | undefined): XmlNode | undefined {
+  const shape = group.children('sp').find((one) => identityOf(one)?.child('cNvPr').attr('id') === id);
+  const nested = group.children('grpSp').map((inner) => findGroupedShape(inner, id));
+  return shape ?? nested.find(Boolean);
+}
+
+/** The renderer has no nodes for layouts and masters. Their placeholders are not drawn, so they get no size. */
+function templateNodes(tree: XmlNode): PptxNode[] {
+  return tree
+    .allChildren()
+    .filter(({ localName }) => ['sp', 'pic', 'grpSp', 'graphicFrame', 'cxnSp'].includes(localName))
+    .map((shape) => {
+      const frame = [shape.child('spPr'), shape.child('grpSpPr'), shape]
+        .map((holder) => holder.child('xfrm'))
+        .find((one) => one.exists());
+      const isDrawn = !identityOf(shape)?.child('nvPr').child('ph').exists();
+      const pixels = (name: string, axis: string) => (frame?.child(name).numAttr(axis) ?? 0) / EMU_PER_PIXEL;
+      return {
+        offset: { x: pixels('off', 'x'), y: pixels('off', 'y') },
+        extent: isDrawn ? { w: pixels('ext', 'cx'), h: pixels('ext', 'cy') } : { w: 0, h: 0 },
+        source: treeOf(shape),
+      };
+    });
+}

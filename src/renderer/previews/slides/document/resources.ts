@@ -1,0 +1,81 @@
+import type { PptxFiles, PresentationData } from '@aiden0z/pptx-renderer';
+import { decodeBase64 } from '../../preview-bytes.ts';
+
+const METAFILE = /\.[ew]mf$/i;
+const CONVERTED = '.png';
+const MAX_METAFILE_WIDTH = 1600;
+/** The renderer accepts this scheme for a link, but never loads a picture from it. */
+const MASK = 'mailto:masked?';
+
+const COLOR_TAG = /<[^\s<>]*Clr\s[^<]*/g;
+
+/**
+ * The renderer copies colour values into styles unchecked, where "url(…)" would make a request. Entities could spell
+ * the bracket, and a document type, which the format forbids, could supply the whole value.
+ */
+export function sanitizeColors(files: PptxFiles): void {
+  function sanitize(xml: string): string {
+    if (xml.includes('<!DOCTYPE')) throw new Error('A part of the presentation declares a document type');
+    return xml.replace(COLOR_TAG, (tag) => tag.replace(/[(&]/g, ''));
+  }
+  for (const [name, value] of Object.entries(files)) {
+    if (typeof value === 'string') Object.assign(files, { [name]: sanitize(value) });
+    if (!(value instanceof Map)) continue;
+    for (const [path, part] of value) if (typeof part === 'string') value.set(path, sanitize(part));
+  }
+}
+
+const relationshipsOf = ({ slides, layouts, masters }: PresentationData) =>
+  [...slides, ...layouts.values(), ...masters.values()].map(({ rels }) => rels);
+
+/**
+ * Keeps the renderer from requesting linked pictures and media. Hyperlinks stay but are masked, because a picture can
+ * name a hyperlink's relationship as its source.
+ */
+export function blockExternalResources(presentation: PresentationData): void {
+  for (const rels of relationshipsOf(presentation)) {
+    for (const [id, rel] of rels) {
+      if (rel.targetMode?.trim().toLowerCase() !== 'external') continue;
+      if (rel.type.endsWith('/hyperlink') && /^(?:https?|mailto):/i.test(rel.target)) rel.target = MASK + rel.target;
+      else rels.delete(id);
+    }
+  }
+}
+
+export const unmaskLink = (target: string) => target.replace(MASK, '');
+
+/** Restores the addresses in the links and tooltips of a drawn slide. */
+export function unmaskLinks(slide: HTMLElement): void {
+  for (const name of ['href', 'title']) {
+    for (const link of slide.querySelectorAll(`[${name}^="${MASK}"]:not(image)`)) {
+      link.setAttribute(name, unmaskLink(link.getAttribute(name)!));
+    }
+  }
+}
+
+/** The renderer can't draw EMF and WMF pictures, so it is given PNG copies, each made on first use. */
+export function convertMetafilesOnDemand(presentation: PresentationData): void {
+  const source = presentation.mediaResolver;
+  if (!source) return;
+  for (const rel of relationshipsOf(presentation).flatMap((rels) => [...rels.values()])) {
+    if (!rel.targetMode?.match(/external/i) && METAFILE.test(rel.target)) rel.target += CONVERTED;
+  }
+
+  const convert = async (target: string) => {
+    const metafile = await source.resolve(target);
+    if (!metafile) return source.resolve(target + CONVERTED);
+    const { convertMetafileToDataUrl } = await import('emf-converter');
+    const url = await convertMetafileToDataUrl(metafile.data.slice().buffer, { maxWidth: MAX_METAFILE_WIDTH });
+    if (!url) return undefined;
+    return { mediaPath: metafile.mediaPath + CONVERTED, data: new Uint8Array(decodeBase64(url.split(',')[1]!)) };
+  };
+  const conversions = new Map<string, ReturnType<typeof convert>>();
+  presentation.mediaResolver = {
+    resolve(target) {
+      const original = target.slice(0, -CONVERTED.length);
+      if (!target.endsWith(CONVERTED) || !METAFILE.test(original)) return source.resolve(target);
+      if (!conversions.has(original)) conversions.set(original, convert(original));
+      return conversions.get(original)!;
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react';
+import { isOoxmlArchiveLimitError, PRESENTATION_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { zarn } from '../../../bridge/zarn.ts';
+import { repairPptxContentTypes } from '../file/content-types.ts';
+import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
+import { openPptxDocument, type PptxDocument } from './pptx-document.ts';
+
+export interface Presentation {
+  doc: PptxDocument;
+  noWrapTexts: string[][];
+}
+
+export type PresentationLoad =
+  | { phase: 'loading' | 'too-large' | 'limit' | 'error'; detail?: string }
+  | ({ phase: 'showing' } & Presentation);
+
+const LOADING: PresentationLoad = { phase: 'loading' };
+const LOGGED_STACK_LENGTH = 1200;
+
+/** Checks and parses the file, and starts again when the bytes change. */
+export function usePresentation(buffer: ArrayBuffer): PresentationLoad {
+  const [result, setResult] = useState<{ buffer: ArrayBuffer; load: PresentationLoad }>();
+  useEffect(() => {
+    const stale = new AbortController();
+    void loadPresentation(buffer, stale.signal).then((load) => stale.signal.aborted || setResult({ buffer, load }));
+    return () => stale.abort();
+  }, [buffer]);
+  return result?.buffer === buffer ? result.load : LOADING;
+}
+
+async function loadPresentation(buffer: ArrayBuffer, stale: AbortSignal): Promise<PresentationLoad> {
+  const log = (level: 'info' | 'warn', message: string, suffix = '') => {
+    if (stale.aborted) return;
+    zarn.log.write(level, `[pptx-preview] ${message} bytes=${buffer.byteLength}${suffix}`).catch(() => undefined);
+  };
+
+  log('info', 'start');
+  if (buffer.byteLength > PRESENTATION_ARCHIVE_LIMITS.maxCompressedBytes) return { phase: 'too-large' };
+  try {
+    await verifyOoxmlArchive(buffer, PRESENTATION_ARCHIVE_LIMITS);
+  } catch (error) {
+    log('info', `archive rejected: ${errorOf(error).message}`);
+    return { phase: isOoxmlArchiveLimitError(error) ? 'limit' : 'error' };
+  }
+  log('info', 'archive ok');
+  if (stale.aborted) return LOADING;
+
+  try {
+    const doc = await openPptxDocument(buffer).catch(async (error: unknown) => {
+      const repaired = await repairPptxContentTypes(buffer);
+      if (!repaired) throw error;
+      log('info', `retrying without ${repaired.removed.length} content types of missing parts`);
+      return openPptxDocument(repaired.buffer);
+    });
+    return { phase: 'showing', doc, noWrapTexts: await extractNoWrapSlideTexts(buffer) };
+  } catch (error) {
+    const { message, stack = '' } = errorOf(error);
+    log('warn', `render failed: ${message}`, ` stack=${stack.slice(0, LOGGED_STACK_LENGTH)}`);
+    return { phase: message.startsWith('PPTX zip limit exceeded') ? 'limit' : 'error', detail: message };
+  }
+}
+
+const errorOf = (error: unknown) => (error instanceof Error ? error : new Error(String(error)));

@@ -1,0 +1,49 @@
+import { X } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { IconButton } from '../../../ui/icon-button.tsx';
+import { useElementSize } from '../../use-element-size.ts';
+import type { Presentation } from '../document/use-presentation.ts';
+import { keepFocusOnHost, type SlideNavigation, SlidePager } from './navigation.tsx';
+import { PptxSlideView } from './slide-view.tsx';
+import { DESIGN_WIDTH, fitZoom } from './use-stage-zoom.tsx';
+
+const MARGIN = 16;
+const MIN_ZOOM = 0.05;
+
+interface SlideshowProps extends Presentation {
+  navigation: SlideNavigation;
+  onClose(): void;
+}
+
+/** Covers the window until Escape is pressed. A click shows the next slide, and keys bubble up to the pane. */
+export function Slideshow({ doc, noWrapTexts, navigation, onClose }: SlideshowProps) {
+  const ref = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    ref.current!.showModal();
+    ref.current!.focus();
+  }, []);
+  const zoom = Math.max(MIN_ZOOM, fitZoom(doc.pageSize, useElementSize(ref), MARGIN));
+  const { current, goTo } = navigation;
+
+  return createPortal(
+    <dialog ref={ref} className="zarn-pptx-player" aria-label="幻灯片放映" tabIndex={-1} onClose={onClose}>
+      <div className="zarn-pptx-player-mount" role="presentation" onClick={() => goTo(current + 1)}>
+        <PptxSlideView
+          doc={doc}
+          pageIndex={current - 1}
+          scale={(zoom * DESIGN_WIDTH) / doc.pageSize.width}
+          noWrapTexts={noWrapTexts[current - 1]}
+          onGoToPage={(index) => goTo(index + 1)}
+        />
+      </div>
+      <div className="zarn-pptx-player-close">
+        <IconButton icon={X} label="退出放映" onClick={() => ref.current!.close()} />
+      </div>
+      <div className="zarn-pptx-player-bar" role="presentation" onMouseDown={keepFocusOnHost}>
+        <SlidePager {...navigation} />
+      </div>
+    </dialog>,
+    document.body,
+  );
+}

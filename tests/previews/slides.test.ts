@@ -1,0 +1,119 @@
+import { beforeAll, expect, test } from 'vitest';
+import { page, setUpJourney } from '../support/journey.ts';
+import { LinkedFiles } from './linked-files.ts';
+import { picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
+
+let files: LinkedFiles;
+
+setUpJourney();
+beforeAll(async () => {
+  files = await LinkedFiles.start(page);
+});
+
+const deck = (count: number, title = '季度总结') =>
+  pptxOf(Array.from({ length: count }, (_, index) => textShape(`${title} ${index + 1}。`, [80, 60, 1120, 120])));
+const stage = () => page.locator('.zarn-pptx-stage');
+const thumbnail = (number: number) => page.getByRole('button', { name: `第 ${number} 页` });
+
+test('a presentation is paged by thumbnails and keys, played, and reloaded', async () => {
+  await files.open('汇报.pptx', deck(40));
+  await stage().getByText('季度总结 1。').waitFor();
+  await thumbnail(2).click();
+  await page.keyboard.press('PageDown');
+  await stage().getByText('季度总结 3。').waitFor();
+  await page.keyboard.press('End');
+  await page.keyboard.press('PageDown');
+  await thumbnail(40).getByText('季度总结 40。').waitFor();
+  expect(await thumbnail(40).getAttribute('aria-current')).toBe('page');
+  expect(await page.locator('.zarn-pptx-thumb [data-zarn-pptx-content]').count()).toBeLessThan(20);
+
+  await page.getByRole('button', { name: '放映' }).click();
+  const player = page.getByRole('dialog', { name: '幻灯片放映' });
+  await player.getByText('季度总结 40。').waitFor();
+  await page.keyboard.press('Shift+Space');
+  await player.getByText('季度总结 39。').waitFor();
+  const slide = (await player.locator('[data-zarn-pptx-content]').boundingBox())!;
+  const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  expect(Math.min(width - slide.width, height - slide.height)).toBeCloseTo(16, 0);
+  await player.getByRole('button', { name: '下一页' }).click();
+  await page.keyboard.press('Home');
+  await player.getByText('季度总结 1。').click();
+  await page.keyboard.press('Escape');
+  await player.waitFor({ state: 'detached' });
+  await page.keyboard.press('ArrowRight');
+  await stage().getByText('季度总结 3。').waitFor();
+
+  await files.rewrite('汇报.pptx', deck(2, '第二稿'), stage().getByText('第二稿 1。'));
+});
+
+test('the width of the thumbnail column is limited and remembered', async () => {
+  await files.open('宽度.pptx', deck(2));
+  const { x, y } = (await page.locator('.zarn-pptx-splitter').boundingBox())!;
+  await page.mouse.move(x + 2, y + 50);
+  await page.mouse.down();
+  await page.mouse.move(x + 300, y + 50);
+  await page.mouse.up();
+  await files.open('宽度.pptx');
+  expect((await page.locator('.zarn-pptx-thumbs').boundingBox())!.width).toBe(360);
+});
+
+test('single-line texts stay on one line, and a text that mentions one still wraps', async () => {
+  const long = '华东的销售额比去年同期增长了两成以上';
+  const shapes = textShape('销售额', [80, 60, 40, 60], { wrap: 'none' }) + textShape(long, [80, 200, 300, 300]);
+  await files.open('换行.pptx', pptxOf([shapes]));
+  const wrapOf = (text: string) =>
+    stage()
+      .getByText(text, { exact: true })
+      .evaluate((run) => getComputedStyle(run).textWrapMode);
+  expect([await wrapOf('销售额'), await wrapOf(long)]).toEqual(['nowrap', 'wrap']);
+});
+
+test('a presentation makes no request, and keeps only its web links', async () => {
+  const requests: string[] = [];
+  page.on('request', (request) => void (request.url().includes('.invalid') && requests.push(request.url())));
+  const fill = 'fff url(https://fill.invalid/gradient)';
+  const shapes = [
+    picture('r:link="linked"', [0, 0, 200, 200]),
+    picture('r:embed="web"', [200, 0, 200, 200]),
+    textShape('填充', [400, 0, 200, 200], { fill }),
+    table([['单元格']], [600, 0, 200, 200]).replace(
+      '<a:tcPr/>',
+      `<a:tcPr><a:solidFill><a:srgbClr val="${fill}"/></a:solidFill></a:tcPr>`,
+    ),
+    textShape('官网', [0, 300, 200, 100], { link: 'web' }),
+    textShape('脚本', [0, 500, 200, 100], { link: 'script' }),
+  ];
+  const relationships = [
+    relationship('linked', 'image', 'https://picture.invalid/a.png'),
+    relationship('web', 'hyperlink', 'https://site.invalid/'),
+    relationship('script', 'hyperlink', 'javascript:alert(1)'),
+  ];
+  await files.open('外链.pptx', pptxOf([shapes.join('')], relationships.join('')));
+  await thumbnail(1).getByText('脚本').waitFor();
+  expect(await stage().locator('a').getAttribute('href')).toBe('https://site.invalid/');
+  // Styles are loaded by the next frames.
+  await page.screenshot();
+  expect(requests).toEqual([]);
+});
+
+test('a damaged presentation is refused with a message', async () => {
+  await files.open('损坏.pptx', deck(2).subarray(0, 500));
+  await files.preview.getByRole('alert').getByText('文件可能已损坏或已加密').waitFor();
+});
+
+test('the presentation plug-in attaches a picked table cell to the conversation', async () => {
+  await page.evaluate(() => localStorage.setItem('zarn.dockPluginEnabled', '["pptx"]'));
+  await page.reload();
+  await page.getByTestId('file-card').first().click();
+  const rows = [
+    ['地区', '金额'],
+    ['华东', '120'],
+  ];
+  await files.open('表格.pptx', pptxOf([textShape('销售', [80, 60, 1120, 120]) + table(rows, [80, 240, 800, 200])]));
+  await page.getByRole('button', { name: '选取元素' }).click();
+  expect(await page.locator('[data-zarn-pptx-element]').count()).toBe(6);
+  await stage().getByRole('button', { name: '华东' }).hover();
+  await stage().getByRole('button', { name: '华东' }).click();
+  await page.locator('[data-pptx-element-overlay]').waitFor({ state: 'detached' });
+  await page.getByTestId('chat-page').getByText('文档元素').waitFor();
+});
