@@ -60,6 +60,8 @@ function ChatView({ conversationId }: { conversationId: string }) {
         <h1 className={styles.title} title={title}>
           {title}
         </h1>
+        {/* Answers usually start at the third heading level. */}
+        <h2 className="visually-hidden">对话内容</h2>
         <TaskPanelToggle isOpen={panel.isOpen} onToggle={panel.toggle} />
         <DockToggle />
       </header>

@@ -19,6 +19,7 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
   const isUpdateNoticeShown = useUpdateState()?.notice === 'available';
   const [isLogoutOpen, setLogoutOpen] = useState(false);
   const name = (user?.displayName ?? user?.nickname)?.trim() || '我的账号';
+  const points = isMembershipKnown(billing) ? `${formatPoints(billing.displayPoints ?? 0)} 点数` : '';
   return (
     <div className={styles.row}>
       <Menu
@@ -26,13 +27,11 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
         // The core refreshes a stale balance when it is read, and pushes the result.
         onOpenChange={(isOpen) => isOpen && void zarn.billing.getBalance().catch(() => undefined)}
         trigger={
-          <button type="button" className={styles.account} aria-label={`账号：${name}`}>
+          <button type="button" className={styles.account} aria-label={`账号：${name} ${points}`}>
             <UserAvatar src={user?.picture} name={name} />
             <span className={styles.texts}>
               <span className={styles.name}>{name}</span>
-              {isMembershipKnown(billing) && (
-                <span className={styles.points}>{formatPoints(billing.displayPoints ?? 0)} 点数</span>
-              )}
+              {points && <span className={styles.points}>{points}</span>}
             </span>
           </button>
         }

@@ -32,9 +32,5 @@ export function UserAvatar({ src, name, fontSize = 14 }: UserAvatarProps) {
   }
   const [initial = '?'] = name.trim();
   const style: CSSProperties = avatarStyleFor(name, fontSize);
-  return (
-    <span className={styles.avatar} style={style} aria-hidden>
-      {initial.toUpperCase()}
-    </span>
-  );
+  return <span className={styles.avatar} style={style} data-initial={initial.toUpperCase()} aria-hidden />;
 }

@@ -3,6 +3,9 @@ import { Check } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import styles from './menu.module.css';
 
+/** A menu is rendered outside the page's landmarks, so it needs one of its own. */
+const LANDMARK = { role: 'region', 'aria-label': '菜单' };
+
 interface MenuProps {
   /** The button that opens the menu. */
   trigger: ReactElement;
@@ -16,7 +19,7 @@ export function Menu({ trigger, side = 'bottom', align = 'start', onOpenChange, 
   return (
     <Base.Root modal={false} onOpenChange={onOpenChange}>
       <Base.Trigger render={trigger} />
-      <Base.Portal>
+      <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
           <Base.Popup className={styles.popup}>{children}</Base.Popup>
         </Base.Positioner>
@@ -42,7 +45,7 @@ export function PointMenu({ at, onClose, children }: PointMenuProps) {
   const anchor = { getBoundingClientRect: () => new DOMRect(at.x, at.y) };
   return (
     <Base.Root open onOpenChange={(open) => !open && onClose()}>
-      <Base.Portal>
+      <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} anchor={anchor} align="start" sideOffset={4}>
           <Base.Popup className={styles.popup}>{children}</Base.Popup>
         </Base.Positioner>

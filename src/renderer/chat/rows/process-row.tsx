@@ -36,22 +36,25 @@ export function ProcessRow({
   const [isOpen, setOpen] = useState(false);
   return (
     <div className={styles.row} data-live={isLive} data-testid={testId}>
-      <button
-        type="button"
-        className={styles.toggle}
-        aria-label={name ?? label}
-        aria-expanded={canOpen ? isOpen : undefined}
-        title={title}
-        onClick={() => canOpen && setOpen(!isOpen)}
-      >
-        {icon}
-        <span className={styles.label}>
-          <StreamText text={label} />
-        </span>
+      {/* The notes are outside the button, because its accessible name must contain all of its visible text. */}
+      <div className={styles.header}>
+        <button
+          type="button"
+          className={styles.toggle}
+          aria-label={name ?? label}
+          aria-expanded={canOpen ? isOpen : undefined}
+          title={title}
+          onClick={() => canOpen && setOpen(!isOpen)}
+        >
+          {icon}
+          <span className={styles.label}>
+            <StreamText text={label} />
+          </span>
+        </button>
         {note}
         {!isOpen && collapsedNote}
         {canOpen && <ChevronRight className={styles.chevron} />}
-      </button>
+      </div>
       {isOpen && <div className={styles.body}>{children()}</div>}
     </div>
   );

@@ -59,13 +59,12 @@ export function FileCard({ block }: { block: FileBlock }) {
         type="button"
         className={styles.open}
         title={target}
-        aria-label={`打开 ${name}`}
         disabled={isBlocked}
         data-testid="file-card"
         onClick={() => void open()}
         onContextMenu={(event) => !isBlocked && setMenuAt(menuPoint(event))}
       >
-        <span className={styles.icon}>
+        <span className={styles.icon} role="img" aria-label="打开">
           <FileTypeIcon name={name} />
         </span>
         <span className={styles.text}>

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -23,6 +23,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   const { setActive, closeTab, closeTabs, openNewTab } = useDockStore.getState();
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
   const list = useRef<HTMLDivElement>(null);
+  const idPrefix = useId();
   const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
 
   useEffect(() => {
@@ -39,13 +40,14 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
 
   return (
     <>
-      <div
-        ref={list}
-        className={styles.tabs}
-        role="tablist"
-        aria-label="标签页"
-        onWheel={(event) => event.currentTarget.scrollBy(event.deltaY, 0)}
-      >
+      <div ref={list} className={styles.tabs} onWheel={(event) => event.currentTarget.scrollBy(event.deltaY, 0)}>
+        {/* A tab list may contain only tabs, so it refers to them and leaves their close buttons outside. */}
+        <div
+          className="visually-hidden"
+          role="tablist"
+          aria-label="标签页"
+          aria-owns={tabs.map((_, index) => `${idPrefix}-${index}`).join(' ')}
+        />
         {tabs.map(({ id, pluginId, title, iconUrl }, index) => (
           <div
             key={id}
@@ -56,6 +58,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
           >
             <button
               type="button"
+              id={`${idPrefix}-${index}`}
               role="tab"
               title={title}
               aria-selected={id === activeId}
