@@ -30,7 +30,7 @@ const DIAGRAMS = {
   时序图: plantUml('用户 -> 助手: 交代任务\n助手 --> 用户: 交付结果'),
   矢量图: block(
     'svg',
-    `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="80" viewBox="0 0 240 80">
+    `<svg width="240" height="80" viewBox="0 0 240 80">
   <defs><linearGradient id="fill"><stop stop-color="#3566e8"/><stop offset="1" stop-color="#7a9cff"/></linearGradient></defs>
   <rect width="240" height="80" rx="12" fill="url(#fill)"/>
   <text x="120" y="46" text-anchor="middle" fill="#fff">季度目标</text>
@@ -71,6 +71,18 @@ export const VIEW_SCENES: Scene[] = [
       const tools = DISPATCHES.map((args) => ({ name: 'sessions_spawn', args: { ...args, seconds } }));
       return { text: '我把这件事分给两个子代理。', tools };
     },
+  },
+  {
+    trigger: '各种链接',
+    shows: '手机链接、会员链接和文末定义的引用链接',
+    play: () => ({
+      thinking: '把链接列出来。',
+      text: `[在手机上看](superlink://open?url=https%3A%2F%2Fa.example%2Fq)、[打开日历](superlink://calendar)、[开通会员](pelvodevu://membership)，见[季报][1]。
+
+${block('', '#!/bin/sh\necho "你好"')}
+
+[1]: https://a.example/q`,
+    }),
   },
   diagramScene('各种图', '下面四种图各一张', Object.values(DIAGRAMS)),
   diagramScene('流程图', 'Mermaid 图', [DIAGRAMS.流程图]),

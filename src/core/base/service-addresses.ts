@@ -23,6 +23,8 @@ export interface ZoneAddresses {
   /** The page where users report answers. */
   complainCenter: string;
   billing: BillingAddresses;
+  /** Base URL of a PlantUML server. Without it, such diagrams are shown as code. */
+  plantUml?: string;
   /** Without it, no usage is reported. */
   analytics?: AnalyticsAddresses;
 }

@@ -1,31 +1,43 @@
+import { lazy, Suspense } from 'react';
 import { CopyButton } from '../ui/copy-button.tsx';
+import { CodeFrame } from './code-frame.tsx';
+import { detectDiagramKind, fenceLanguage } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
 import { linkFromText } from './links.ts';
 import { MarkdownLinkAnchor } from './markdown-link-anchor.tsx';
 import styles from './code-block.module.css';
 
-/** A fenced or indented code block. */
-export function CodeBlock({ code, fenceInfo }: { code: string; fenceInfo: string }) {
-  const link = linkFromText(code);
-  if (link) {
-    return (
-      <div className={styles.link}>
-        <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor>
-      </div>
-    );
-  }
-  return (
-    <div className={styles.block}>
-      <div className={styles.head}>
-        <span className={styles.language}>{languageName(fenceInfo)}</span>
-        <CopyButton text={code} label="复制代码" />
-      </div>
-      <CodeViewer code={code} fenceInfo={fenceInfo} />
-    </div>
-  );
+const DiagramCodeViewer = lazy(async () => ({
+  default: (await import('./diagram-code-viewer.tsx')).DiagramCodeViewer,
+}));
+
+interface CodeBlockProps {
+  code: string;
+  fenceInfo: string;
+  /** A diagram is shown as code until it is complete. */
+  isGrowing?: boolean;
 }
 
-function languageName(fenceInfo: string): string {
-  const [name = ''] = fenceInfo.trim().split(/\s/, 1);
-  return /^(?:text|txt|plain|plaintext)$/i.test(name) ? '文本' : name;
+/** A fenced or indented code block. */
+export function CodeBlock({ code, fenceInfo, isGrowing }: CodeBlockProps) {
+  const language = fenceLanguage(fenceInfo);
+  const source = (
+    <CodeFrame language={language} actions={<CopyButton text={code} label="复制代码" />}>
+      <CodeViewer code={code} language={language} lineNumbers={false} />
+    </CodeFrame>
+  );
+  if (detectDiagramKind(language) && !isGrowing) {
+    return (
+      <Suspense fallback={source}>
+        <DiagramCodeViewer code={code} language={language} />
+      </Suspense>
+    );
+  }
+  const link = linkFromText(code);
+  if (!link) return source;
+  return (
+    <div className={styles.link}>
+      <MarkdownLinkAnchor href={link.href}>{link.text}</MarkdownLinkAnchor>
+    </div>
+  );
 }

@@ -1,3 +1,5 @@
+import type { CodeLanguage } from './code-languages.ts';
+
 export interface ColouredText {
   text: string;
   color?: string;
@@ -6,7 +8,7 @@ export interface ColouredText {
 export interface ColourRequest {
   id: number;
   code: string;
-  language: string;
+  language: CodeLanguage;
 }
 
 export interface ColourResponse {
@@ -21,7 +23,7 @@ let lastId = 0;
  * Highlights code and resolves with the tokens of each line. Runs in a worker, because the first use of a language
  * would block the page for too long.
  */
-export function colourCode(code: string, language: string, signal: AbortSignal): Promise<ColouredText[][]> {
+export function colourCode(code: string, language: CodeLanguage, signal: AbortSignal): Promise<ColouredText[][]> {
   worker ??= new Worker(new URL('./colour-worker.ts', import.meta.url), { type: 'module' });
   const source = worker;
   const id = ++lastId;

@@ -1,32 +1,96 @@
-/** The fence names of each highlighted language. */
-const NAMES: Record<string, string[]> = {
+/** The fence names and file extensions of each highlighted language. */
+const NAMES = {
   bat: ['bat', 'batch', 'cmd'],
-  c: ['c', 'h', 'cpp', 'c++', 'hpp', 'objc'],
+  c: ['c', 'h', 'cc', 'cpp', 'cxx', 'c++', 'hpp', 'objc'],
   csharp: ['csharp', 'cs', 'c#'],
   css: ['css', 'scss', 'less'],
   diff: ['diff', 'patch'],
+  dockerfile: ['dockerfile', 'docker'],
   go: ['go', 'golang'],
   html: ['html', 'htm', 'vue', 'svelte'],
-  java: ['java', 'kotlin', 'kt'],
+  ini: ['ini', 'cfg', 'conf', 'env', 'properties'],
+  java: ['java', 'gradle'],
+  javascript: ['javascript', 'js', 'jsx', 'mjs', 'cjs', 'node'],
   json: ['json', 'jsonc', 'json5', 'jsonl'],
-  powershell: ['powershell', 'ps1', 'ps', 'pwsh'],
-  python: ['python', 'py', 'python3'],
+  kotlin: ['kotlin', 'kt', 'kts'],
+  make: ['make', 'makefile', 'mk'],
+  markdown: ['markdown', 'md'],
+  php: ['php'],
+  powershell: ['powershell', 'ps1', 'psm1', 'ps', 'pwsh'],
+  python: ['python', 'py', 'pyi', 'python3'],
+  ruby: ['ruby', 'rb'],
   rust: ['rust', 'rs'],
   shellscript: ['shellscript', 'bash', 'sh', 'shell', 'zsh', 'console'],
   sql: ['sql', 'mysql', 'postgresql', 'sqlite'],
-  tsx: ['typescript', 'ts', 'tsx', 'javascript', 'js', 'jsx', 'mjs', 'node'],
+  toml: ['toml'],
+  tsx: ['typescript', 'ts', 'tsx', 'mts', 'cts'],
   xml: ['xml', 'svg', 'xsl'],
   yaml: ['yaml', 'yml'],
 };
 
-const LANGUAGES = new Map(Object.entries(NAMES).flatMap(([language, names]) => names.map((name) => [name, language])));
+export type CodeLanguage = keyof typeof NAMES;
 
-/** Returns undefined for an unsupported language. */
-export function codeLanguage(fenceInfo: string): string | undefined {
-  return LANGUAGES.get(
-    fenceInfo
-      .trim()
-      .split(/[\s{,]/, 1)[0]!
-      .toLowerCase(),
+const EXTENSIONS = new Map(
+  Object.entries(NAMES).flatMap(([language, names]) => names.map((name) => [name, language as CodeLanguage])),
+);
+
+const SPECIAL_FILES = new Map<string, CodeLanguage>([
+  ['dockerfile', 'dockerfile'],
+  ['makefile', 'make'],
+  ['gemfile', 'ruby'],
+  ['rakefile', 'ruby'],
+  ['.bashrc', 'shellscript'],
+  ['.zshrc', 'shellscript'],
+  ['.profile', 'shellscript'],
+]);
+
+const INTERPRETERS: [RegExp, CodeLanguage][] = [
+  [/\bpython[\d.]*\b/, 'python'],
+  [/\b(?:node|deno|bun)\b/, 'javascript'],
+  [/\b(?:bash|zsh|sh|dash|ksh)\b/, 'shellscript'],
+  [/\bruby\b/, 'ruby'],
+  [/\bphp\b/, 'php'],
+  [/\b(?:pwsh|powershell)\b/, 'powershell'],
+];
+
+/** Returns the language name of a fence's info string, in lower case. */
+export function fenceLanguage(fenceInfo: string): string {
+  const [name = ''] = fenceInfo.trim().split(/[\s{,]/, 1);
+  return name.toLowerCase();
+}
+
+interface LanguageHints {
+  code: string;
+  path?: string;
+  /** The language that a Markdown fence names. */
+  markdownClass?: string;
+}
+
+/** Returns undefined for an unknown or unsupported language. */
+export function resolveCodeLanguage({ code, path = '', markdownClass = '' }: LanguageHints): CodeLanguage | undefined {
+  const name = path.split(/[\\/]/).at(-1)!.toLowerCase();
+  return (
+    languageFromFileName(name) ??
+    EXTENSIONS.get(markdownClass) ??
+    (name.includes('.') ? undefined : languageFromShebang(code))
   );
+}
+
+function languageFromFileName(name: string): CodeLanguage | undefined {
+  if (SPECIAL_FILES.has(name)) return SPECIAL_FILES.get(name);
+  if (name.startsWith('dockerfile.')) return 'dockerfile';
+  return name.includes('.') ? EXTENSIONS.get(name.slice(name.lastIndexOf('.') + 1)) : undefined;
+}
+
+function languageFromShebang(code: string): CodeLanguage | undefined {
+  const line = code.split('\n', 1)[0]!.trim().toLowerCase();
+  return line.startsWith('#!') ? INTERPRETERS.find(([pattern]) => pattern.test(line))?.[1] : undefined;
+}
+
+export type DiagramKind = 'svg' | 'mermaid' | 'plantuml' | 'math';
+
+export function detectDiagramKind(language: string): DiagramKind | undefined {
+  if (language === 'svg' || language === 'mermaid') return language;
+  if (['plantuml', 'puml', 'uml'].includes(language)) return 'plantuml';
+  return ['math', 'latex', 'tex', 'katex'].includes(language) ? 'math' : undefined;
 }

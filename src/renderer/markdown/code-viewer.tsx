@@ -1,38 +1,74 @@
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { type ColouredText, colourCode } from './code-colours.ts';
-import { codeLanguage } from './code-languages.ts';
+import { type CodeLanguage, resolveCodeLanguage } from './code-languages.ts';
 import styles from './code-viewer.module.css';
 
 interface CodeViewerProps {
   code: string;
-  /** The info string after the opening fence. */
-  fenceInfo: string;
+  path?: string;
+  /** The language that a Markdown fence names. */
+  language?: string;
+  lineNumbers?: boolean;
 }
 
 /** Highlighted code. Rendered in chunks of lines, so that streaming code re-renders only the last chunk. */
-export function CodeViewer({ code, fenceInfo }: CodeViewerProps) {
-  const colours = useColours(code, codeLanguage(fenceInfo));
+export function CodeViewer({ code, path, language: markdownClass, lineNumbers = true }: CodeViewerProps) {
+  const language = resolveCodeLanguage({ code, path, markdownClass });
+  const isHighlighted = language !== undefined && code.length <= MAX_COLOURED_LENGTH;
+  const colours = useColours(code, isHighlighted ? language : undefined);
+  const chunks = useMemo(() => splitIntoChunks(code.replaceAll('\r\n', '\n')), [code]);
   return (
-    <pre className={`${styles.code} zarn-code-viewer`} tabIndex={0} aria-label="代码">
-      <code>
-        {splitIntoChunks(code).map((text, index) => (
-          <CodeChunk key={index} text={text} colours={colours[index]} />
+    <div
+      className={`${styles.viewer} zarn-code-viewer ${lineNumbers ? 'zarn-code-viewer-numbered' : ''}`}
+      role="group"
+      aria-label="代码预览"
+      tabIndex={0}
+      data-language={language ?? 'text'}
+      data-highlighted={isHighlighted}
+    >
+      <pre className="zarn-code-pre">
+        {chunks.map((text, index) => (
+          <CodeChunk
+            key={index}
+            text={text}
+            colours={colours[index]}
+            firstNumber={lineNumbers ? index * CHUNK_LINES + 1 : undefined}
+            isLast={index === chunks.length - 1}
+          />
         ))}
-      </code>
-    </pre>
+      </pre>
+    </div>
   );
 }
 
-const CodeChunk = memo(function CodeChunk({ text, colours }: { text: string; colours?: ColouredText[][] }) {
-  if (!colours) return <span className={styles.chunk}>{text}</span>;
+interface CodeChunkProps {
+  text: string;
+  colours?: ColouredText[][];
+  /** Undefined without line numbers. */
+  firstNumber?: number;
+  isLast: boolean;
+}
+
+const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast }: CodeChunkProps) {
+  const lines = text.split('\n');
   return (
     <span className={styles.chunk}>
-      {text.split('\n').map((line, index) => (
-        <span key={index}>
-          {index > 0 && '\n'}
-          {isColoured(colours[index], line) ? colours[index].map(renderColoured) : line}
-        </span>
-      ))}
+      {lines.map((line, index) => {
+        const tokens = colours?.[index];
+        return (
+          <span key={index} className="zarn-code-line">
+            {firstNumber && (
+              <span className="zarn-code-line-number" aria-hidden>
+                {firstNumber + index}
+              </span>
+            )}
+            <span className="zarn-code-line-content">
+              {isColoured(tokens, line) ? tokens.map(renderColoured) : line}
+            </span>
+            {(!isLast || index < lines.length - 1) && '\n'}
+          </span>
+        );
+      })}
     </span>
   );
 });
@@ -67,12 +103,12 @@ function splitIntoChunks(code: string): string[] {
   return chunks;
 }
 
-function useColours(code: string, language: string | undefined): ColouredText[][][] {
+function useColours(code: string, language: CodeLanguage | undefined): ColouredText[][][] {
   const [colours, setColours] = useState<ColouredText[][][]>([]);
   const isGrowing = useRef(false);
 
   useEffect(() => {
-    if (!language || code.length > MAX_COLOURED_LENGTH) return;
+    if (!language) return;
     const unmounted = new AbortController();
     const pause = isGrowing.current ? DEBOUNCE_MS : 0;
     isGrowing.current = true;

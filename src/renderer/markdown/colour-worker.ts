@@ -1,29 +1,42 @@
-import { createHighlighterCoreSync } from 'shiki/core';
+import { createHighlighterCoreSync, type LanguageRegistration } from 'shiki/core';
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
-import bat from 'shiki/langs/bat.mjs';
-import c from 'shiki/langs/c.mjs';
-import csharp from 'shiki/langs/csharp.mjs';
-import css from 'shiki/langs/css.mjs';
-import diff from 'shiki/langs/diff.mjs';
-import go from 'shiki/langs/go.mjs';
-import html from 'shiki/langs/html.mjs';
-import java from 'shiki/langs/java.mjs';
-import json from 'shiki/langs/json.mjs';
-import powershell from 'shiki/langs/powershell.mjs';
-import python from 'shiki/langs/python.mjs';
-import rust from 'shiki/langs/rust.mjs';
-import shellscript from 'shiki/langs/shellscript.mjs';
-import sql from 'shiki/langs/sql.mjs';
-import tsx from 'shiki/langs/tsx.mjs';
-import xml from 'shiki/langs/xml.mjs';
-import yaml from 'shiki/langs/yaml.mjs';
 import type { ColourResponse, ColourRequest } from './code-colours.ts';
+import type { CodeLanguage } from './code-languages.ts';
+
+const GRAMMARS: Record<CodeLanguage, () => Promise<{ default: LanguageRegistration[] }>> = {
+  bat: () => import('shiki/langs/bat.mjs'),
+  c: () => import('shiki/langs/c.mjs'),
+  csharp: () => import('shiki/langs/csharp.mjs'),
+  css: () => import('shiki/langs/css.mjs'),
+  diff: () => import('shiki/langs/diff.mjs'),
+  dockerfile: () => import('shiki/langs/dockerfile.mjs'),
+  go: () => import('shiki/langs/go.mjs'),
+  html: () => import('shiki/langs/html.mjs'),
+  ini: () => import('shiki/langs/ini.mjs'),
+  java: () => import('shiki/langs/java.mjs'),
+  javascript: () => import('shiki/langs/javascript.mjs'),
+  json: () => import('shiki/langs/json.mjs'),
+  kotlin: () => import('shiki/langs/kotlin.mjs'),
+  make: () => import('shiki/langs/make.mjs'),
+  markdown: () => import('shiki/langs/markdown.mjs'),
+  php: () => import('shiki/langs/php.mjs'),
+  powershell: () => import('shiki/langs/powershell.mjs'),
+  python: () => import('shiki/langs/python.mjs'),
+  ruby: () => import('shiki/langs/ruby.mjs'),
+  rust: () => import('shiki/langs/rust.mjs'),
+  shellscript: () => import('shiki/langs/shellscript.mjs'),
+  sql: () => import('shiki/langs/sql.mjs'),
+  toml: () => import('shiki/langs/toml.mjs'),
+  tsx: () => import('shiki/langs/tsx.mjs'),
+  xml: () => import('shiki/langs/xml.mjs'),
+  yaml: () => import('shiki/langs/yaml.mjs'),
+};
 
 const INK = 'var(--ink)';
 
 const highlighter = createHighlighterCoreSync({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
-  langs: [bat, c, csharp, css, diff, go, html, java, json, powershell, python, rust, shellscript, sql, tsx, xml, yaml],
+  langs: [],
   themes: [
     {
       name: 'app',
@@ -42,9 +55,27 @@ const highlighter = createHighlighterCoreSync({
   ],
 });
 
-addEventListener('message', ({ data: { id, code, language } }: MessageEvent<ColourRequest>) => {
-  const lines = highlighter
+const languagePromises = new Map<CodeLanguage, Promise<void>>();
+
+function ensureLanguage(language: CodeLanguage): Promise<void> {
+  let loading = languagePromises.get(language);
+  if (!loading) {
+    loading = GRAMMARS[language]().then((grammar) => highlighter.loadLanguageSync(grammar.default));
+    languagePromises.set(language, loading);
+    loading.catch(() => languagePromises.delete(language));
+  }
+  return loading;
+}
+
+async function colour({ code, language }: ColourRequest): Promise<ColourResponse['lines']> {
+  await ensureLanguage(language);
+  return highlighter
     .codeToTokensBase(code, { lang: language, theme: 'app' })
     .map((tokens) => tokens.map(({ content, color }) => ({ text: content, ...(color !== INK && { color }) })));
-  postMessage({ id, lines } satisfies ColourResponse);
+}
+
+addEventListener('message', async ({ data }: MessageEvent<ColourRequest>) => {
+  // Without colours, the viewer keeps the plain lines.
+  const lines = await colour(data).catch(() => []);
+  postMessage({ id: data.id, lines } satisfies ColourResponse);
 });

@@ -1,6 +1,5 @@
-import 'katex/dist/katex.min.css';
-import katex from 'katex';
 import { memo } from 'react';
+import { renderLatex } from './render-latex.ts';
 
 interface FormulaProps {
   tex: string;
@@ -17,7 +16,7 @@ export default Formula;
 
 function typeset(tex: string, display: boolean): string | undefined {
   try {
-    return katex.renderToString(tex, { displayMode: display, throwOnError: true, trust: false, strict: false });
+    return renderLatex(tex, display);
   } catch {
     return undefined;
   }

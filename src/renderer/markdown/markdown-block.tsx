@@ -9,7 +9,6 @@ import styles from './memo-markdown.module.css';
 
 /** Demotes headings, because the page has its own h1. */
 const HEADING_TAGS: Record<string, string> = { h1: 'h2', h2: 'h3', h3: 'h4' };
-const FORMULA_LANGUAGES = new Set(['math', 'latex', 'tex', 'katex']);
 
 const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode }) {
   const { type, tag, content, info, attrs, children } = node;
@@ -26,11 +25,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode
       return <ListItem node={node} />;
     case 'fence':
     case 'code_block':
-      return FORMULA_LANGUAGES.has(info.trim()) ? (
-        <MathText tex={content} display />
-      ) : (
-        <CodeBlock code={content.replace(/\n$/, '')} fenceInfo={info} />
-      );
+      return <CodeBlock code={content.replace(/\n$/, '')} fenceInfo={info} isGrowing={node.isGrowing} />;
     case 'math_block':
       return info === UNFINISHED ? (
         <pre className={styles.unfinished}>{content}</pre>

@@ -1,18 +1,17 @@
 import type { Token } from 'markdown-it';
-import { TASK_BOX } from './syntax.ts';
 
 /** A node of the Markdown tree. `type` uses the parser's token names. */
 export interface MarkdownNode {
   type: string;
   tag: string;
-  /** Plain text, code, a formula, or an image's alt text. */
+  /** Plain text, code, a formula, an image's alt text, or the source of a "bracketed" node. */
   content: string;
   /** The info string of a code block. */
   info: string;
   attrs: Record<string, string>;
   children: MarkdownNode[];
-  /** Reference links only: the label of the definition. */
-  label?: string;
+  /** Code blocks only: whether the code is still streaming. */
+  isGrowing?: boolean;
   /** Task list items only. */
   isDone?: boolean;
 }
@@ -24,9 +23,11 @@ export function buildNodes(tokens: readonly Token[]): MarkdownNode[] {
     const siblings = open.at(-1)!;
     if (token.nesting < 0) {
       open.pop();
-      if (token.type === 'list_item_close') readTaskBox(open.at(-1)!.at(-1)!);
     } else if (token.type === 'inline') {
-      siblings.push(...buildNodes(token.children ?? []));
+      const children = buildNodes(token.children ?? []);
+      // Text in brackets may turn out to be a reference link, once its definition has arrived.
+      if (plainText(children).includes('[')) siblings.push({ ...buildNode(token), type: 'bracketed', children });
+      else siblings.push(...children);
     } else {
       const node = buildNode(token);
       siblings.push(node);
@@ -36,23 +37,19 @@ export function buildNodes(tokens: readonly Token[]): MarkdownNode[] {
   return root;
 }
 
-function buildNode({ type, tag, content, info, attrs, meta }: Token): MarkdownNode {
+function buildNode({ type, tag, content, info, attrs, children, meta }: Token): MarkdownNode {
   return {
     type: type.replace(/_open$/, ''),
     tag,
-    content,
+    content: type === 'image' ? plainText(buildNodes(children ?? [])) : content,
     info,
     attrs: Object.fromEntries(attrs ?? []),
     children: [],
-    ...(meta?.label && { label: meta.label }),
+    ...meta,
   };
 }
 
-/** Moves a leading `[ ]` or `[x]` from the item's text into `isDone`. */
-function readTaskBox(item: MarkdownNode): void {
-  const text = item.children[0]?.children[0];
-  const box = text?.type === 'text' && TASK_BOX.exec(text.content);
-  if (!box) return;
-  item.isDone = box[1] !== ' ';
-  text.content = text.content.slice(box[0].length);
+/** Returns inline content without its markup. */
+function plainText(nodes: readonly MarkdownNode[]): string {
+  return nodes.map(({ content, children }) => (children.length > 0 ? plainText(children) : content)).join('');
 }

@@ -37,6 +37,9 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
     // A formula may contain blank lines only if its opening delimiter is on a line of its own, like a fence.
     if (state.isEmpty(line) && opening.length > 2) return false;
   }
+  // Text such as "\[注] …" that is never closed is a paragraph.
+  const mayStillClose = state.env.isGrowing && line >= state.lineMax;
+  if (info === UNFINISHED && opening.length > 2 && !mayStillClose) return false;
   // A one-line formula followed by text is inline math in a paragraph.
   if (rest && line === firstLine + 1) return false;
   if (silent) return true;
@@ -52,8 +55,11 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
   return true;
 }
 
-/** To exclude prices: no space after the opening `$` or before the closing one, and no digit after the closing one. */
-const FORMULA = /\$\$([^$]+)\$\$|\\\((.+?)\\\)|\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?!\d)/sy;
+/**
+ * To exclude prices, cell references and shell variables: no space inside the two `$`, and no Latin letter or digit
+ * outside them.
+ */
+const FORMULA = /\$\$([^$]+)\$\$|\\\((.+?)\\\)|(?<![a-z\d])\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?![a-z\d])/isy;
 
 function readFormula(state: StateInline, silent: boolean): boolean {
   FORMULA.lastIndex = state.pos;

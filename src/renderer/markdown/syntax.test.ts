@@ -1,11 +1,15 @@
+import { tests as examples } from 'commonmark-spec';
 import { expect, test } from 'vitest';
 import { buildNodes, type MarkdownNode } from './markdown-nodes.ts';
-import { markdown } from './syntax.ts';
+import { markdown, type MarkdownEnv, parseWithDefinitions } from './syntax.ts';
 
 /** Serializes nodes as `<type:content>`, and text nodes as plain text. */
 function outline(nodes: MarkdownNode[]): string {
   return nodes
-    .map(({ type, content, children }) => (type === 'text' ? content : `<${type}:${content}${outline(children)}>`))
+    .map(({ type, content, children }) => {
+      if (type === 'bracketed') return outline(children);
+      return type === 'text' ? content : `<${type}:${content}${outline(children)}>`;
+    })
     .join('');
 }
 
@@ -17,9 +21,41 @@ test.each([
   ['从 $5 到 $10，共 $x^2$', '从 $5 到 $10，共 <math_inline:x^2>'],
   ['\\(a+b\\) 与 $$c$$', '<math_inline:a+b> 与 <math_inline:c>'],
   ['<b>x</b>', '<b>x</b>'],
-  ['[a](javascript:alert)', '<reference:a>(javascript:alert)'],
+  ['[a](javascript:alert)', '[a](javascript:alert)'],
+  ['=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH', '=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH'],
+  ['[[1]](https://a.example) [报告 [终稿]](a.md)', '<link:[1]> <link:报告 [终稿]>'],
+  ['结论[^1]', '结论<footnote_mark:1>'],
+  ['![一张 *图*](a.png)', '<image:一张 图>'],
+  ['\\[注] 未审计', '[注] 未审计'],
+  ['一<br>二 `<br>`', '一<hardbreak:>二 <code_inline:<br>>'],
   ['一\n二', '一<softbreak:>二'],
 ])('%s', (text, expected) => {
   const [paragraph] = buildNodes(markdown.parse(text, {}));
   expect(outline(paragraph!.children)).toBe(expected);
+});
+
+function toHtml(text: string): string {
+  const env: MarkdownEnv = {};
+  const tokens = markdown.parse(text, env);
+  for (const token of tokens) {
+    const isBracketed = token.type === 'inline' && buildNodes([token])[0]?.type === 'bracketed';
+    if (isBracketed) token.children = parseWithDefinitions(token.content, env.definitions!);
+  }
+  return markdown.renderer.render(tokens, { ...markdown.options, breaks: false, xhtmlOut: true }, {});
+}
+
+test('matches CommonMark, except that bare URLs are links and HTML is text', () => {
+  const tabs = (text: string) => text.replaceAll('→', '\t');
+  const tight = (html: string) => html.replaceAll('>\n<', '><');
+  const knownTag = /<\/?(?:p|h[1-6]|[uo]l|li|blockquote|pre|code|em|strong|a|img|[hb]r)[\s>]/g;
+  const hasHtml = ({ markdown: source, html }: (typeof examples)[number]) =>
+    html.replace(knownTag, '').includes('<') || source.search(knownTag) >= 0;
+  const plain = examples.filter((example) => !hasHtml(example));
+  const misses = plain.filter((example) => tight(toHtml(tabs(example.markdown))) !== tight(tabs(example.html)));
+  expect(plain.length).toBeGreaterThan(560);
+  expect(misses.map((example) => example.markdown.trim())).toEqual([
+    '<https://foo.bar/baz bim>',
+    '< https://foo.bar >',
+    'https://example.com',
+  ]);
 });

@@ -19,46 +19,70 @@ export interface MarkdownEnv {
 
 export const markdown = new MarkdownIt({ breaks: true, linkify: true }).use(cjkFriendly).use(mathSyntax);
 
+// The parser drops file URLs by default. Our links and images never load them directly.
+const isAllowedByDefault = markdown.validateLink;
+markdown.validateLink = (url) => /^file:/i.test(url) || isAllowedByDefault(url);
+
 // Chinese text may follow a bare URL without a space, so the URL ends at the first non-ASCII character.
 const ADDRESS = /^\/\/(?:[!#-&*-;=?-Z_a-z~]|\([!#-&*-;=?-Z_a-z~]*\))+(?<![.,;:!?*_~])/;
 markdown.linkify.add('http:', { validate: ADDRESS }).add('//', null).add('ftp:', null);
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
 
-// Definitions usually arrive at the end of an answer, long after the references to them were parsed. So reference links
-// stay unresolved here and look up their URL at render time.
-markdown.core.ruler.after('block', 'definitions', ({ env }: { env: MarkdownEnv }) => {
+// Definitions usually arrive at the end of an answer, long after the references to them were parsed. So references stay
+// plain text here, and `parseWithDefinitions` resolves them at render time.
+markdown.core.ruler.after('block', 'definitions', ({ env, inlineMode }: { env: MarkdownEnv; inlineMode: boolean }) => {
+  if (inlineMode) return;
   env.definitions = env.references ?? {};
   delete env.references;
 });
-markdown.core.ruler.before('inline', 'growing_words', ({ env, tokens }: { env: MarkdownEnv; tokens: Token[] }) => {
-  const last = tokens.findLast(({ nesting }) => nesting >= 0);
-  if (env.isGrowing && last?.type === 'inline') last.content = withClosedMarks(last.content);
+markdown.core.ruler.before('inline', 'task_boxes', ({ tokens }) => readTaskBoxes(tokens));
+markdown.core.ruler.before('inline', 'growing_end', ({ env, tokens }: { env: MarkdownEnv; tokens: Token[] }) => {
+  const last = env.isGrowing ? tokens.findLast(({ nesting }) => nesting >= 0) : undefined;
+  if (last?.type === 'inline') last.content = withClosedMarks(last.content);
+  if (last?.type === 'fence') last.meta = { isGrowing: true };
 });
-markdown.inline.ruler.after('link', 'reference_link', readReferenceLink);
+markdown.inline.ruler.after('link', 'footnote_mark', readFootnoteMark);
+markdown.inline.ruler.before('autolink', 'line_break', readLineBreak);
 markdown.block.ruler.before('reference', 'footnote', readFootnote);
 
-export const TASK_BOX = /^\[([ xX])\]\s/;
+/** Parses the inline content of one block again, now that the text's link definitions are known. */
+export function parseWithDefinitions(source: string, definitions: Record<string, LinkDefinition>): Token[] {
+  return markdown.parseInline(source, { references: definitions } satisfies MarkdownEnv)[0]?.children ?? [];
+}
 
-function readReferenceLink(state: StateInline, silent: boolean): boolean {
-  const { src, pos, posMax, md } = state;
-  if (src[pos] !== '[' || (pos === 0 && TASK_BOX.test(src))) return false;
-  const end = md.helpers.parseLinkLabel(state, pos, true);
-  if (end < 0) return false;
-  const text = src.slice(pos + 1, end);
-  const name = /^\[([^[\]]*)\]/.exec(src.slice(end + 1, posMax));
-  const label = name?.[1] || text;
-  if (!label.trim()) return false;
-  if (!silent) {
-    const open = state.push('reference_open', 'a', 1);
-    open.meta = { label: md.utils.normalizeReference(label) };
-    open.content = name?.[0] ?? '';
-    state.pos = pos + 1;
-    state.posMax = end;
-    md.inline.tokenize(state);
-    state.push('reference_close', 'a', -1);
+/** Moves a leading `[ ]` or `[x]` from a list item's text to the item. */
+function readTaskBoxes(tokens: Token[]): void {
+  for (const [index, item] of tokens.entries()) {
+    if (item.type !== 'list_item_open' || tokens[index + 1]?.type !== 'paragraph_open') continue;
+    const text = tokens[index + 2]!;
+    const box = /^\[([ xX])\]\s/.exec(text.content);
+    if (!box) continue;
+    item.meta = { isDone: box[1] !== ' ' };
+    text.content = text.content.slice(box[0].length);
   }
-  state.pos = end + 1 + (name?.[0].length ?? 0);
-  state.posMax = posMax;
+}
+
+function matchAt({ src, pos, posMax }: StateInline, pattern: RegExp): RegExpExecArray | null {
+  pattern.lastIndex = pos;
+  const match = pattern.exec(src);
+  return pattern.lastIndex <= posMax ? match : null;
+}
+
+function readFootnoteMark(state: StateInline, silent: boolean): boolean {
+  // Silent calls measure a link's label, where the mark's brackets must count as plain brackets.
+  const mark = !silent && matchAt(state, /\[\^([^\]\s]+)\]/y);
+  if (!mark) return false;
+  state.push('footnote_mark', 'sup', 0).content = mark[1]!;
+  state.pos += mark[0].length;
+  return true;
+}
+
+/** The only HTML that is read, because a table cell has no other way to break a line. */
+function readLineBreak(state: StateInline, silent: boolean): boolean {
+  const tag = matchAt(state, /<br\s*\/?>/iy);
+  if (!tag) return false;
+  if (!silent) state.push('hardbreak', 'br', 0);
+  state.pos += tag[0].length;
   return true;
 }
 

@@ -11,10 +11,7 @@ interface SuperLinkRequest {
 
 const useSuperLink = create<{ request?: SuperLinkRequest }>(() => ({}));
 
-/**
- * Shows the QR code of a link that only a phone can open.
- * @public
- */
+/** Shows the QR code of a link that only a phone can open. */
 export function requestSuperLinkCard(request: SuperLinkRequest): void {
   useSuperLink.setState({ request });
 }

@@ -1,0 +1,38 @@
+import { zarn } from '../bridge/zarn.ts';
+import type { DiagramKind } from './code-languages.ts';
+import { sanitizeSvgForPreview } from './sanitize-svg.ts';
+
+/** Returns SVG, or HTML for a formula. Returns undefined when no PlantUML server is configured. */
+export async function renderDiagram(kind: DiagramKind, code: string): Promise<string | undefined> {
+  switch (kind) {
+    case 'svg':
+      return sanitizeSvgForPreview(code);
+    case 'mermaid':
+      return renderMermaid(code);
+    case 'math':
+      return (await import('./render-latex.ts')).renderLatex(code, true);
+    case 'plantuml': {
+      const result = await zarn.diagrams.fetchPlantUmlSvg(code);
+      if (result.ok) return sanitizeSvgForPreview(result.svg);
+      if (result.reason === 'no-server') return undefined;
+      throw new Error(`plantuml ${result.reason}`);
+    }
+  }
+}
+
+async function renderMermaid(source: string): Promise<string> {
+  const { default: mermaid } = await import('mermaid');
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: 'strict',
+    theme: 'base',
+    suppressErrorRendering: true,
+  });
+  const id = `mmd-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+  const { svg, diagramType } = await mermaid.render(id, source).catch((cause: unknown) => {
+    throw new Error('mermaid render error', { cause });
+  });
+  if (diagramType === 'error') throw new Error('mermaid render error');
+  // Mermaid names a diagram only if its source has a title. That name takes precedence over this one.
+  return svg.replace('<svg ', '<svg aria-label="图形" ');
+}

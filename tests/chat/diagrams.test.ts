@@ -1,0 +1,73 @@
+import { readFile } from 'node:fs/promises';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { control, page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+const diagrams = () => page.getByTestId('chat-diagram');
+
+async function answer(question: string): Promise<void> {
+  await startTask(page, question);
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+}
+
+async function download(button: Locator): Promise<{ name: string; text: string }> {
+  const [file] = await Promise.all([page.waitForEvent('download'), button.click()]);
+  return { name: file.suggestedFilename(), text: await readFile(await file.path(), 'utf8') };
+}
+
+const downloadButtons = () => page.getByTestId('chat-answer').getByRole('button', { name: '下载' });
+
+test('each kind of diagram is drawn, and can be saved or read as code', async () => {
+  await answer('各种图');
+  await diagrams().nth(3).waitFor();
+  expect(await diagrams().first().textContent()).toContain('撰写初稿');
+  for (const image of await diagrams().locator('img').all()) {
+    await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBeGreaterThan(200);
+  }
+  // An unfinished diagram is never sent to the server.
+  expect(new Set(control.plantUmlSources)).toEqual(new Set([expect.stringMatching(/交代任务.*@enduml$/s)]));
+
+  const { name, text } = await download(downloadButtons().nth(2));
+  expect(name).toBe('diagram.svg');
+  expect(text).toMatch(/xmlns="http:\/\/www.w3.org\/2000\/svg".*<linearGradient id="fill".*url\(#fill\)/s);
+
+  await page.getByRole('button', { name: '查看源码' }).first().click();
+  await page.getByRole('group', { name: '代码预览' }).getByText('flowchart LR').waitFor();
+});
+
+test('a broken diagram stays code, and its download is not markup', async () => {
+  await answer('坏图');
+  await page.getByText('无法绘制，以下是源码').nth(3).waitFor();
+  expect(await diagrams().count()).toBe(0);
+  expect(await download(downloadButtons().first())).toMatchObject({ name: 'diagram.txt' });
+  expect((await download(downloadButtons().last())).text).not.toContain('<b>');
+});
+
+test('hostile SVG loses its active parts, from the agent and from the PlantUML server', async () => {
+  await answer('恶意图');
+  await diagrams().nth(1).waitFor();
+  for (const button of await downloadButtons().all()) {
+    const { text } = await download(button);
+    expect(text).toContain('无害的部分');
+    expect(text).not.toMatch(/hostile|script|foreignObject/);
+  }
+  expect(await page.evaluate('window.__hostile')).toBeUndefined();
+});
+
+test('links open their dialogs, and references resolve once their definition has arrived', async () => {
+  await answer('各种链接');
+  const link = (name: string) => page.getByRole('link', { name, exact: true });
+  expect(await link('季报').getAttribute('href')).toBe('https://a.example/q');
+  await page.locator('[data-language="shellscript"] span[style]').first().waitFor();
+
+  await link('打开日历').click();
+  await page.getByText('该链接仅支持在 Selvane 设备上打开').waitFor();
+  await link('在手机上看').click();
+  await page.getByRole('dialog').getByText('在手机上看').waitFor();
+  await page.keyboard.press('Escape');
+  await link('开通会员').click();
+  await page.getByRole('dialog', { name: /会员/ }).waitFor();
+});
