@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import { isHistorySnapshotChangedError } from '#shared/chat/history-snapshot';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import {
   applyHeadPage,
@@ -169,7 +170,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     } catch (error) {
       if (!isCurrent()) return;
       // The history was rewritten and the cursor is invalid, so restart from the latest turn.
-      if (errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR') {
+      if (errorCode(error) === 'FRAMEWORK_INVALID_HISTORY_CURSOR' || isHistorySnapshotChangedError(error)) {
         setPaging(conversationId, resetHistoryPagingState);
         return refreshConversationMessages(conversationId);
       }

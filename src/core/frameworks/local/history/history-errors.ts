@@ -20,10 +20,6 @@ export function declaredCeiling(error: unknown): number | undefined {
   return digits === undefined ? undefined : Number(digits);
 }
 
-export function isHistorySnapshotChanged(error: unknown): boolean {
-  return /snapshot|history.*(?:changed|rewritten)|stale.*cursor/i.test(`${errorCode(error)} ${errorMessage(error)}`);
-}
-
 export function isCursorProtocolUnavailable(error: unknown): boolean {
   if (rejectedCursorParam(error)) return false;
   return (

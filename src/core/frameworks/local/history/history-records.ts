@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isHistorySnapshotChangedError } from '#shared/chat/history-snapshot';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import type { HistoryReadOptions } from '../../contract.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
 import {
   declaredCeiling,
   isCursorProtocolUnavailable,
-  isHistorySnapshotChanged,
   isMissingHistory,
   rejectedCursorParam,
   traceErrorDetail,
@@ -94,7 +94,7 @@ export async function readCursorHistory(
           continue;
         }
       }
-      if (canRetry && isHistorySnapshotChanged(error)) {
+      if (canRetry && isHistorySnapshotChangedError(error)) {
         canRetry = false;
         trace('cursor.retry', { reason: 'snapshot' });
         continue;
