@@ -47,7 +47,8 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
 });
 
 test('the width of the thumbnail column is limited and remembered', async () => {
-  await files.open('宽度.pptx', deck(2));
+  // A line break after the archive must not keep it from opening.
+  await files.open('宽度.pptx', Buffer.concat([deck(2), Buffer.from('\r\n')]));
   const { x, y } = (await page.locator('.zarn-pptx-splitter').boundingBox())!;
   await page.mouse.move(x + 2, y + 50);
   await page.mouse.down();

@@ -1,20 +1,24 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { normalizePageSettings } from './page-settings.ts';
-import { labelCharts, unwrapText } from './skipped-content.ts';
+import { chooseFallbackPictures, labelCharts, unwrapText } from './skipped-content.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
+const TEXT_PART = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
 
 /** Rewrites what the renderer would show badly. Returns the input if there is nothing to change or it can't be read. */
 export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuffer> {
   try {
     const bytes = new Uint8Array(buffer);
-    const part = unzipSync(bytes, { filter: ({ name }) => name === DOCUMENT_PART })[DOCUMENT_PART];
-    if (!part) return buffer;
-    const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
-    if (xml.querySelector('parsererror')) return buffer;
-    const changes = [normalizePageSettings(xml), unwrapText(xml), labelCharts(xml)];
-    if (!changes.includes(true)) return buffer;
-    const parts = { ...unzipSync(bytes), [DOCUMENT_PART]: strToU8(new XMLSerializer().serializeToString(xml)) };
+    const changed: Record<string, Uint8Array> = {};
+    for (const [name, part] of Object.entries(unzipSync(bytes, { filter: (entry) => TEXT_PART.test(entry.name) }))) {
+      const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
+      if (xml.querySelector('parsererror')) continue;
+      const changes = [chooseFallbackPictures(xml)];
+      if (name === DOCUMENT_PART) changes.push(normalizePageSettings(xml), unwrapText(xml), labelCharts(xml));
+      if (changes.includes(true)) changed[name] = strToU8(new XMLSerializer().serializeToString(xml));
+    }
+    if (Object.keys(changed).length === 0) return buffer;
+    const parts = { ...unzipSync(bytes), ...changed };
     // The renderer unpacks the archive again at once, so compressing it would only block the window.
     return zipSync(parts, { level: 0 }).buffer as ArrayBuffer;
   } catch {

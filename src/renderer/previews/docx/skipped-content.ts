@@ -33,3 +33,10 @@ export function labelCharts(xml: Document): boolean {
   }
   return charts.length > 0;
 }
+
+/** Word for Mac stores a picture in two formats, and the renderer throws on that. Returns whether anything changed. */
+export function chooseFallbackPictures(xml: Document): boolean {
+  const choices = xml.querySelectorAll('pic > AlternateContent');
+  for (const choice of choices) choice.replaceWith(...(choice.querySelector('Fallback')?.childNodes ?? []));
+  return choices.length > 0;
+}

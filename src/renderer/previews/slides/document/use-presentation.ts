@@ -3,6 +3,7 @@ import { isOoxmlArchiveLimitError, PRESENTATION_ARCHIVE_LIMITS, verifyOoxmlArchi
 import { zarn } from '../../../bridge/zarn.ts';
 import { repairPptxContentTypes } from '../file/content-types.ts';
 import { extractNoWrapSlideTexts } from '../file/no-wrap-texts.ts';
+import { withoutTrailingLineBreaks } from '../file/trailing-bytes.ts';
 import { openPptxDocument, type PptxDocument } from './pptx-document.ts';
 
 export interface Presentation {
@@ -22,7 +23,9 @@ export function usePresentation(buffer: ArrayBuffer): PresentationLoad {
   const [result, setResult] = useState<{ buffer: ArrayBuffer; load: PresentationLoad }>();
   useEffect(() => {
     const stale = new AbortController();
-    void loadPresentation(buffer, stale.signal).then((load) => stale.signal.aborted || setResult({ buffer, load }));
+    void loadPresentation(withoutTrailingLineBreaks(buffer), stale.signal).then(
+      (load) => stale.signal.aborted || setResult({ buffer, load }),
+    );
     return () => stale.abort();
   }, [buffer]);
   return result?.buffer === buffer ? result.load : LOADING;
