@@ -55,7 +55,8 @@ export class LinkedFiles {
   /** Closes the other tabs and returns a link to the file. */
   async linkTo(name: string): Promise<Locator> {
     const others = this.#page.getByRole('tab').filter({ hasNotText: INDEX });
-    for (let count = await others.count(); count > 0; count -= 1) await others.first().click({ button: 'middle' });
+    // Counted anew each time, because a workbook's sheet tabs close with it.
+    while ((await others.count()) > 0) await others.first().click({ button: 'middle' });
     const link = this.preview.getByRole('link', { name: `打开 ${name}`, exact: true });
     await this.rewrite(INDEX, `[打开 ${name}](<${name}>)`, link);
     return link;

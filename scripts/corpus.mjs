@@ -1,0 +1,4 @@
+// Opens every office file under a folder: npm run corpus -- FOLDER [SCREENSHOTS]
+import { runProgram } from './run-program.mjs';
+
+await runProgram('corpus');
