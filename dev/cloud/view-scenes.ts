@@ -26,7 +26,7 @@ function block(language: string, code: string): string {
 const plantUml = (body: string) => block('plantuml', `@startuml\n${body}\n@enduml`);
 
 const DIAGRAMS = {
-  流程图: block('mermaid', 'flowchart LR\n  A[收集资料] --> B[撰写初稿] --> C[审阅定稿]'),
+  流程图: block('mermaid', 'flowchart LR\n  A[收集资料] --> B[撰写初稿] --> C[审阅<br>定稿]\n  click A "#/"'),
   时序图: plantUml('用户 -> 助手: 交代任务\n助手 --> 用户: 交付结果'),
   矢量图: block(
     'svg',

@@ -34,6 +34,14 @@ test('each kind of diagram is drawn, and can be saved or read as code', async ()
   expect(name).toBe('diagram.svg');
   expect(text).toMatch(/xmlns="http:\/\/www.w3.org\/2000\/svg".*<linearGradient id="fill".*url\(#fill\)/s);
 
+  const flowchart = await download(downloadButtons().first());
+  const parse = (xml: string) => new DOMParser().parseFromString(xml, 'image/svg+xml').documentElement.textContent;
+  expect(await page.evaluate(parse, flowchart.text)).toContain('审阅定稿');
+
+  const address = page.url();
+  await diagrams().first().locator('a').getByText('收集资料').click();
+  expect(page.url()).toBe(address);
+
   await page.getByRole('button', { name: '查看源码' }).first().click();
   await page.getByRole('group', { name: '代码预览' }).getByText('flowchart LR').waitFor();
 });

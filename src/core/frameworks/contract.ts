@@ -53,13 +53,13 @@ export interface HistoryReadOptions extends HistoryView {
 
 export type HistoryPageOptions = HistoryPageRequest & HistoryReadOptions;
 
-/** The chat operations that every framework has. */
 export interface ChatCapacity {
   allowed: boolean;
   activeSessions: number;
   limit: number;
 }
 
+/** The chat operations that every framework has. */
 export interface ChatFacet {
   /** Whether the agent has room for another turn. */
   checkCapacity?(conversationId?: string): Promise<ChatCapacity>;

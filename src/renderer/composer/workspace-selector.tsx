@@ -56,7 +56,7 @@ export function WorkspaceSelector() {
         </MenuItem>
         <MenuItem
           icon={<FolderX />}
-          hint="文件放进为任务新建的文件夹"
+          hint="文件存入默认工作空间，任务列在「本地任务」下"
           checked={!selected}
           onSelect={() => setWorkspace(undefined)}
         >

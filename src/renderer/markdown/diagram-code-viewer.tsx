@@ -1,11 +1,13 @@
 import { Code, Download, Image } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { CopyButton } from '../ui/copy-button.tsx';
 import { downloadText } from '../ui/download-text.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { CodeFrame } from './code-frame.tsx';
 import { detectDiagramKind, type DiagramKind } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
+import { isWebAddress } from './links.ts';
+import { openInBrowser } from './open-in-browser.ts';
 import { renderDiagram } from './render-diagram.ts';
 import styles from './diagram-code-viewer.module.css';
 
@@ -61,7 +63,9 @@ function useDiagram(kind: DiagramKind, code: string): { markup?: string; hasFail
 
 function Drawing({ kind, markup }: { kind: DiagramKind; markup: string }) {
   const box = { 'data-testid': 'chat-diagram', 'data-kind': kind, className: styles.drawing };
-  if (kind === 'math' || kind === 'mermaid') return <div {...box} dangerouslySetInnerHTML={{ __html: markup }} />;
+  if (kind === 'math' || kind === 'mermaid') {
+    return <div {...box} onClick={openLink} dangerouslySetInnerHTML={{ __html: markup }} />;
+  }
   // As an image, foreign SVG can't restyle the page or request anything, whatever the sanitiser missed.
   return (
     <div {...box}>
@@ -70,12 +74,28 @@ function Drawing({ kind, markup }: { kind: DiagramKind; markup: string }) {
   );
 }
 
+/** A diagram may contain links. A relative one would reload the application or change its route. */
+function openLink(event: MouseEvent): void {
+  const link = (event.target as Element).closest('a');
+  if (!link) return;
+  event.preventDefault();
+  const href = link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '';
+  if (isWebAddress(href)) openInBrowser(href);
+}
+
+/** Mermaid returns HTML syntax, such as `<br>` and `&nbsp;`, which is not valid in an SVG file. */
+function toXml(html: string): string {
+  return new XMLSerializer().serializeToString(
+    new DOMParser().parseFromString(html, 'text/html').querySelector('svg')!,
+  );
+}
+
 function download(kind: DiagramKind, code: string, markup: string | undefined): void {
   if (kind === 'math') {
     const escaped = code.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
     downloadText('formula.html', markup ?? escaped, 'text/html');
   } else if (markup) {
-    downloadText('diagram.svg', markup, 'image/svg+xml');
+    downloadText('diagram.svg', kind === 'mermaid' ? toXml(markup) : markup, 'image/svg+xml');
   } else {
     downloadText('diagram.txt', code, 'text/plain');
   }

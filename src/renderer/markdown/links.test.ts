@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { linkFromText } from './links.ts';
+import { dockLinkTarget, linkFromText } from './links.ts';
 
 test.each([
   [' https://a.example/x ', { href: 'https://a.example/x', text: 'https://a.example/x' }],
@@ -11,4 +11,18 @@ test.each([
   ['', undefined],
 ])('%j', (code, link) => {
   expect(linkFromText(code)).toEqual(link);
+});
+
+test.each([
+  ['https://a.example/x#y', 'https://a.example/x#y'],
+  ['out/%E5%AD%A3%E6%8A%A5.md#L3', 'out/季报.md'],
+  ['file:///C:/out/a%20b.docx', 'C:\\out\\a b.docx'],
+  // Opening a network path would send the user's credentials to that host.
+  ['file://host/share/a.docx', undefined],
+  ['file:////host/share/a.docx', undefined],
+  ['%5C%5Chost%5Cshare', undefined],
+  ['mailto:a@b.example', undefined],
+  ['#top', undefined],
+])('the dock target of %s is %s', (href, target) => {
+  expect(dockLinkTarget(href)).toBe(target);
 });

@@ -1,4 +1,4 @@
-import { isNetworkPath, isWindowsPath } from '#shared/files/preview-paths';
+import { fileUrlToFsPath, isNetworkPath, isWindowsPath } from '#shared/files/preview-paths';
 
 export interface TextLink {
   href: string;
@@ -16,7 +16,7 @@ export function linkFromText(code: string): TextLink | undefined {
 /** Returns the web address or the local path that a link opens in the dock, if it opens there. */
 export function dockLinkTarget(href: string): string | undefined {
   if (/^https?:\/\//i.test(href)) return href;
-  const path = decodePath(href.replace(/#.*$/s, ''));
+  const path = fileUrlToFsPath(href) ?? decodePath(href.replace(/#.*$/s, ''));
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(path) && !isWindowsPath(path);
   return !path || hasScheme || isNetworkPath(path) ? undefined : path;
 }
