@@ -15,7 +15,7 @@ export const window = {
   close: operation<() => Promise<void>>(),
   /** Returns whether closing the window quits. If so, the page can then refuse a close in `beforeunload`. */
   prepareCloseGuard: operation<() => Promise<boolean>>(),
-  /** Answers `pickRequested`. An empty list cancels. */
+  /** Replies to `pickRequested`. An empty list cancels. */
   finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
 
   maximizeChanged: push<boolean>(),

@@ -50,7 +50,7 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
   ]);
 }
 
-/** Answers the browser's "Leave site?" at once: a reload goes ahead, and a close is left to the page's own question. */
+/** Handles the browser's "Leave site?" at once: a reload goes ahead, and a close is left to the page's own question. */
 function answerUnloadQuestions({ targetId, session }: Page, onCloseRefused: () => void): void {
   let isNavigating = false;
   const setNavigating = (frameId: string, value: boolean) => {
