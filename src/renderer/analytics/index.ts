@@ -50,10 +50,7 @@ type FileAction =
   | 'res_file_upload_cloud'
   | 'res_file_open_directory';
 
-/**
- * For a file that a conversation produced.
- * @public
- */
+/** For a file that a conversation produced. */
 export function reportResultFileAction(
   aid: FileAction,
   identity: string,

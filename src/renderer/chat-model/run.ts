@@ -208,3 +208,12 @@ function toolBlocks(tool: ChatRunTool, runStatus: RunStatus): ChatBlock[] {
   blocks.push({ type: 'tool_result', ...common, toolOutput: output, ...outcome });
   return blocks;
 }
+
+/** Whether the call cannot go on until the user approves it or answers a question. */
+export function waitsForUser({ id, name, status }: ChatRunTool, run: ChatRun | undefined): boolean {
+  if (status !== 'running') return false;
+  if (run?.askUser?.status === 'pending') return true;
+  return pendingApprovals(run).some(({ presentation: { toolCallId, toolName } }) =>
+    toolCallId ? toolCallId === id : toolName === name,
+  );
+}

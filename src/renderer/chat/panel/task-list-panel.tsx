@@ -2,7 +2,7 @@ import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
 import type { TodoItem } from '#shared/chat/chat';
 import { TODO_TOOL } from '#shared/chat/todo-list';
-import type { ChatRunTool, RunStatus } from '../../chat-model/run.ts';
+import type { ChatRun, ChatRunTool, RunStatus } from '../../chat-model/run.ts';
 import {
   collectSubagentTasks,
   dispatchOfExpert,
@@ -22,10 +22,11 @@ interface TaskListPanelProps {
   tools: readonly ChatRunTool[];
   todos: readonly TodoItem[];
   status: RunStatus;
+  run?: ChatRun;
 }
 
 /** A turn's to-dos, experts, sub-agents and steps. */
-export function TaskListPanel({ tools, todos, status }: TaskListPanelProps) {
+export function TaskListPanel({ tools, todos, status, run }: TaskListPanelProps) {
   const [isOpen, setOpen] = useState(true);
   const [selectedId, setSelectedId] = useState<string>();
   const rows = workerRows(tools);
@@ -65,7 +66,7 @@ export function TaskListPanel({ tools, todos, status }: TaskListPanelProps) {
               </div>
             );
           })}
-          <StepInfoCard status={status} tools={steps} />
+          <StepInfoCard status={status} tools={steps} run={run} />
         </>
       )}
     </section>

@@ -70,5 +70,5 @@ function TurnProgress({ turns, index, run }: { turns: readonly ChatTurn[]; index
   const turn = turns[index]!;
   const { tools, todos } = turnWork(turn, run);
   const status = resolveTurnRun(turn, run, persisted[index])?.status ?? 'completed';
-  return <TaskListPanel tools={presentTurnTools(tools, run)} todos={todos} status={status} />;
+  return <TaskListPanel tools={presentTurnTools(tools, run)} todos={todos} status={status} run={run} />;
 }

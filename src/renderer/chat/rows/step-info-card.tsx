@@ -1,6 +1,6 @@
 import { ChevronDown, CircleCheck } from 'lucide-react';
 import { useState } from 'react';
-import type { ChatRunTool, RunStatus } from '../../chat-model/run.ts';
+import { type ChatRun, type ChatRunTool, type RunStatus, waitsForUser } from '../../chat-model/run.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { StreamText } from './stream-text.tsx';
 import { ToolRow } from './tool-row.tsx';
@@ -20,11 +20,12 @@ function stepState(status: RunStatus): keyof typeof STEP_STATES {
 interface StepInfoCardProps {
   status: RunStatus;
   tools: readonly ChatRunTool[];
+  run?: ChatRun;
   showInlineParam?: boolean;
 }
 
 /** Lists tool calls under the state of their run. */
-export function StepInfoCard({ status, tools, showInlineParam }: StepInfoCardProps) {
+export function StepInfoCard({ status, tools, run, showInlineParam }: StepInfoCardProps) {
   const [isOpen, setOpen] = useState(true);
   if (tools.length === 0) return null;
   const { icon, title } = STEP_STATES[stepState(status)];
@@ -41,7 +42,7 @@ export function StepInfoCard({ status, tools, showInlineParam }: StepInfoCardPro
       {isOpen && (
         <div className={styles.steps}>
           {tools.map((tool) => (
-            <ToolRow key={tool.id} tool={tool} showInlineParam={showInlineParam} />
+            <ToolRow key={tool.id} tool={tool} showInlineParam={showInlineParam} isWaiting={waitsForUser(tool, run)} />
           ))}
         </div>
       )}

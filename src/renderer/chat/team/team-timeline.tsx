@@ -1,5 +1,6 @@
 import { Fragment } from 'react';
 import { isNonBlank } from '../../chat-model/messages.ts';
+import { type ChatRun, waitsForUser } from '../../chat-model/run.ts';
 import { LIVE_OUTPUT_KEY, type TeamTimelineItem } from '../../chat-model/team-timeline.ts';
 import { CompactDivider, CompactionDivider } from '../rows/compact-divider.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
@@ -11,12 +12,13 @@ import type { Team } from './team-context.ts';
 interface TeamTimelineProps {
   items: readonly TeamTimelineItem[];
   team: Team;
+  run?: ChatRun;
   isActive: boolean;
   /** Whether the live answer is streaming, rather than waiting for the user. */
   isGrowing: boolean;
 }
 
-export function TeamTimeline({ items, team, isActive, isGrowing }: TeamTimelineProps) {
+export function TeamTimeline({ items, team, run, isActive, isGrowing }: TeamTimelineProps) {
   return items.map((item) => {
     const { key } = item;
     switch (item.kind) {
@@ -30,7 +32,7 @@ export function TeamTimeline({ items, team, isActive, isGrowing }: TeamTimelineP
         );
       }
       case 'tool':
-        return <ToolRow key={key} tool={item.tool} />;
+        return <ToolRow key={key} tool={item.tool} isWaiting={waitsForUser(item.tool, run)} />;
       case 'compact':
         return item.mark ? (
           <CompactionDivider key={key} mark={item.mark} />

@@ -87,9 +87,9 @@ export function TaskTurnBody({
           onToggle={() => setChoice(!isProcessOpen)}
         />
       )}
-      {isProcessOpen && <StepInfoCard status={status} tools={steps} />}
+      {isProcessOpen && <StepInfoCard status={status} tools={steps} run={run} />}
       {teamItems ? (
-        <TeamTimeline items={teamItems} team={team} isActive={isActive} isGrowing={isGrowing} />
+        <TeamTimeline items={teamItems} team={team} run={run} isActive={isActive} isGrowing={isGrowing} />
       ) : (
         <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessOpen} isGrowing={isGrowing} />
       )}

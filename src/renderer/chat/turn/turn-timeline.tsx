@@ -1,5 +1,5 @@
 import { isNonBlank } from '../../chat-model/messages.ts';
-import { type ChatRun, type ChatRunTool, isRunActive, pendingApprovals } from '../../chat-model/run.ts';
+import { type ChatRun, isRunActive, waitsForUser } from '../../chat-model/run.ts';
 import { collectSubagentTasks, plannedTeamOf, resolveDynamicExpertAvatars } from '../../chat-model/subagents.ts';
 import type { TurnWork } from '../../chat-model/turn-tools.ts';
 import { CompactionDivider } from '../rows/compact-divider.tsx';
@@ -56,12 +56,4 @@ export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessO
         );
     }
   });
-}
-
-function waitsForUser({ id, name, status }: ChatRunTool, run: ChatRun | undefined): boolean {
-  if (status !== 'running') return false;
-  if (run?.askUser?.status === 'pending') return true;
-  return pendingApprovals(run).some(({ presentation: { toolCallId, toolName } }) =>
-    toolCallId ? toolCallId === id : toolName === name,
-  );
 }
