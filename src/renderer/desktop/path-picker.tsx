@@ -65,6 +65,8 @@ export function PathPicker({ kind, startPath, onFinish }: PathPickerProps) {
           aria-label="路径"
           placeholder="输入路径，按回车前往"
           value={typed ?? path}
+          // The first folder's path would otherwise arrive in the middle of what the user types.
+          readOnly={!folder}
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) goTo(event.currentTarget.value.trim());
