@@ -29,6 +29,20 @@ function rewriteBody<T>(url: string, body: T): T | string {
   return decorated.body;
 }
 
+/** Stops the page from bouncing or swiping back in its history when a scroll reaches the edge of the dialog. */
+function applyScrollLock(): void {
+  try {
+    // A constructed sheet needs no document element, and the page's content policy doesn't block it.
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync('html, body { overscroll-behavior: none !important; }');
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  } catch (error) {
+    console.warn('scroll lock on failed:', error);
+  }
+}
+
+applyScrollLock();
+
 const urls = new WeakMap<XMLHttpRequest, string>();
 const { open, send } = XMLHttpRequest.prototype;
 XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, ...args: unknown[]) {
