@@ -26,7 +26,10 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
   useEffect(() => apply({ type: 'navigate' }), [apply, url, attempt]);
 
   function follow(event: EmbeddedEvent): void {
-    if (event.type !== 'message') return apply(event as ReportLoadEvent);
+    if (event.type !== 'message') {
+      logLoadEvent(event);
+      return apply(event as ReportLoadEvent);
+    }
     // Don't log the payloads: they may contain user input, and logs can be uploaded.
     if (event.channel === COMPLAIN_BRIDGE.event) {
       return log(`bridge ${readField(event.text, 'eventType')} chars=${event.text.length}`);
@@ -84,6 +87,14 @@ function useReportLoad() {
   return { load, apply };
 }
 
-function log(line: string): void {
-  zarn.log.write('info', `[complain] ${line}`).catch(() => undefined);
+function logLoadEvent(event: EmbeddedEvent): void {
+  if (event.type === 'finish') log('page finished loading');
+  if (event.type === 'gone') log(`page process gone: ${event.reason || '-'}`, 'warn');
+  if (event.type === 'fail' && !reduceReportLoad(FRESH_LOADING, event).ignored) {
+    log(`page failed to load: ${event.errorDescription || '-'}`, 'warn');
+  }
+}
+
+function log(line: string, level: 'info' | 'warn' = 'info'): void {
+  zarn.log.write(level, `[complain] ${line}`).catch(() => undefined);
 }
