@@ -42,6 +42,8 @@ interface PageView {
 
 /** An idle browser wastes memory, but restarting it takes about a second. */
 const IDLE_TIMEOUT_MS = 60_000;
+/** On a busy computer, setting up a new page occasionally fails. */
+const OPEN_ATTEMPTS = 3;
 
 /**
  * The headless browser that runs embedded pages. The renderer draws each page and holds one socket for it; closing the
@@ -129,10 +131,18 @@ export class EmbeddedBrowser {
     };
     open.pages += 1;
     this.#partitions.set(name, open);
-    const target = await targets.open(open.sites.contextId);
-    const page = new EmbeddedPage({ target, partition, sites: open.sites, proxy, platform, openExternal, ...view });
-    await page.prepare();
-    return { open, page, target };
+    for (let attempt = 1; ; attempt += 1) {
+      const target = await targets.open(open.sites.contextId);
+      const page = new EmbeddedPage({ target, partition, sites: open.sites, proxy, platform, openExternal, ...view });
+      try {
+        await page.prepare();
+        return { open, page, target };
+      } catch (error) {
+        await target.close();
+        if (attempt === OPEN_ATTEMPTS) throw error;
+        this.#deps.log.warn(`[embedded] ${name} 未能打开，重试: ${errorMessage(error)}`);
+      }
+    }
   }
 
   async #closePage(open: OpenPartition, target: Target): Promise<void> {
