@@ -69,13 +69,14 @@ describe.runIf(canShowWindows)('in a real window', () => {
     screen.launch('trayer', '--widthtype', 'request', '--align', 'right');
     await startApp();
     const iconInTray = /^ {6,}(0x\w+) .*"tray-icon-\d+"/m;
-    const findIcon = async () => iconInTray.exec(await screen.run('xwininfo', '-root', '-tree'))?.[1];
-    const icon = await vi.waitUntil(findIcon, PATIENT);
+    const findIcon = async () => iconInTray.exec(await screen.run('xwininfo', '-root', '-tree').catch(() => ''))?.[1];
+    await vi.waitUntil(findIcon, PATIENT);
     await startTask(page, '写文件：周报.md');
     await page.getByTestId('approval-card').waitFor();
     const task = page.url();
 
     await closeToTray();
+    const icon = await vi.waitUntil(findIcon, PATIENT);
     await screen.xdotool(`mousemove --window ${icon} 8 8 click 1`);
     await attachToWindow();
     await page.getByTestId('approval-card').waitFor();

@@ -34,5 +34,7 @@ async function renderMermaid(source: string): Promise<string> {
   });
   if (diagramType === 'error') throw new Error('mermaid render error');
   // Mermaid names a diagram only if its source has a title. That name takes precedence over this one.
-  return svg.replace('<svg ', '<svg aria-label="图形" ');
+  const named = svg.replace('<svg ', '<svg aria-label="图形" ');
+  // The role "img" would hide a diagram's links from screen readers.
+  return /<a\s/.test(svg) ? named.replace('role="img"', 'role="group"') : named;
 }

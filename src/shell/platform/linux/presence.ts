@@ -86,7 +86,12 @@ function startTray(options: PresenceOptions): ChildProcess {
 
 /** The icon's program also runs on desktops without a tray. Only a tray nests its window inside another one. */
 async function isIconInTray(): Promise<boolean> {
-  const tree = await toolOutput('xwininfo', ['-root', '-tree'], { timeoutMs: TOOL_TIMEOUT_MS }).catch(() => '');
+  const listWindows = () => toolOutput('xwininfo', ['-root', '-tree'], { timeoutMs: TOOL_TIMEOUT_MS });
+  // The listing fails if a window vanishes meanwhile, which is likely just after ours was closed.
+  const tree = await listWindows()
+    .catch(listWindows)
+    .catch(listWindows)
+    .catch(() => '');
   // Top-level windows are indented by five spaces.
   return new RegExp(`^ {6,}0x.*"${ICON_CLASS}"\\)`, 'm').test(tree);
 }
