@@ -13,8 +13,8 @@ declare const zarn: ZarnApi;
 const slow = () => join(computer.dir, 'slow');
 
 setUpJourney({
-  // Delays the real "tar" while the file "slow" exists.
-  prepare: () => fakeProgram('tar', `[ -e ${slow()} ] && sleep 2\nPATH=${process.env.PATH} exec tar "$@"`),
+  // Holds the real "tar" back while the file "slow" exists, and for a moment after that.
+  prepare: () => fakeProgram('tar', `while [ -e ${slow()} ]; do sleep 1; done\nPATH=${process.env.PATH} exec tar "$@"`),
 });
 
 const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
