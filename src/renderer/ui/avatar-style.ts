@@ -1,8 +1,12 @@
 import type { CSSProperties } from 'react';
 
 /** The same seed always gives the same colour. */
-export function avatarStyleFor(seed: string, fontSize: number): CSSProperties {
+export function hueOf(seed: string): number {
   let hue = 0;
   for (let i = 0; i < seed.length; i++) hue = (hue * 31 + seed.charCodeAt(i)) % 360;
-  return { background: `hsl(${hue} 50% 52%)`, color: '#fff', fontWeight: 600, fontSize };
+  return hue;
+}
+
+export function avatarStyleFor(seed: string, fontSize: number): CSSProperties {
+  return { background: `hsl(${hueOf(seed)} 50% 52%)`, color: '#fff', fontWeight: 600, fontSize };
 }

@@ -3,8 +3,11 @@ import styles from './button.module.css';
 
 interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   kind?: 'quiet' | 'primary' | 'danger';
+  /** For cards and table rows. */
+  small?: boolean;
 }
 
-export function Button({ kind = 'quiet', className = '', ...props }: ButtonProps) {
-  return <button type="button" {...props} className={`${styles.button} ${styles[kind] ?? ''} ${className}`} />;
+export function Button({ kind = 'quiet', small, className = '', ...props }: ButtonProps) {
+  const classes = `${styles.button} ${styles[kind] ?? ''} ${small ? styles.small : ''} ${className}`;
+  return <button type="button" {...props} className={classes} />;
 }

@@ -1,0 +1,73 @@
+import type { Key, ReactNode } from 'react';
+import { useVisibleRows } from './use-visible-rows.ts';
+import styles from './card-grid.module.css';
+
+const GAP = 12;
+const MIN_CARD_WIDTH = 260;
+
+interface CardGridProps<Item> {
+  label: string;
+  items: readonly Item[];
+  keyOf(item: Item): Key;
+  cardHeight?: number;
+  children(item: Item): ReactNode;
+}
+
+/** Cards of one height inside a `PageFrame`. Only those near the view are drawn. */
+export function CardGrid<Item>({ label, items, keyOf, cardHeight = 140, children }: CardGridProps<Item>) {
+  const pitch = cardHeight + GAP;
+  const { ref, first, end, width } = useVisibleRows(pitch);
+  const columns = Math.max(1, Math.floor((width + GAP) / (MIN_CARD_WIDTH + GAP)));
+  const rows = Math.ceil(items.length / columns);
+  const start = first * columns;
+  const style = {
+    height: Math.max(0, rows * pitch - GAP),
+    paddingTop: first < rows ? first * pitch : 0,
+    gap: GAP,
+    gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
+    gridAutoRows: cardHeight,
+  };
+  return (
+    <ul ref={ref} className={styles.grid} style={style} aria-label={label}>
+      {items.slice(start, end * columns).map((item, index) => (
+        <li key={keyOf(item)} aria-setsize={items.length} aria-posinset={start + index + 1}>
+          {children(item)}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+interface CardProps {
+  icon?: ReactNode;
+  title: string;
+  /** Controls beside the title. */
+  actions?: ReactNode;
+  description?: ReactNode;
+  footer?: ReactNode;
+  /** Called for a click anywhere but on another control. */
+  onOpen?(): void;
+  testId?: string;
+}
+
+export function Card({ icon, title, actions, description, footer, onOpen, testId }: CardProps) {
+  return (
+    <div className={styles.card} data-testid={testId}>
+      <div className={styles.head}>
+        {icon}
+        {onOpen ? (
+          <button type="button" className={styles.open} title={title} onClick={onOpen}>
+            {title}
+          </button>
+        ) : (
+          <span className={styles.title} title={title}>
+            {title}
+          </span>
+        )}
+        <div className={styles.actions}>{actions}</div>
+      </div>
+      <div className={styles.description}>{description}</div>
+      <div className={styles.footer}>{footer}</div>
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import axeCore from 'axe-core';
+import { expect } from 'vitest';
+import { page } from './journey.ts';
+
+declare const axe: typeof axeCore;
+
+/** Runs in the page. Returns one line for each element that breaks a rule. */
+async function findViolations(theme: string): Promise<string[]> {
+  document.documentElement.dataset.theme = theme;
+  // Colours are wrong during a fade, and a transition of an inherited colour can start another one in a child.
+  const isFading = (animation: Animation) =>
+    animation.playState === 'running' && animation.effect?.getComputedTiming().endTime !== Infinity;
+  do await new Promise(requestAnimationFrame);
+  while (document.getAnimations().some(isFading));
+
+  // The focus guards around an open menu are hidden and focusable on purpose. They pass the focus on at once, so it
+  // never rests on a hidden element, but axe can't see React's focus handlers.
+  const { violations } = await axe.run({ exclude: '[data-base-ui-focus-guard]' }, { resultTypes: ['violations'] });
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, failureSummary }) => `${id}: ${html.slice(0, 200)} ${failureSummary}`),
+  );
+}
+
+/** Checks what is on screen in both themes. The test goes on after a violation, so that one run lists them all. */
+export async function audit(screen: string): Promise<void> {
+  // The content security policy forbids script tags, but does not apply to evaluated code.
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axeCore.source);
+  for (const theme of ['dark', 'light']) {
+    expect.soft(await page.evaluate(findViolations, theme), `${screen}, ${theme}`).toEqual([]);
+  }
+}
+
+/** Waits for a menu, list or dialog to open, checks the screen and closes it. */
+export async function auditPopup(screen: string, popup = page.getByRole('menu')): Promise<void> {
+  await popup.waitFor();
+  await audit(screen);
+  await page.keyboard.press('Escape');
+  await popup.waitFor({ state: 'hidden' });
+}
