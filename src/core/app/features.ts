@@ -8,6 +8,7 @@ import { createFiles } from '#core/files';
 import { createFrameworks } from '#core/frameworks';
 import { createDiagrams, createPreviews } from '#core/previews';
 import { type AppProxy, createRuntime } from '#core/runtime';
+import { createSkills } from '#core/skills';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
 import { RISK_REJECTED } from '#shared/chat/risk';
@@ -108,6 +109,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     notifications,
   });
 
+  const skills = createSkills();
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);
@@ -130,6 +132,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     frameworks,
     { userAreas: [files.artifacts] },
     chat,
+    skills,
     updates,
     feedback,
     window,

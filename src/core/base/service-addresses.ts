@@ -10,6 +10,8 @@ export interface ZoneAddresses {
   modelApi: string;
   /** Market endpoint that lists the models the account may use. */
   modelQuery: string;
+  /** Base URL of the gallery, which lists skills, experts, quick actions and connectors. */
+  market?: string;
   /** Base URLs of the services that the agent calls. */
   skillApi: string;
   fileUpload: string;

@@ -47,7 +47,9 @@ export interface Files extends Feature {
   userFolders(): Promise<string[]>;
   /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
-  handlers: Pick<BridgeHandlers, 'dock' | 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'>;
+  handlers: Pick<BridgeHandlers, 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'> & {
+    dock: Pick<BridgeHandlers['dock'], 'watchFiles'>;
+  };
   dispose(): Promise<void>;
 }
 

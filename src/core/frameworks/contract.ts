@@ -115,8 +115,11 @@ export interface LocalCronFacet extends CronFacet {
 }
 
 /** These facets are identical to the bridge operations. */
-export type SkillsFacet = Operations['skills'];
-export type ExpertsFacet = Operations['experts'];
+export type SkillsFacet = Pick<Operations['skills'], 'list' | 'getDetail' | 'install' | 'uninstall' | 'setEnabled'>;
+export type ExpertsFacet = Pick<
+  Operations['experts'],
+  'list' | 'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'
+>;
 export type MemoryFacet = Operations['memory'];
 
 /** Runs chat turns, on either the local agent or the cloud agent. A facet that it doesn't offer is absent. */

@@ -5,6 +5,13 @@ export const AGENT_CONFIG_FILE = 'config.yaml';
 export const AGENT_ENV_FILE = '.env';
 export const AGENT_SESSIONS_DIR = 'agent/sessions';
 export const SESSION_METADATA_FILE = 'metadata.json';
+/** Holds one folder per installed skill, named by its slug. */
+export const AGENT_SKILLS_DIR = 'agent/skills';
+/** `{ disabled: [NAME] }`: the skills that the user switched off. The core writes it and the agent reads it. */
+export const DISABLED_SKILLS_FILE = 'agent/disabled-skills.json';
+/** Each holds one folder per expert package, named by its id. */
+export const AGENT_EXPERTS_DIR = 'agent/workspace/experts';
+export const AGENT_EXPERTS_CACHE_DIR = 'agent/workspace/experts_cache';
 /** The jobs of the agent's gateway. */
 export const CRON_JOBS_FILE = 'cron_jobs.json';
 /** Records which version of the packaged files "config.yaml" was last synced with. */

@@ -7,6 +7,7 @@ import { aux } from './aux-calls.ts';
 import { billing } from './billing.ts';
 import { channel } from './channel.ts';
 import { chat } from './chat.ts';
+import { chips } from './chips.ts';
 import { complain } from './complain.ts';
 import { cron } from './cron.ts';
 import type { Operation, Push } from './define.ts';
@@ -41,6 +42,7 @@ const AREAS = {
   billing,
   channel,
   chat,
+  chips,
   complain,
   cron,
   diagrams,

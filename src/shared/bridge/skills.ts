@@ -1,11 +1,32 @@
-import type { SkillDetail, SkillRecord } from '../skills/skills.ts';
-import { operation } from './define.ts';
+import type { MarketColumnPage, MarketColumnQuery, MarketFilterItem, MarketPage } from '../skills/market.ts';
+import type {
+  LocalSkillInstallResult,
+  MarketSkillInstallInput,
+  SkillDetail,
+  SkillRecord,
+  SkillUpdateState,
+} from '../skills/skills.ts';
+import { operation, push } from './define.ts';
 
 export const skills = {
   /** Returns an empty list while the agent is unreachable. */
   list: operation<() => Promise<SkillRecord[]>>(),
   getDetail: operation<(skillId: string) => Promise<SkillDetail>>(),
   install: operation<(slug: string) => Promise<SkillRecord>>(),
+  /** `targets` are the frameworks that now have the skill. */
+  installMarketSkill: operation<(input: MarketSkillInstallInput) => Promise<{ targets: string[] }>>(),
+  /** Asks the user for a skill's folder or ZIP file. Returns null if they cancel. */
+  pickLocal: operation<(kind: 'folder' | 'zip') => Promise<string | null>>(),
+  installLocal: operation<(path: string) => Promise<LocalSkillInstallResult>>(),
+  /** Throws for a built-in skill. */
   uninstall: operation<(skillId: string) => Promise<void>>(),
   setEnabled: operation<(skillId: string, enabled: boolean) => Promise<void>>(),
+  queryMarketPage: operation<(extraFilters?: MarketFilterItem[]) => Promise<MarketPage>>(),
+  queryMarketColumn: operation<(query: MarketColumnQuery) => Promise<MarketColumnPage>>(),
+  getUpdateState: operation<() => Promise<SkillUpdateState>>(),
+  /** Resolves once the check has ended. */
+  checkUpdatesNow: operation<() => Promise<SkillUpdateState>>(),
+  setAutoUpdate: operation<(enabled: boolean) => Promise<SkillUpdateState>>(),
+
+  updateStateChanged: push<SkillUpdateState>(),
 };

@@ -17,6 +17,8 @@ export interface ExpertMember extends ExpertAvatar {
   role: 'lead' | 'member';
 }
 
+export type TeamRosterMember = Omit<ExpertMember, keyof ExpertAvatar>;
+
 export interface ExpertRecord extends ExpertAvatar {
   id: string;
   type: ExpertType;
@@ -29,8 +31,8 @@ export interface ExpertRecord extends ExpertAvatar {
   quickPrompts: string[];
   available: boolean;
   unavailableReason?: string;
-  /** Installed, or offered by the repository. */
-  source: 'local' | 'repo';
+  /** Installed, downloaded to the agent's cache, or offered by the repository. */
+  source: 'local' | 'cache' | 'repo';
   /** Only for teams. */
   members?: ExpertMember[];
 }

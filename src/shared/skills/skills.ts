@@ -18,9 +18,38 @@ export interface SkillRecord {
   missing?: string[];
   version?: string;
   icon?: string;
+  /** Only on records that the window builds from a market item. */
+  author?: string;
 }
 
 export interface SkillDetail extends SkillRecord {
   /** The prompt that the agent receives when it uses the skill. */
   instructions?: string;
+}
+
+export interface MarketSkillInstallInput {
+  slug: string;
+  name: string;
+  packUrl: string;
+  /** Sent together with `signaturePubKey` or not at all. */
+  signature?: string;
+  signaturePubKey?: string;
+}
+
+export interface LocalSkillInstallResult {
+  slug: string;
+  name: string;
+  description: string;
+}
+
+/** Times are ISO timestamps. */
+export interface SkillUpdateState {
+  /** Whether updates are checked automatically. */
+  enabled: boolean;
+  checking: boolean;
+  lastCheckedAt?: string;
+  /** The skills replaced since the application started. */
+  updated: { slug: string; name: string; at: string; reason: string }[];
+  /** The latest failure of each skill. */
+  failed: { slug: string; name: string; error: string; at: string }[];
 }

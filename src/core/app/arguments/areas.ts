@@ -6,6 +6,7 @@ import { aux } from './aux-calls.ts';
 import { billing } from './billing.ts';
 import { channel } from './channel.ts';
 import { chat } from './chat.ts';
+import { chips } from './chips.ts';
 import { complain } from './complain.ts';
 import { cron } from './cron.ts';
 import type { ArgumentTable } from './define.ts';
@@ -39,6 +40,7 @@ export const ARGUMENTS: ArgumentTable = {
   billing,
   channel,
   chat,
+  chips,
   complain,
   cron,
   diagrams,

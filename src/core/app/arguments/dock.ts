@@ -3,4 +3,5 @@ import { checkedByHandler, defineArguments } from './define.ts';
 
 export const dock = defineArguments('dock', () => ({
   watchFiles: [z.object({ paths: z.array(checkedByHandler<string>()) })],
+  setPluginEnabled: [checkedByHandler<{ id: string; enabled: boolean; skills: string[] }>()],
 }));

@@ -7,7 +7,13 @@ export interface AgentHandlersDeps {
   log: Log;
 }
 
-type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'experts' | 'memory' | 'skills'>;
+type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'memory'> & {
+  skills: Pick<BridgeHandlers['skills'], 'list' | 'getDetail' | 'install' | 'uninstall' | 'setEnabled'>;
+  experts: Pick<
+    BridgeHandlers['experts'],
+    'list' | 'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'
+  >;
+};
 
 /** Handlers for the agent's approvals, questions, scheduled tasks, skills, experts and memory. */
 export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): AgentHandlers {
