@@ -7,7 +7,7 @@ const CORE_ROWS = [
   ['chat', 'skills'],
   ['files'],
   ['frameworks', 'previews'],
-  ['runtime', 'workspaces', 'cron', 'drive', 'desktop', 'updates', 'feedback'],
+  ['runtime', 'reports', 'workspaces', 'cron', 'drive', 'desktop', 'updates', 'feedback'],
   ['account'],
   ['base'],
 ];

@@ -1,0 +1,113 @@
+import { fieldsOf, isFields, itemsOf, textOf, textsOf, type Fields } from '#shared/lib/fields';
+import { CARD_ANSWER_HEADER, INTERACTION_STATUS, STREAMING_TEXT_HEADER, type ItemHeader } from '#shared/mirror/ids';
+import type { ReportAskUserAnswer, SyncInteractionRow } from '../topics/types.ts';
+import type { ReportReference } from '../turns/types.ts';
+import { isWebUrl } from './file-names.ts';
+import { defined, parseConsumedPoints, stringOf } from './rows.ts';
+
+/** The whole reasoning and the whole answer of a turn so far. */
+export interface DisplayStreamingSlice {
+  reasoningText: string;
+  streamingText: string;
+  isStart: boolean;
+  isFinal: boolean;
+  stepInfo?: string;
+  references: ReportReference[];
+}
+
+/** An answer to a card, given on any device. */
+export interface RemoteAnswer {
+  userCancel: boolean;
+  responderDeviceId: string;
+  answers: ReportAskUserAnswer[];
+}
+
+export const directivesOf = (interaction: SyncInteractionRow): Fields[] => itemsOf(interaction.response?.directives);
+
+export function hasHeader(directive: Fields, { namespace, name }: ItemHeader): boolean {
+  const header = fieldsOf(directive.header);
+  return header.namespace === namespace && header.name === name;
+}
+
+/** Follows a path of member names through untrusted records. */
+export function valueAt(value: unknown, ...path: string[]): unknown {
+  return path.reduce((current, name) => fieldsOf(current)[name], value);
+}
+
+function firstPayload(interaction: SyncInteractionRow, matches: (directive: Fields) => boolean): Fields | undefined {
+  const found = directivesOf(interaction).find((directive) => isFields(directive.payload) && matches(directive));
+  return found && fieldsOf(found.payload);
+}
+
+export function extractStreamingReferenceItems(payload: unknown): ReportReference[] {
+  const references = itemsOf(valueAt(payload, 'reference', 'items')).flatMap((item) => {
+    const card = fieldsOf(valueAt(item, 'card', 'params'));
+    const url = textOf(valueAt(card, 'link', 'webLink', 'url'));
+    const { source, name } = fieldsOf(item.params);
+    return isWebUrl(url) ? [defined({ url, title: textOf(card.title), source: textOf(stringOf(source) ?? name) })] : [];
+  });
+  return upsertReferences([], references);
+}
+
+/** Appends the references whose URL is new. */
+export function upsertReferences(existing: ReportReference[], incoming: ReportReference[]): ReportReference[] {
+  if (incoming.length === 0) return existing;
+  const known = new Set(existing.map(({ url }) => url));
+  return [...existing, ...incoming.filter(({ url }) => !known.has(url) && known.add(url))];
+}
+
+export function extractDisplayStreamingSlice(interaction: SyncInteractionRow): DisplayStreamingSlice | undefined {
+  const payload = firstPayload(interaction, (directive) => hasHeader(directive, STREAMING_TEXT_HEADER));
+  return (
+    payload &&
+    defined({
+      reasoningText: stringOf(payload.reasoningText) ?? '',
+      streamingText: stringOf(payload.streamingText) ?? stringOf(payload.contextText) ?? '',
+      isStart: payload.isStart === true,
+      isFinal: payload.isFinal === true,
+      stepInfo: textOf(payload.stepInfo),
+      references: extractStreamingReferenceItems(payload),
+    })
+  );
+}
+
+export function extractSyncTopicInvokeRsp(interaction: SyncInteractionRow): RemoteAnswer | undefined {
+  const payload = firstPayload(interaction, (directive) => {
+    const { namespace, name } = fieldsOf(directive.header);
+    return textOf(namespace) === CARD_ANSWER_HEADER.namespace && textOf(name) === CARD_ANSWER_HEADER.name;
+  });
+  if (!payload) return undefined;
+  const answers = itemsOf(payload.answers).flatMap((answer) => {
+    const id = textOf(answer.question_id);
+    const selected = optionTexts(answer.selected_options);
+    return id
+      ? [defined({ question_id: id, selected_options: selected, custom_text: textOf(answer.custom_text) })]
+      : [];
+  });
+  return {
+    userCancel: payload.user_cancel === true,
+    responderDeviceId: textOf(payload.responder_device_id) ?? '',
+    answers,
+  };
+}
+
+export function optionTexts(value: unknown): string[] {
+  return Array.isArray(value)
+    ? textsOf(value.map((item: unknown) => (typeof item === 'boolean' ? String(item) : item)))
+    : [];
+}
+
+export function isInteractionEnded(interaction: SyncInteractionRow): boolean {
+  const { status, finish_time: finishTime = 0 } = interaction;
+  if (extractDisplayStreamingSlice(interaction)?.isFinal) return true;
+  if (status === undefined) return finishTime > 0;
+  return status !== INTERACTION_STATUS.normal && status !== INTERACTION_STATUS.running;
+}
+
+export function cloudInteractionRoundCost(conversationId: string, interaction: SyncInteractionRow) {
+  const id = conversationId.trim();
+  const syncId = textOf(interaction.sync_interaction_id);
+  const consumedPoints = parseConsumedPoints(interaction.consumedPoints);
+  if (!id || !syncId || consumedPoints === undefined) return undefined;
+  return { conversationId: id, runId: syncId, consumedPoints, syncInteractionId: syncId };
+}

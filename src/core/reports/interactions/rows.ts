@@ -1,0 +1,65 @@
+import { idOf, isFields, itemsOf, type Fields } from '#shared/lib/fields';
+import type { DeletedInteraction, SyncInteractionRow } from '../topics/types.ts';
+
+/** Reads a finite number or its decimal text. */
+export function numberOf(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+/** Reads milliseconds, given as a number or as text, or a written date. */
+export function timeOf(value: unknown): number | undefined {
+  return numberOf(value) ?? (typeof value === 'string' ? numberOf(Date.parse(value)) : undefined);
+}
+
+export function parseConsumedPoints(value: unknown): number | undefined {
+  const points = numberOf(value);
+  return points !== undefined && points >= 0 ? points : undefined;
+}
+
+/** Removes the members that are undefined, so that spreading the record overwrites nothing by accident. */
+export function defined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
+export const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const recordOf = (value: unknown) => (isFields(value) ? value : undefined);
+const listOf = (value: unknown) => (Array.isArray(value) ? (value as unknown[]) : undefined);
+const syncIdOf = (row: Fields) => idOf(row.sync_interaction_id) ?? idOf(row.interaction_id);
+
+/** Reads the members of an interaction without requiring any of them. */
+export function readInteractionFields(row: Fields): SyncInteractionRow {
+  const query = recordOf(row.query);
+  const response = recordOf(row.response);
+  return defined({
+    sync_interaction_id: syncIdOf(row),
+    seq: numberOf(row.seq),
+    status: typeof row.status === 'number' ? row.status : undefined,
+    created_at: timeOf(row.created_at) ?? timeOf(row.createdAt),
+    finish_time: timeOf(row.finish_time) ?? timeOf(row.finishTime),
+    consumedPoints: parseConsumedPoints(row.consumedPoints),
+    query: query && defined({ content: stringOf(query.content), metadata: recordOf(query.metadata) }),
+    response:
+      response &&
+      defined({
+        content: stringOf(response.content),
+        tool_calls: listOf(response.tool_calls),
+        metadata: recordOf(response.metadata),
+        directives: listOf(response.directives),
+      }),
+  });
+}
+
+/** Returns undefined for a row that has neither an id nor a sequence number. */
+export function parseInteractionRow(value: unknown): SyncInteractionRow | undefined {
+  if (!isFields(value)) return undefined;
+  const row = readInteractionFields(value);
+  return row.sync_interaction_id !== undefined || row.seq !== undefined ? row : undefined;
+}
+
+export function parseDeletedInteractions(value: unknown): DeletedInteraction[] {
+  return itemsOf(value).flatMap((row) => {
+    const id = syncIdOf(row);
+    return id ? [defined({ sync_interaction_id: id, deleted_at: row.deleted_at })] : [];
+  });
+}

@@ -1,0 +1,103 @@
+import type { ReferenceItem } from '#shared/chat/chat';
+import type { Fields } from '#shared/lib/fields';
+import type { ReportAskUserAnswer } from '../topics/types.ts';
+
+export interface ReportQueryAttachment {
+  fileId: string;
+  fileName: string;
+  fileUrl: string;
+  /** An extension without the dot. */
+  fileType: string;
+}
+
+export type ReportReference = ReferenceItem;
+
+export interface ReportTurnInput {
+  conversationId: string;
+  /** The framework's own id of the turn: a cloud task id or a local run id. */
+  interactionId: string;
+  query: string;
+  title?: string;
+  sandboxType: 'local' | 'cloud';
+  type?: 'scheduled';
+  permissionMode?: string;
+  workspace?: string;
+  workspaceName?: string;
+  /** The topic to report under, if it is not the one derived from the conversation id. */
+  reportConvId?: string;
+  syncInteractionId?: string;
+  attachments?: Partial<ReportQueryAttachment>[];
+}
+
+export interface ReportArtifactInput {
+  kind: 'image' | 'file';
+  name: string;
+  url: string;
+  /** An artifact replaces the one with the same id. */
+  taskId?: string;
+  fileType?: string;
+  fileSize?: number;
+}
+
+export interface ReportFinalTurnInput extends ReportTurnInput {
+  ok: boolean;
+  text?: string;
+  artifacts?: ReportArtifactInput[];
+}
+
+export interface ReportStreamInput {
+  conversationId: string;
+  text: string;
+  /** The text is the whole text so far. Otherwise it is appended. */
+  replace: boolean;
+}
+
+export interface ReportAskUserQuestion {
+  question_id: string;
+  header?: string;
+  question: string;
+  multi_select: boolean;
+  options: { label: string; description?: string; recommended?: true }[];
+  tool?: { tool_name: string; tool_args?: Fields };
+  text_input?: { enabled: boolean; placeholder?: string; required?: boolean };
+}
+
+export interface AskUserCardInput {
+  interruptId: string;
+  source: string;
+  questions: ReportAskUserQuestion[];
+  askUserId?: string;
+  /** In seconds since the epoch. */
+  expiresAt?: number;
+}
+
+export interface AskUserResponseInput {
+  interruptId: string;
+  userCancel: boolean;
+  answers: ReportAskUserAnswer[];
+  askUserId?: string;
+}
+
+type Of<T> = T & { conversationId: string };
+
+/** What the frameworks report a turn to. Every operation returns at once and never throws. */
+export interface ConversationReportSink {
+  /** Returns the turn's sync interaction id. */
+  beginTurn(input: ReportTurnInput): string | undefined;
+  onThinking(input: ReportStreamInput): void;
+  onDelta(input: ReportStreamInput): void;
+  onArtifact(input: Of<ReportArtifactInput>): void;
+  onReference(input: Of<{ items: ReportReference[] }>): void;
+  onAskUser(input: Of<AskUserCardInput>): void;
+  clearAskUser(input: Of<{ interruptId: string }>): void;
+  onAskUserResponse(input: Of<AskUserResponseInput>): void;
+  updateTitle(input: Of<{ title: string }>): void;
+  endTurn(input: Of<{ ok: boolean; aborted?: boolean }>): void;
+  /** Reports a turn that has already ended, in one message. */
+  reportFinalTurn(input: ReportFinalTurnInput): void;
+  /** The topics with an unfinished report, which the cloud may not list yet. */
+  activeReportConvIds(): string[];
+  latestInteractionId(conversationId: string): string | undefined;
+  rememberLatestInteractionId(input: Of<{ syncInteractionId: string; sourceInteractionId?: string }>): void;
+  syncInteractionIdForSource(conversationId: string, sourceInteractionId: string): string | undefined;
+}

@@ -1,0 +1,85 @@
+// The ids and header names that the computer, the cloud and the phone must agree on.
+import { isLikelyPhoneNativeConvId } from '../chat/conversation-ids.ts';
+
+export {
+  CLOUD_MAIN_TOPIC_ID,
+  isCloudMainTopicConvId,
+  isLikelyPhoneNativeConvId,
+  isPelvoSessionId,
+  isPhoneTopicTitlePlaceholder,
+} from '../chat/conversation-ids.ts';
+
+export const CLOUD_MAIN_TOPIC_TITLE = '主话题';
+
+/** Whether a remote topic id can only have been made by the phone, so that no local session is reported under it. */
+export function isPurePhoneConvId(id: string): boolean {
+  return isLikelyPhoneNativeConvId(id.trim());
+}
+
+/**
+ * Returns the topic id under which a local conversation is reported. It is the session id itself, because the gateway
+ * runs a phone prompt in the session that the prompt's topic names.
+ */
+export function toLocalConvId(conversationId: string): string {
+  return conversationId.trim();
+}
+
+/** Returns the interrupt of a question id of the form "INTERRUPT#INDEX", or an empty string for any other id. */
+export function interruptIdFromQuestionId(questionId: string): string {
+  return /^(.+)#\d+$/.exec(questionId.trim())?.[1] ?? '';
+}
+
+/** The phone answers a card under the task id of the asking turn, followed by this mark and a suffix of its own. */
+export const MOBILE_HITL_TASK_MARK = '_hitl_';
+
+export function originTaskIdFromMobileHitlTaskId(taskId: string): string {
+  const id = taskId.trim();
+  const mark = id.indexOf(MOBILE_HITL_TASK_MARK);
+  return mark > 0 ? id.slice(0, mark) : id;
+}
+
+/** The header of an event, command or directive. */
+export interface ItemHeader {
+  namespace: string;
+  name: string;
+}
+
+/** A card that asks the user for an approval or an answer, both on the phone channel and in reports. */
+export const CARD_HEADER = { namespace: 'AgentEvent', name: 'Invoke' } as const;
+/** The answer to a card, whichever device gave it. */
+export const CARD_ANSWER_HEADER = { namespace: 'AgentEvent', name: 'InvokeRsp' } as const;
+
+export const STREAMING_TEXT_HEADER = { namespace: 'UserInteraction', name: 'DisplayStreamingText' } as const;
+export const IMAGE_CARD_HEADER = { namespace: 'UserInteraction', name: 'DisplayQVXCardData' } as const;
+export const DOCUMENT_CARD_HEADER = { namespace: 'UserInteraction', name: 'DisplayDocumentCard' } as const;
+export const FILE_INFO_HEADER = { namespace: 'Command', name: 'UpdateFileInfo' } as const;
+export const FORM_CARD_HEADER = { namespace: 'Common', name: 'DisplayFACard' } as const;
+
+export const REPORT_EVENT = 'ReportConversations';
+export const QUERY_TOPICS_EVENT = 'QueryTopics';
+export const QUERY_CONVERSATIONS_EVENT = 'QueryConversations';
+export const TOPIC_READ_EVENT = 'TopicRead';
+export const UPDATE_TOPIC_TITLE_EVENT = 'UpdateTopicTitle';
+export const TOPIC_PROPERTY_UPDATE_EVENT = 'TopicPropertyUpdate';
+export const DELETE_TOPIC_EVENT = 'DeleteTopic';
+export const DELETE_TOPICS_EVENT = 'DeleteTopics';
+export const INVOKE_RSP_EVENT = 'InvokeRsp';
+
+/** The `status` of an interaction. A running turn and a completed one share 0; only the final flag tells them apart. */
+export const INTERACTION_STATUS = { normal: 0, failed: 1, aborted: 3, running: 4 } as const;
+
+/** Whether a topic's `status` says that it was deleted. The cloud writes it as a number or as text. */
+export function isSoftDeletedStatus(status: unknown): boolean {
+  return (typeof status === 'string' || typeof status === 'number') && /^(?:1|deleted)$/i.test(String(status).trim());
+}
+
+/** The cloud knows two permission modes for a topic. */
+export type TopicPermissionMode = 'auto_approve' | 'full_access';
+
+export function isTopicPermissionMode(value: unknown): value is TopicPermissionMode {
+  return value === 'auto_approve' || value === 'full_access';
+}
+
+export function permissionProfileToTopicPropertyMode(profile: string | undefined): TopicPermissionMode {
+  return profile === 'full_access' ? 'full_access' : 'auto_approve';
+}
