@@ -14,3 +14,5 @@ export {
 } from './job-rows.ts';
 export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
+export { extractCronQueries } from './protocol/queries.ts';
+export { buildCronQueryCommand, cronQueryResponder } from './protocol/responder.ts';

@@ -1,10 +1,12 @@
 import { join } from 'node:path';
-import type { CronScope, CronSource } from '#shared/cron/cron';
+import {
+  CRON_TASK_NAME_MAX_CHARS,
+  CRON_TASK_PROMPT_MAX_CHARS,
+  type CronScope,
+  type CronSource,
+} from '#shared/cron/cron';
 import { isFields, textOf } from '#shared/lib/fields';
 import { KeyedFile } from './keyed-file.ts';
-
-const CRON_TASK_NAME_MAX_CHARS = 60;
-const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
 
 /** Desktop-side data for a gateway job. It outlives the job, so past runs keep the task's name. */
 export interface CronJobMeta {

@@ -8,6 +8,9 @@ const CRON_TARGET_WEB = 'web';
 /** Runs the job as an agent turn. */
 const CRON_MODE_AGENT = 'agent';
 
+/** 31 February: the gateway stores a job with this expression but never fires it. */
+const DESKTOP_PARKED_CRON_EXPR = '59 23 31 2 *';
+
 /** A job as stored by the gateway, which may add other fields. Times are in seconds. */
 export interface GatewayCronJobRow extends Record<string, unknown> {
   id: string;
@@ -30,6 +33,8 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
   project_dir?: string;
   last_session_id?: string;
   delivery_session_id?: string;
+  desktop_scope?: string;
+  desktop_source?: string;
 }
 
 export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
@@ -69,15 +74,15 @@ export function toCronJobPatch({ name, prompt, enabled, schedule }: CronTaskPatc
   };
 }
 
-export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = NEW_JOB_META): CronTask {
+export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = initialMeta(row)): CronTask {
   const createdAt = secondsToMs(row.created_at) ?? Date.now();
   const updatedAt = secondsToMs(row.updated_at) ?? createdAt;
   return {
     id: row.id,
     name: clipCronTaskName(row.name ?? '') || row.id,
-    prompt: clipCronTaskPrompt(row.description ?? ''),
+    prompt: resolveCronTaskPrompt(row, meta),
     schedule: cronExprToSchedule({
-      expression: row.cron_expr ?? '',
+      expression: resolveDesktopCronExpr(row, meta),
       timezone: row.timezone,
       deleteAfterRun: row.delete_after_run === true,
       writtenAt: updatedAt,
@@ -92,12 +97,51 @@ export function mapGatewayCronJob(row: GatewayCronJobRow, meta: CronJobMeta = NE
   };
 }
 
+function initialMeta({ desktop_scope: scope, desktop_source: source }: GatewayCronJobRow): CronJobMeta {
+  return { ...NEW_JOB_META, ...(scope === 'cloud-pc' && { scope }), ...(source === 'chat' && { source }) };
+}
+
+export function resolveCronTaskPrompt(row: GatewayCronJobRow | undefined, meta?: CronJobMeta): string {
+  return clipCronTaskPrompt(row?.description ?? '') || (meta?.taskPrompt ?? '');
+}
+
+export function isDesktopParkedCronExpr(expression = ''): boolean {
+  return expression.trim() === DESKTOP_PARKED_CRON_EXPR;
+}
+
+/** Returns the job's real expression, which the meta holds while the job is parked. */
+export function resolveDesktopCronExpr(row: GatewayCronJobRow, meta?: CronJobMeta): string {
+  const own = row.cron_expr?.trim() ?? '';
+  return (isDesktopParkedCronExpr(own) && meta?.cronExpr) || own;
+}
+
+/** Parks a job: the desktop fires it instead of the gateway. Returns the same row and meta if nothing changed. */
+export function claimDesktopCronJob(row: GatewayCronJobRow, known?: CronJobMeta) {
+  if (!isUserCronJob(row)) return { row, meta: known ?? NEW_JOB_META, changed: false };
+  const meta = reconcileCronMetaFromGateway(row, known);
+  const patch = {
+    ...(textOf(row.cron_expr) && !isDesktopParkedCronExpr(row.cron_expr) && { cron_expr: DESKTOP_PARKED_CRON_EXPR }),
+    ...(textOf(row.targets) && { targets: '' }),
+  };
+  const isParked = Object.keys(patch).length === 0;
+  return { row: isParked ? row : { ...row, ...patch }, meta, changed: !isParked || meta !== known };
+}
+
+/** Returns the patch that hands a parked job back to the gateway, or gives its expression five fields. */
+export function desktopCronUnparkPatch(row: GatewayCronJobRow, meta?: CronJobMeta): CronJobPatch | undefined {
+  const expression = toGatewayFiveFieldCron(resolveDesktopCronExpr(row, meta));
+  if (!isUserCronJob(row) || !expression || isDesktopParkedCronExpr(expression)) return undefined;
+  if (expression === row.cron_expr) return undefined;
+  const needsTarget = isDesktopParkedCronExpr(row.cron_expr) && row.targets?.trim() !== CRON_TARGET_WEB;
+  return { cron_expr: expression, ...(needsTarget && { targets: CRON_TARGET_WEB }) };
+}
+
 /** Copies the row's current values into the meta. Returns the same object if nothing changed. */
 export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: CronJobMeta): CronJobMeta {
-  const known = meta ?? NEW_JOB_META;
+  const known = meta ?? initialMeta(row);
   const next = compactMeta({
     ...known,
-    cronExpr: textOf(row.cron_expr) ?? known.cronExpr,
+    cronExpr: (!isDesktopParkedCronExpr(row.cron_expr) && textOf(row.cron_expr)) || known.cronExpr,
     taskName: clipCronTaskName(row.name ?? '') || known.taskName,
     taskPrompt: clipCronTaskPrompt(row.description ?? '') || known.taskPrompt,
   });
@@ -105,12 +149,11 @@ export function reconcileCronMetaFromGateway(row: GatewayCronJobRow, meta?: Cron
   return meta && copied.every((field) => next[field] === meta[field]) ? meta : next;
 }
 
-/** Returns the patch that normalizes the job's expression and delivers its runs to the conversation in `meta`. */
+/** Returns the patch that unparks the job and delivers its runs to the conversation in `meta`. */
 export function gatewayRowCorrections(row: GatewayCronJobRow, meta: CronJobMeta): CronJobPatch {
-  const expression = toGatewayFiveFieldCron(row.cron_expr ?? '');
   const conversation = meta.sidebarSessionId;
   return {
-    ...(expression && expression !== row.cron_expr && { cron_expr: expression }),
+    ...desktopCronUnparkPatch(row, meta),
     // A job that the agent created may deliver to a conversation that isn't linked here yet.
     ...(conversation && row.delivery_session_id !== conversation && { delivery_session_id: conversation }),
   };

@@ -1,15 +1,17 @@
-import type { TaskSchedule } from '#shared/cron/cron';
-import { DAY_MS, MINUTE_MS, cronFields, localTimeZone } from '#shared/cron/cron-expression';
+import { measureSync } from '#core/base';
+import type { CronTask, TaskSchedule } from '#shared/cron/cron';
+import { cronFields, isKnownTimeZone, localTimeZone, nextCronFireAt } from '#shared/cron/cron-expression';
 import {
-  cloudDowToWeekdays,
+  HOUR_MS,
+  fixedDateExpression,
+  fixedDateReference,
   intervalScheduleToCloudExpr,
-  isAllWeekdays,
+  isEveryDayOfWeek,
   parseCloudIntervalExpr,
   parseFixedDateFiveFieldCronRunAt,
 } from '#shared/cron/cron-schedule';
 
 const DEFAULT_EXPRESSION = '0 9 * * *';
-const HOUR_MS = 60 * MINUTE_MS;
 
 /** A schedule in the gateway's format. */
 export interface GatewaySchedule {
@@ -27,6 +29,8 @@ export interface StoredSchedule {
   writtenAt?: number;
   /** Text from the task, used to interpret an ambiguous expression. */
   nameHint?: string;
+  /** The next run as its owner reports it. It dates a one-time job whose expression has no date. */
+  nextRunAtMs?: number;
 }
 
 /** Throws a user-facing error if the gateway can't represent the schedule. */
@@ -38,7 +42,7 @@ export function scheduleToCronExpr(schedule: TaskSchedule, now = Date.now()): Ga
     case 'interval':
       return { cron_expr: intervalScheduleToCloudExpr(schedule), timezone };
     case 'once':
-      return { cron_expr: dateExpression(schedule.runAt, now), timezone, delete_after_run: true };
+      return { cron_expr: fixedDateExpression(schedule.runAt, now), timezone, delete_after_run: true };
   }
 }
 
@@ -47,6 +51,16 @@ export function cronExprToSchedule(stored: StoredSchedule): TaskSchedule {
   if (interval) return interval;
   const schedule = parseCronExprToTaskSchedule(stored);
   return schedule.kind === 'cron' && !schedule.expr ? { ...schedule, expr: DEFAULT_EXPRESSION } : schedule;
+}
+
+/** Returns undefined if the task won't run again, or if its time zone is unknown. */
+export function computeNextRunAtMs({ enabled, schedule }: CronTask, fromMs = Date.now()): number | undefined {
+  if (!enabled) return undefined;
+  if (schedule.kind === 'once') return schedule.runAt > fromMs ? schedule.runAt : undefined;
+  if (schedule.kind === 'interval') return fromMs + schedule.everyMs;
+  const zone = schedule.timezone || localTimeZone();
+  if (!isKnownTimeZone(zone)) return undefined;
+  return measureSync('cron.nextRunAt', schedule.expr, () => nextCronFireAt(schedule.expr, zone, fromMs));
 }
 
 /** Drops the seconds and year fields. An expression with any other field count is only trimmed. */
@@ -59,17 +73,20 @@ export function toGatewayFiveFieldCron(expression: string): string {
 }
 
 /** Interprets an expression as a one-time run or an interval, and falls back to a plain cron schedule. */
-function parseCronExprToTaskSchedule(stored: StoredSchedule): TaskSchedule {
+export function parseCronExprToTaskSchedule(stored: StoredSchedule): TaskSchedule {
   const fields = cronFields(stored.expression);
   const everyMs = fields.length === 7 ? sevenFieldInterval(fields) : misplacedHourStep(fields, stored.nameHint);
   if (everyMs) return { kind: 'interval', everyMs };
   const runAt =
     fields.length === 7
       ? sevenFieldRunAt(fields)
-      : parseFixedDateFiveFieldCronRunAt(stored.expression, referenceTime(stored.writtenAt), {
+      : parseFixedDateFiveFieldCronRunAt(stored.expression, fixedDateReference(stored.writtenAt), {
           allowSpecificDow: stored.deleteAfterRun,
+          timeZone: stored.timezone?.trim(),
         });
   if (runAt !== undefined) return { kind: 'once', runAt };
+  const { deleteAfterRun, nextRunAtMs = 0 } = stored;
+  if (deleteAfterRun && nextRunAtMs > 0) return { kind: 'once', runAt: nextRunAtMs };
   return { kind: 'cron', expr: fields.join(' '), timezone: stored.timezone?.trim() || localTimeZone() };
 }
 
@@ -88,23 +105,6 @@ function sevenFieldInterval([seconds, minute, hour]: string[]): number | undefin
 /** Detects "every 3 hours" mistakenly written as "every 3 days at midnight". */
 function misplacedHourStep([minute, hour, day, month, dow]: string[], nameHint = ''): number | undefined {
   const step = Number(/^\*\/(\d+)$/.exec(day ?? '')?.[1]);
-  const isMidnight = minute === '0' && hour === '0' && month === '*' && isAllWeekdays(cloudDowToWeekdays(dow ?? ''));
+  const isMidnight = minute === '0' && hour === '0' && month === '*' && isEveryDayOfWeek(dow ?? '');
   return isMidnight && step >= 1 && step <= 23 && /小时|钟头|hour/i.test(nameHint) ? step * HOUR_MS : undefined;
-}
-
-function dateExpression(runAt: number, now: number): string {
-  const minute = (time: number) => Math.floor(time / MINUTE_MS);
-  if (!Number.isFinite(runAt)) throw new Error('一次性任务时间无效');
-  if (minute(runAt) < minute(now)) throw new Error('执行时间已过，请选择将来的时间');
-  const date = new Date(runAt);
-  const expression = `${date.getMinutes()} ${date.getHours()} ${date.getDate()} ${date.getMonth() + 1} *`;
-  // The expression has no year, so a date more than a year away would fire too early.
-  const readBack = parseFixedDateFiveFieldCronRunAt(expression, referenceTime(now));
-  if (readBack === undefined || minute(readBack) !== minute(runAt)) throw new Error('执行时间请选择在一年以内');
-  return expression;
-}
-
-/** Goes back one day, because the gateway also updates a job's timestamp while the job runs. */
-function referenceTime(writtenAt = Date.now()): number {
-  return writtenAt - DAY_MS;
 }

@@ -93,7 +93,9 @@ export function cronFields(expression: string): string[] {
 }
 
 function namesAsNumbers(field: string, names: readonly string[]): string {
-  return field.replace(/[a-z]{3,}/gi, (name) => {
+  // Sunday is 7 at the end of a range, or "SAT-SUN" would be reversed.
+  const text = names === WEEKDAYS ? field.replace(/-sun[a-z]*/gi, '-7') : field;
+  return text.replace(/[a-z]{3,}/gi, (name) => {
     const number = names.findIndex((known) => known && name.slice(0, 3).toLowerCase() === known.toLowerCase());
     return number < 0 ? name : String(number);
   });
@@ -117,7 +119,7 @@ function readExpression(text: string): ParsedCronExpr | undefined {
   };
 }
 
-interface ZonedParts {
+export interface ZonedParts {
   year: number;
   month: number;
   day: number;
@@ -168,7 +170,26 @@ function minutesIntoDay({ hour, minute }: ZonedParts): number {
   return hour * 60 + minute;
 }
 
-function zonedDate(instant: number, timeZone: string): ZonedParts {
+/** Returns the instant at which the zone's clock shows the given time. Values out of range roll over. */
+export function zonedInstant(clock: Omit<ZonedParts, 'weekday'>, timeZone: string): number {
+  const asUtc = ({ year, month, day, hour, minute }: typeof clock) => Date.UTC(year, month - 1, day, hour, minute);
+  const wanted = asUtc(clock);
+  const correct = (guess: number) => guess + wanted - asUtc(zonedDate(guess, timeZone));
+  // The first correction may cross a daylight saving change.
+  return correct(correct(wanted));
+}
+
+export function isKnownTimeZone(timeZone: string): boolean {
+  try {
+    formatterFor(timeZone);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Throws if the time zone is unknown. */
+export function zonedDate(instant: number, timeZone: string): ZonedParts {
   const parts = formatterFor(timeZone).formatToParts(instant);
   const text = (type: string) => parts.find((part) => part.type === type)?.value ?? '';
   return {

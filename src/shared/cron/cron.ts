@@ -1,5 +1,8 @@
 import type { DevuMode } from '../chat/chat.ts';
 
+export const CRON_TASK_NAME_MAX_CHARS = 60;
+export const CRON_TASK_PROMPT_MAX_CHARS = 10_000;
+
 /** Where a task runs: on this computer or on the user's computer in the cloud. */
 export type CronScope = 'my-pc' | 'cloud-pc';
 /** Whether the task was created in the task editor or by the agent in a conversation. */
