@@ -1,1 +1,12 @@
 export { uploadFileToQuarn } from './quarn-upload.ts';
+export {
+  DOWNLOAD_CANCELED,
+  createCloudFileDownloader,
+  isLinkExpired,
+  type CloudDownloadRequest,
+  type CloudDownloadResult,
+  type CloudFileDownloader,
+  type DownloadCloudFile,
+} from './download/downloader.ts';
+export { moveToFreeName } from './download/free-name.ts';
+export { NAME_SUFFIX, sanitizeFileName, splitFileName } from './file-names.ts';

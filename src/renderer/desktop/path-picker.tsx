@@ -1,8 +1,8 @@
 import { ArrowUp, Check, File, Folder } from 'lucide-react';
 import { useState } from 'react';
 import type { PickRequest } from '#shared/bridge/window';
+import { formatBytes } from '#shared/lib/format-bytes';
 import { Button } from '../ui/button.tsx';
-import { formatBytes } from '../ui/format-bytes.ts';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextField } from '../ui/text-field.tsx';
 import { DRIVES, type Entry, parentOf, useFolder } from './use-folder.ts';

@@ -1,7 +1,7 @@
+import { formatBytes } from '#shared/lib/format-bytes';
 import { setTrackingEnabled } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
-import { formatBytes } from '../ui/format-bytes.ts';
 import { ArtifactFolderRow } from './artifact-folder-row.tsx';
 import { DeviceNameRow } from './device-name-row.tsx';
 import { SettingRow, ToggleSection } from './setting-row.tsx';

@@ -10,3 +10,8 @@ export function maskSecretsInText(text: string): string {
   const mask = (_pair: string, key: string, value: string) => `${key}***_${value.length}`;
   return text.replace(JSON_PAIR, mask).replace(FORM_PAIR, mask);
 }
+
+/** Removes the query and fragment of every URL in a text. A signed link in a log would give access to the file. */
+export function stripUrlSecrets(text: string): string {
+  return text.replace(/\b(?:https?|wss?):\/\/[^\s"<>]+/gi, (url) => url.split(/[?#]/, 1)[0]!);
+}

@@ -4,6 +4,8 @@ import type { Agent } from 'node:http';
 export interface NetworkRoutes {
   /** Returns the proxy agent to use for the URL. */
   resolveAppProxyAgent(url: string): Promise<Agent | undefined>;
+  /** Returns the system proxy's agent as a second route, if the first one is direct and the settings allow it. */
+  resolveFallbackAgent(url: string): Promise<Agent | undefined>;
   /** Runs the request, and retries it once over another route if the connection fails. */
   requestWithProxyFallback<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T>;
   /** Like `requestWithProxyFallback`, for the update download service. */
@@ -12,6 +14,7 @@ export interface NetworkRoutes {
 
 export const directRoutes: NetworkRoutes = {
   resolveAppProxyAgent: async () => undefined,
+  resolveFallbackAgent: async () => undefined,
   requestWithProxyFallback: (_url, run) => run(),
   requestUpdateCdn: (_url, run) => run(),
 };

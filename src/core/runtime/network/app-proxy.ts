@@ -104,6 +104,12 @@ export class AppProxy implements NetworkRoutes {
     return agent;
   }
 
+  async resolveFallbackAgent(url: string): Promise<Agent | undefined> {
+    if (this.#settings.mode !== 'auto' || (await this.#resolveProxyUrl(url)) !== undefined) return undefined;
+    const proxy = await this.#resolveSystemProxy(url);
+    return proxy ? this.#agents.get(url, proxy) : undefined;
+  }
+
   async requestWithProxyFallback<T>(url: string, run: (agent?: Agent) => Promise<T>): Promise<T> {
     const agent = await this.resolveAppProxyAgent(url);
     try {

@@ -1,4 +1,4 @@
-import { formatBytes } from '../../ui/format-bytes.ts';
+import { formatBytes } from '#shared/lib/format-bytes';
 import type { Translate } from './memory-errors.ts';
 
 export function formatFileMeta(file: { fileSize: number; lastModified?: number } | undefined, t: Translate): string {

@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rm } from 'node:fs/promises';
+import type { Agent } from 'node:http';
+import { basename, join } from 'node:path';
+import { HttpStatusError, type Log } from '#core/base';
+import { delay } from '#shared/lib/async';
+import { errorMessage, failureText } from '#shared/lib/errors';
+import { stripUrlSecrets } from '#shared/lib/secret-text';
+import { moveToFreeName } from './free-name.ts';
+import { hop, isOverLimitError, overLimitError } from './hop.ts';
+
+const CLOUD_FILE_MAX_BYTES = 4 * 1024 ** 3;
+const CLOUD_FILE_TIMEOUT_MS = 10 * 60_000;
+const CLOUD_FILE_MAX_REDIRECTS = 5;
+const SLOWEST_BYTES_PER_MS = 50;
+const REMOVAL_WAITS_MS = [50, 100, 150, 200];
+
+export const DOWNLOAD_CANCELED = '下载已取消';
+
+type AgentProvider = (url: string) => Promise<Agent | undefined>;
+
+export interface CloudFileDownloaderOptions {
+  /** Returns the proxy agent for a URL, or undefined for a direct connection. */
+  agentProvider: AgentProvider;
+  fallbackAgentProvider?: AgentProvider;
+  logger?: Pick<Log, 'info' | 'warn'>;
+  maxBytes?: number;
+  timeoutMs?: number;
+}
+
+export interface CloudDownloadRequest {
+  url: string;
+  destDir: string;
+  /** Must have passed `sanitizeFileName`. */
+  fileName: string;
+  expectedBytes?: number;
+  /** Sent only to the origin of `url`. */
+  headers?: Record<string, string>;
+  onProgress?: (receivedBytes: number, totalBytes: number | null) => void;
+  /** Makes the download cancellable under this id. */
+  transferId?: string;
+  /** For wrappers; the downloader ignores it. */
+  conversationId?: string;
+}
+
+export type CloudDownloadResult = { ok: true; path: string } | { ok: false; error: string; status?: number };
+
+export type DownloadCloudFile = (request: CloudDownloadRequest) => Promise<CloudDownloadResult>;
+
+export interface CloudFileDownloader extends DownloadCloudFile {
+  /** Returns whether a running download was aborted. */
+  cancel(transferId: string): boolean;
+}
+
+export const isLinkExpired = (status: number | undefined) => status === 403 || status === 410;
+
+/** Returns a function that streams a URL into a folder. It never throws and never overwrites a file. */
+export function createCloudFileDownloader(options: CloudFileDownloaderOptions): CloudFileDownloader {
+  const { agentProvider, fallbackAgentProvider, logger } = options;
+  const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
+  const running = new Map<string, AbortController>();
+  const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
+  const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
+
+  async function removeTmpFile(path: string): Promise<void> {
+    for (const waitMs of [...REMOVAL_WAITS_MS, undefined]) {
+      try {
+        return await rm(path, { force: true });
+      } catch (error) {
+        if (waitMs) await delay(waitMs);
+        else warn(`清理下载半成品失败（可能残留 ${basename(path)}）：${errorMessage(error)}`);
+      }
+    }
+  }
+
+  async function downloadTo(request: CloudDownloadRequest, route: AgentProvider, signal?: AbortSignal) {
+    const { destDir, fileName, expectedBytes, onProgress } = request;
+    let url = URL.parse(request.url.trim());
+    const origin = url?.origin;
+    const partPath = join(destDir, `.${fileName}.part-${randomUUID()}`);
+    const limits = { maxBytes, expectedBytes, timeoutMs: resolveTotalTimeoutMs(timeoutMs, expectedBytes) };
+    for (let redirects = 0; redirects <= CLOUD_FILE_MAX_REDIRECTS; redirects += 1) {
+      if (!url || !/^https?:$/.test(url.protocol)) throw new Error('不支持的下载地址');
+      await mkdir(destDir, { recursive: true });
+      const agent = url.protocol === 'https:' ? await route(url.href) : undefined;
+      const headers = url.origin === origin ? request.headers : undefined;
+      try {
+        const next: URL | undefined = await hop({ url, partPath, headers, agent, signal, onProgress, ...limits });
+        if (!next) {
+          const path = await moveToFreeName(partPath, destDir, fileName);
+          info(`下载完成 ${url.href} → ${path}`);
+          return path;
+        }
+        url = next;
+      } catch (error) {
+        await removeTmpFile(partPath);
+        throw error;
+      }
+    }
+    throw new Error('重定向次数过多');
+  }
+
+  async function downloadWithRetries(request: CloudDownloadRequest, signal?: AbortSignal) {
+    const { url, expectedBytes = 0 } = request;
+    if (expectedBytes > maxBytes) {
+      const error = overLimitError(maxBytes);
+      warn(`${error.message}，跳过下载: ${url}`);
+      return failure([error]);
+    }
+    const routes = [agentProvider, ...(fallbackAgentProvider ? [fallbackAgentProvider] : []), agentProvider];
+    const errors: unknown[] = [];
+    for (const route of routes) {
+      try {
+        return { ok: true as const, path: await downloadTo(request, route, signal) };
+      } catch (error) {
+        if (signal?.aborted) return { ok: false as const, error: DOWNLOAD_CANCELED };
+        const count = errors.push(error);
+        const isHopeless = isLinkExpired(statusOf(error)) || isOverLimitError(error);
+        if (isHopeless && count < routes.length) return failure([error]);
+        if (count === 1) warn(`主路径下载失败（${errorMessage(error)}），切换兜底路径重试: ${url}`);
+      }
+    }
+    const result = failure(errors);
+    warn(`下载失败（已重试）${stripUrlSecrets(url)}: ${result.error}`);
+    return result;
+  }
+
+  async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
+    const id = request.transferId?.trim();
+    if (!id) return downloadWithRetries(request);
+    const controller = new AbortController();
+    running.set(id, controller);
+    try {
+      return await downloadWithRetries(request, controller.signal);
+    } finally {
+      if (running.get(id) === controller) running.delete(id);
+    }
+  }
+
+  function cancel(transferId: string): boolean {
+    const id = transferId.trim();
+    const controller = running.get(id);
+    if (!controller) return false;
+    controller.abort();
+    info(`已按用户请求中断下载 transferId=${id}`);
+    return true;
+  }
+
+  return Object.assign(download, { cancel });
+}
+
+/** A large file gets as long as a slow connection needs. */
+function resolveTotalTimeoutMs(baseMs: number, expectedBytes = 0): number {
+  return Math.max(baseMs, Math.ceil(expectedBytes / SLOWEST_BYTES_PER_MS) || 0);
+}
+
+function statusOf(error: unknown): number | undefined {
+  return error instanceof HttpStatusError ? error.status : undefined;
+}
+
+function failure(errors: unknown[]) {
+  const status = errors.map(statusOf).findLast(Boolean);
+  return { ok: false as const, error: errors.map(failureText).join('；'), ...(status && { status }) };
+}

@@ -1,0 +1,82 @@
+import { createWriteStream } from 'node:fs';
+import type { Agent, IncomingMessage } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+import { HttpStatusError, openRequest } from '#core/base';
+import { withTimeout } from '#shared/lib/async';
+import { ZarnError, errorCode } from '#shared/lib/errors';
+import { formatBytes } from '#shared/lib/format-bytes';
+
+const CLOUD_FILE_INACTIVITY_MS = 60_000;
+const CLOSE_WAIT_MS = 1_000;
+
+export interface Hop {
+  url: URL;
+  partPath: string;
+  headers?: Record<string, string>;
+  agent?: Agent;
+  signal?: AbortSignal;
+  timeoutMs: number;
+  maxBytes: number;
+  expectedBytes?: number;
+  onProgress?: (receivedBytes: number, totalBytes: number | null) => void;
+}
+
+export function overLimitError(maxBytes: number): ZarnError {
+  return new ZarnError(`文件超过下载上限（${formatBytes(maxBytes)}）`, 'OVER_LIMIT');
+}
+
+export const isOverLimitError = (error: unknown) => errorCode(error) === 'OVER_LIMIT';
+
+/** Makes one request. Returns the target of a redirect, or undefined once the part file is complete. */
+export async function hop(request: Hop): Promise<URL | undefined> {
+  const { url, agent } = request;
+  const timeout = new AbortController();
+  const signal = request.signal ? AbortSignal.any([request.signal, timeout.signal]) : timeout.signal;
+  const abortAfter = (ms: number, text: string) => setTimeout(() => timeout.abort(new ZarnError(text, 'TIMEOUT')), ms);
+  const total = abortAfter(request.timeoutMs, '下载超时');
+  let idle: NodeJS.Timeout | undefined;
+  try {
+    // Without compression, the byte counts match the announced length.
+    const headers = { 'accept-encoding': 'identity', ...request.headers };
+    const response = await openRequest(url, { headers, agent, signal });
+    const status = response.statusCode ?? 0;
+    if (status < 200 || status > 299) {
+      response.destroy();
+      const { location } = response.headers;
+      if (status >= 300 && status <= 399 && location) return new URL(location, url);
+      throw new HttpStatusError(`下载失败（HTTP ${status}）`, status);
+    }
+    idle = abortAfter(CLOUD_FILE_INACTIVITY_MS, '下载超时（无数据）');
+    await writePartFile(response, request, signal, idle);
+    return undefined;
+  } catch (error) {
+    throw timeout.signal.aborted ? timeout.signal.reason : error;
+  } finally {
+    clearTimeout(total);
+    clearTimeout(idle);
+  }
+}
+
+async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: NodeJS.Timeout) {
+  const sizes = [Number(response.headers['content-length']), request.expectedBytes ?? 0];
+  const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
+  async function* count(chunks: AsyncIterable<Buffer>) {
+    let received = 0;
+    for await (const chunk of chunks) {
+      received += chunk.length;
+      if (received > request.maxBytes) throw overLimitError(request.maxBytes);
+      request.onProgress?.(received, totalBytes);
+      idle.refresh();
+      yield chunk;
+    }
+  }
+  const file = createWriteStream(request.partPath);
+  const closed = new Promise<void>((resolve) => file.once('close', resolve));
+  try {
+    await pipeline(count(response), file, { signal });
+  } finally {
+    response.destroy();
+    // Windows can neither rename nor delete a file that is still open.
+    await withTimeout(closed, CLOSE_WAIT_MS, () => {});
+  }
+}
