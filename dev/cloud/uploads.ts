@@ -21,13 +21,19 @@ const MIME_TYPES: Record<string, string> = {
   '.txt': 'text/plain',
 };
 
+interface UploadControl {
+  /** Makes every new upload fail with status 500. */
+  isUploadBroken: boolean;
+}
+
 /** Accepts uploads in three steps (init, PUT, complete) and serves the files by URL. */
 export const uploadService = defineService({
+  control: (): UploadControl => ({ isUploadBroken: false }),
   addresses: ({ https }) => ({ fileUpload: https + UPLOAD_PATHS.base }),
   create: createUploadService,
 });
 
-function createUploadService({ tickets }: ServiceDeps): CloudModule {
+function createUploadService({ tickets, control }: ServiceDeps<UploadControl>): CloudModule {
   const files = new Map<string, StoredFile>();
 
   const announce = (body: Record<string, unknown>, origin: string) => {
@@ -71,6 +77,10 @@ function createUploadService({ tickets }: ServiceDeps): CloudModule {
       const body = await readJson(request);
       if (!tickets.check(String(request.headers.businesscredential), 'credential')) {
         sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
+        return true;
+      }
+      if (control.isUploadBroken) {
+        sendJson(response, 500, { code: 'INTERNAL_ERROR' });
         return true;
       }
       const announced = pathname.endsWith('/init') ? announce(body, origin) : undefined;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { page, restartApp, setUpJourney } from '../support/journey.ts';
-import { askToSignIn, headline, signIn, startTask } from '../support/person.ts';
+import { audit } from '../support/audit.ts';
+import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
+import { askToSignIn, authorize, headline, signIn, startTask } from '../support/person.ts';
 
 setUpJourney({ app: 'signed-out' });
 
@@ -34,4 +35,25 @@ test('a user signs in, stays signed in after a restart, and their data is hidden
   await startTask(page, '第二个账号的任务');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect(await page.getByText('第一个账号的任务').count()).toBe(0);
+});
+
+test('a revoked sign-in blocks the window until the user signs in again', async () => {
+  const { credentialSeconds } = control;
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  // The next start then needs a new credential.
+  control.credentialSeconds = 1;
+  await signIn(page, 'other');
+  await computer.closeWindow(page);
+  control.refuseAccessTokens = true;
+  await startApp();
+  const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
+  await prompt.waitFor();
+  await audit('expired sign-in');
+
+  Object.assign(control, { refuseAccessTokens: false, credentialSeconds });
+  await authorize(page, 'other', () => prompt.getByRole('button', { name: '重新登录' }).click());
+  await prompt.waitFor({ state: 'detached' });
+  await page.getByText('第二个账号的任务').first().waitFor();
 });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { type DevelopmentProxy, startProxy } from '../../dev/proxy.ts';
+import { audit } from '../support/audit.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, authorize, headline, signIn, startTask } from '../support/person.ts';
 
@@ -62,6 +63,7 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await setManualProxy('wrong');
   const refusal = '代理要求鉴权（407），请检查用户名/密码';
   await testConnection(cloud, `连接失败（经手动代理）：${refusal}`);
+  await audit('network dialog');
   await page.keyboard.press('Escape');
   await authorize(page);
   await page.getByRole('alert').filter({ hasText: refusal }).waitFor();

@@ -1,6 +1,7 @@
 import { mkdir, readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
 
 const NEWER = '99.1.0';
@@ -33,6 +34,7 @@ test('an installer with a wrong checksum or served over plain HTTP is rejected',
   await card.getByText('长对话打开更快').waitFor();
   await card.getByRole('button', { name: '下载更新' }).click();
   await card.getByText('安装包校验失败，请重试或改用完整安装包').waitFor();
+  await audit('failed update');
   control.installerFault = 'unencrypted';
   await card.getByRole('button', { name: '重新下载' }).click();
   await card.getByText('更新安装包下载失败，请稍后重试').waitFor();
@@ -47,12 +49,14 @@ test.runIf(process.platform === 'linux')('a valid installer is downloaded and ru
   await card.getByRole('button', { name: '后台下载' }).click();
   await page.keyboard.press('Escape');
   await button(`新版本 v${NEWER}`).filter({ hasText: '下载中' }).waitFor();
+  await audit('update in the background');
   control.installerFault = undefined;
 
   await button(`新版本 v${NEWER}`).filter({ hasText: '立马重启' }).click();
   expect(await downloads()).toEqual(['PelvoDevu 安装程序.exe']);
   await card.getByRole('button', { name: '查看日志' }).click();
   await page.getByText('PelvoDevu 正式发布').waitFor();
+  await audit('release notes');
   await page.keyboard.press('Escape');
   await card.getByRole('button', { name: '立马重启' }).click();
   await page.getByText(`正在安装更新 ${NEWER}`).waitFor();

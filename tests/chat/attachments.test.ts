@@ -2,7 +2,8 @@ import { access, mkdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { computer, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { audit } from '../support/audit.ts';
+import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -84,6 +85,7 @@ test('dropped, picked, pasted and mentioned files and a skill survive undo and a
   await uploaded('一月销售.csv');
   await page.keyboard.type('并 /会议');
   await page.getByRole('option', { name: '会议纪要' }).waitFor();
+  await audit('chips and the skill menu');
   await press('Tab');
   await chip('会议纪要').waitFor();
 
@@ -122,6 +124,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await chip('会议纪要').waitFor();
   await press('Enter');
   await page.getByTestId('composer-queued').filter({ hasText: '文件：拖入.txt' }).waitFor();
+  await audit('queued message');
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();
   await uploaded('拖入.txt');
@@ -148,6 +151,22 @@ test('an oversized file says why it failed and keeps the draft; removing it leav
   await press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '解压' }).waitFor();
   await access(pathOf('太大.zip'));
+});
+
+test('an upload that the cloud fails says why and keeps the draft, and the file can be added again', async () => {
+  control.isUploadBroken = true;
+  await page.keyboard.type('汇总');
+  await drop('拖入.txt');
+  await page.getByTestId('composer-upload-error').filter({ hasText: '拖入.txt' }).waitFor();
+  await press('Enter');
+  await page.getByRole('alert').filter({ hasText: '文件上传失败：' }).waitFor();
+  await audit('failed upload');
+  expect(await input().textContent()).toContain('汇总');
+
+  control.isUploadBroken = false;
+  await page.getByRole('button', { name: '移除 拖入.txt' }).click();
+  await drop('拖入.txt');
+  await uploaded('拖入.txt');
 });
 
 test('the search field of the file menu rewrites the token, and a name without a match is sent as text', async () => {

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, headline, startTask } from '../support/person.ts';
 
@@ -68,6 +69,7 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await pane().getByText('done2').waitFor();
   await pane().getByText('季度总结.md').waitFor();
   expect(await pane().getByText('30 120').count()).toBe(0);
+  await audit('terminal');
 
   const pid = Number(await readFile(join(dirname(file), 'pid'), 'utf8'));
   await button('关闭 终端').click();

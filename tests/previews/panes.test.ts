@@ -1,6 +1,7 @@
 import { readFile, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeAll, expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
 import { docxOf, pdfOf, silentWav } from './pane-fixtures.ts';
@@ -39,6 +40,7 @@ test('text and code are shown, and reload when the file is rewritten', async () 
 
   await files.open('src/main.py', 'def main():\n    return "你好"\n');
   await files.preview.locator('pre span[style*="color"]').filter({ hasText: 'def' }).waitFor();
+  await audit('code');
 
   await files.open('销售.csv', '地区,金额\n华东,2140\n');
   await shown('华东');
@@ -55,6 +57,7 @@ test('Markdown shows relative images and follows relative links', async () => {
   await shown('🖼 没有.png（无法预览）');
   await files.preview.getByRole('link', { name: '丢失' }).click();
   await page.getByText('找不到该文件或目录').waitFor();
+  await audit('toast');
   await files.preview.getByRole('link', { name: '文件夹' }).click();
   await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
 });
@@ -62,6 +65,7 @@ test('Markdown shows relative images and follows relative links', async () => {
 test('an image zooms with the wheel and pans by dragging', async () => {
   await files.open('圆.svg', SVG);
   await shown('1200 × 900');
+  await audit('image');
   const image = files.preview.getByRole('img', { name: '圆.svg' });
   const box = async () => (await image.boundingBox())!;
   const fitted = await box();
@@ -110,6 +114,7 @@ test('a long PDF draws only the pages near the view, with selectable Chinese tex
   await files.open('报告.pdf', pdfOf(pages, { catalog }));
   await shown('200 页');
   await shown(/^季度报告 1$/);
+  await audit('PDF');
   const first = files.preview.getByRole('img', { name: '第 1 页' });
   const hasInk = await first.evaluate((canvas: HTMLCanvasElement) =>
     canvas
@@ -157,6 +162,7 @@ test('a Word document is shown without running script or loading anything', asyn
   await files.open('合同.docx', document);
   await shown('付款条款');
   await shown('小林');
+  await audit('Word document');
   const sheet = (await files.preview.locator('section.docx').boundingBox())!;
   expect(sheet.width).toBeGreaterThan(sheet.height);
   expect(sheet.width).toBeLessThan((await files.preview.boundingBox())!.width);
@@ -195,6 +201,7 @@ test('an oversized file gives a clear message', async () => {
   await truncate(join(files.folder, '很大.pdf'), 65 * 1024 * 1024);
   await files.open('很大.pdf');
   await shown('过大');
+  await audit('refused file');
   await button('用其他应用打开').click();
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
 });

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { beforeAll, expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
 import { docxOf, pdfOf } from './pane-fixtures.ts';
@@ -30,6 +31,7 @@ test('the Excel plug-in shows a long CSV file as a table', async () => {
   const grid = page.getByRole('grid', { name: '销售.csv' });
   expect(await grid.locator('[aria-rowindex="3"][aria-colindex="2"]').textContent()).toBe('7');
   await page.getByText('文件共约 6001 行，已截断显示前 5000 行').waitFor();
+  await audit('CSV table');
   await page.getByRole('button', { name: '显示更多' }).click();
   await page.getByText('已截断').waitFor({ state: 'detached' });
   await grid.evaluate(({ parentElement, clientHeight }) => parentElement!.scrollTo(0, clientHeight));
@@ -63,6 +65,7 @@ test('the code review pane follows the changes and asks the agent for a review',
   await pane.getByTitle('src/main.js').click();
   const added = pane.locator('[data-tone="add"]').filter({ hasText: 'export {};' });
   await added.waitFor();
+  await audit('code review');
   expect(await pane.getByText('const line1 = 0;').count()).toBe(0);
   await pane.getByRole('button', { name: '完整文件' }).click();
   await pane.getByText('const line1 = 0;').first().waitFor();

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
 import { picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
@@ -18,18 +19,20 @@ const thumbnail = (number: number) => page.getByRole('button', { name: `第 ${nu
 test('a presentation is paged by thumbnails and keys, played, and reloaded', async () => {
   await files.open('汇报.pptx', deck(40));
   await stage().getByText('季度总结 1。').waitFor();
+  await audit('slides');
   await thumbnail(2).click();
   await page.keyboard.press('PageDown');
   await stage().getByText('季度总结 3。').waitFor();
   await page.keyboard.press('End');
   await page.keyboard.press('PageDown');
-  await thumbnail(40).getByText('季度总结 40。').waitFor();
+  await thumbnail(40).locator('..').getByText('季度总结 40。').waitFor();
   expect(await thumbnail(40).getAttribute('aria-current')).toBe('page');
   expect(await page.locator('.zarn-pptx-thumb [data-zarn-pptx-content]').count()).toBeLessThan(20);
 
   await page.getByRole('button', { name: '放映' }).click();
   const player = page.getByRole('dialog', { name: '幻灯片放映' });
   await player.getByText('季度总结 40。').waitFor();
+  await audit('slideshow');
   await page.keyboard.press('Shift+Space');
   await player.getByText('季度总结 39。').waitFor();
   const slide = (await player.locator('[data-zarn-pptx-content]').boundingBox())!;
@@ -90,7 +93,7 @@ test('a presentation makes no request, and keeps only its web links', async () =
     relationship('script', 'hyperlink', 'javascript:alert(1)'),
   ];
   await files.open('外链.pptx', pptxOf([shapes.join('')], relationships.join('')));
-  await thumbnail(1).getByText('脚本').waitFor();
+  await thumbnail(1).locator('..').getByText('脚本').waitFor();
   expect(await stage().locator('a').getAttribute('href')).toBe('https://site.invalid/');
   // Styles are loaded by the next frames.
   await page.screenshot();

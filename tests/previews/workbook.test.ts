@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { chartOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
 
@@ -38,6 +39,7 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   expect(await cell(2, 1).getAttribute('title')).toBe('小林: 含上海');
   expect(await cell(2, 2).getAttribute('style')).toContain('linear-gradient');
   await page.getByRole('img', { name: '占比' }).getByText('49.5%').waitFor();
+  await audit('workbook');
   const [number, box] = await Promise.all([cell(2, 2).getByText('2140').boundingBox(), cell(2, 3).boundingBox()]);
   expect(number!.x + number!.width).toBeLessThan(box!.x);
 

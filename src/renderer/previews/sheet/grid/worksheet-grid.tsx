@@ -77,14 +77,18 @@ export function WorksheetGrid({ sheet, styles }: { sheet: PreviewSheet; styles: 
 }
 
 const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffsets } }: { grid: GridModel }) {
+  if (sheet.images.length + sheet.charts.length === 0) return null;
+  // A grid may contain only rows, so what floats over the cells gets a row of its own.
   return (
-    <div className={classes.drawings}>
-      {sheet.images.map(({ id, source, alt, anchor }) => (
-        <img key={id} src={source} alt={alt} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />
-      ))}
-      {sheet.charts.map((chart) => (
-        <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
-      ))}
+    <div role="row">
+      <div className={classes.drawings} role="rowheader" aria-label="图片和图表">
+        {sheet.images.map(({ id, source, alt, anchor }) => (
+          <img key={id} src={source} alt={alt} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />
+        ))}
+        {sheet.charts.map((chart) => (
+          <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
+        ))}
+      </div>
     </div>
   );
 });

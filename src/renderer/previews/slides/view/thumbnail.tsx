@@ -19,7 +19,7 @@ interface PptxThumbnailProps {
 
 /** Its parent is the scrolling column. The slide is drawn only while it is near the visible area. */
 export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...slide }: PptxThumbnailProps) {
-  const ref = useRef<HTMLButtonElement>(null);
+  const ref = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
   const { pageSize } = slide.doc;
   const scale = width / pageSize.width;
@@ -39,15 +39,7 @@ export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...sl
   }, [selected]);
 
   return (
-    <button
-      ref={ref}
-      type="button"
-      className={`zarn-pptx-thumb ${selected ? 'zarn-pptx-thumb-active' : ''}`}
-      aria-label={`第 ${number} 页`}
-      aria-current={selected ? 'page' : undefined}
-      tabIndex={selected ? 0 : -1}
-      onClick={onSelect}
-    >
+    <div ref={ref} className={`zarn-pptx-thumb ${selected ? 'zarn-pptx-thumb-active' : ''}`}>
       <div
         className="zarn-pptx-thumb-view"
         style={{ height: Math.max(MIN_HEIGHT, Math.round(pageSize.height * scale)) }}
@@ -55,8 +47,17 @@ export function PptxThumbnail({ selected, width = DEFAULT_WIDTH, onSelect, ...sl
       >
         {isNear && <PptxSlideView {...slide} scale={scale} />}
       </div>
-      <span className="zarn-pptx-thumb-index">{number}</span>
-    </button>
+      <button
+        type="button"
+        className="zarn-pptx-thumb-index"
+        aria-label={`第 ${number} 页`}
+        aria-current={selected ? 'page' : undefined}
+        tabIndex={selected ? 0 : -1}
+        onClick={onSelect}
+      >
+        {number}
+      </button>
+    </div>
   );
 }
 
