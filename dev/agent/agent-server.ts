@@ -4,6 +4,7 @@ import { ZarnError } from '#shared/lib/errors';
 import { AlternateReply } from './alternate-reply.ts';
 import { Approvals } from './approvals.ts';
 import type { Dialect } from './dialect.ts';
+import { ExpertPackages } from './expert-packages.ts';
 import { Experts } from './experts.ts';
 import { chooseFault } from './faults.ts';
 import type { Send } from './frames.ts';
@@ -31,6 +32,8 @@ export interface AgentServerOptions {
   workspace: string;
   rules: string;
   proxyKey: string;
+  /** The pipe of the desktop app's expert repository. */
+  expertPipe?: string;
 }
 
 /** Handles requests from the desktop app. */
@@ -60,11 +63,11 @@ export class AgentServer {
       activeSessions: this.#turns.size,
       limit: TURN_LIMIT,
     }),
-    'session.create': (params) => {
+    'session.create': async (params) => {
       const { session_id } = this.#createSession(randomUUID(), params).metadata;
       const binding = { session_id, expert_id: text(params.expert_id) };
       try {
-        if (binding.expert_id) this.#experts.methods['expert.load'](binding);
+        if (binding.expert_id) await this.#experts.methods['expert.load'](binding);
       } catch (error) {
         this.#sessions.delete(session_id);
         throw error;
@@ -103,7 +106,11 @@ export class AgentServer {
     this.#skills = new Skills(options.workspace);
     this.#profile = new UserProfile(options.workspace);
     this.#experts = new Experts({
-      workspace: options.workspace,
+      packages: new ExpertPackages(options.workspace, {
+        pipe: options.expertPipe,
+        url: process.env.REZUVEVOVIZ_EXPERT_REPO_URL,
+        token: options.proxyKey,
+      }),
       session: (params) => this.#session(params),
       isBusy: (sessionId) => this.#turns.has(sessionId),
     });
@@ -148,9 +155,9 @@ export class AgentServer {
       modelName: text(params.model_name) || undefined,
       projectDir,
       trustedDirs: Array.isArray(params.trusted_dirs) ? params.trusted_dirs.map(text) : [],
-      promptContext: [this.#experts.describe(session), this.#skills.describe(), this.#profile.describe()]
-        .filter(Boolean)
-        .join('\n\n'),
+      role: () => this.#experts.describe(session),
+      promptContext: [this.#skills.describe(), this.#profile.describe()].filter(Boolean).join('\n\n'),
+      experts: { installed: () => this.#experts.installed(), bind: (expert) => this.#experts.bind(session, expert) },
       team: this.#experts.teamOf(session),
       readSkill: (name) => this.#skills.read(name),
     });

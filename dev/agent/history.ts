@@ -55,9 +55,9 @@ function cursorPage(records: readonly AgentRecord[], params: Params): object {
  * text is a plain record without an event type.
  */
 function alternateRecord(records: readonly AgentRecord[], index: number): object | undefined {
-  const { id, role, timestamp, ...record } = records[index]!;
+  const { id, role, timestamp, member_name, ...record } = records[index]!;
   const { event_type, content } = record;
-  const base = { id, role, createdAt: Math.round(timestamp * 1000) };
+  const base = { id, role, member_name, createdAt: Math.round(timestamp * 1000) };
   switch (event_type) {
     case 'chat.user':
       return { ...base, content };

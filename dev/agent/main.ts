@@ -34,6 +34,7 @@ function runAgent(): (frame: unknown) => void {
         workspace,
         rules: readBuiltinRules(packagedResources),
         proxyKey: frame.proxyKey ?? '',
+        expertPipe: frame.pipes?.expertRepo,
       });
       if (frame.ostrum) startMemory(frame.ostrum.serviceToken);
       if (frame.pipes?.agentE2a) serveOtherProcesses(server, frame.pipes.agentE2a, token);

@@ -4,8 +4,10 @@ export interface Secrets {
   /** Any value but "stdio" selects the WebSocket. */
   e2aTransport?: string;
   proxyKey?: string;
+  /** The gateway's credential for the desktop app's phone relay. */
+  localAuth?: { ak: string; sk: string; agentId: string };
   ostrum?: { serviceToken: string };
-  pipes?: { cron?: string; agentE2a?: string };
+  pipes?: { cron?: string; agentE2a?: string; relay?: string; expertRepo?: string };
 }
 
 export function isSecrets(frame: unknown): frame is Secrets {

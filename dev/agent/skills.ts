@@ -1,8 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { parse } from 'yaml';
+import { AGENT_SKILLS_DIR, DISABLED_SKILLS_FILE } from '#shared/agent/agent-files';
 import { ZarnError } from '#shared/lib/errors';
+import { type Fields, fieldsOf, idOf, textOf } from '#shared/lib/fields';
 import { StateFile } from './state-file.ts';
 
+const FRONT_MATTER = /^---\r?\n(.*?)\r?\n---\r?\n/s;
 const SKILL_FILE = 'SKILL.md';
 
 /** Skills that this agent can install. */
@@ -21,19 +25,19 @@ requires: spreadsheet
 `,
 };
 
-/** Installed skills, one folder each. Other programs may add folders too. */
+/** Installed skills, one folder each. The desktop app adds, removes and disables them. */
 export class Skills {
   readonly #folder: string;
   readonly #state: StateFile<{ disabled: string[] }>;
 
   constructor(workspace: string) {
-    this.#folder = join(workspace, 'agent/skills');
-    this.#state = new StateFile(join(workspace, 'agent/disabled-skills.json'), { disabled: [] });
+    this.#folder = join(workspace, AGENT_SKILLS_DIR);
+    this.#state = new StateFile(join(workspace, DISABLED_SKILLS_FILE), { disabled: [] });
   }
 
   readonly methods = {
-    'skills.list': () => ({ skills: this.#names().map((name) => this.#row(name)) }),
-    'skills.get': ({ name }: { name?: string }) => ({ ...this.#row(String(name)), content: this.read(String(name)) }),
+    'skills.list': () => ({ skills: this.#rows() }),
+    'skills.get': ({ name }: { name?: string }) => ({ ...this.#find(String(name)), content: this.read(String(name)) }),
     'skills.install': ({ spec }: { spec?: string }) => {
       const text = Object.hasOwn(OFFERED, String(spec)) ? OFFERED[String(spec)] : undefined;
       if (text === undefined) return { success: false, error: `找不到技能 ${spec}` };
@@ -41,56 +45,65 @@ export class Skills {
       writeFileSync(join(this.#folder, String(spec), SKILL_FILE), text);
       return { success: true };
     },
-    'skills.uninstall': ({ name }: { name?: string }) => {
-      this.read(String(name));
-      rmSync(join(this.#folder, String(name)), { recursive: true });
-      return { success: true };
-    },
-    'skills.set_enabled': ({ name, enabled }: { name?: string; enabled?: boolean }) => {
-      this.read(String(name));
-      const others = this.#state.read().disabled.filter((other) => other !== name);
-      this.#state.write({ disabled: enabled ? others : [...others, String(name)] });
-      return { success: true };
-    },
   };
 
-  /** Returns the skill's instructions without the front matter. */
+  /** Returns the skill's instructions and the folder that holds its other files. */
   read(name: string): string {
-    return this.#text(name)
-      .replace(/^---\n.*?\n---\n/s, '')
-      .trim();
+    const { slug } = this.#find(name);
+    return `${this.#text(slug).replace(FRONT_MATTER, '').trim()}\n\nSkill folder: ${join(this.#folder, slug)}`;
   }
 
   /** Lists the usable skills for the system prompt. */
   describe(): string {
-    const rows = this.#names()
-      .map((name) => this.#row(name))
-      .filter(({ enabled, missing }) => enabled && !missing.length);
-    return rows.map(({ name, description }) => `Skill ${name}: ${description}`).join('\n');
+    const lines = this.#rows()
+      .filter(({ model_visible }) => model_visible)
+      .map(({ name, description }) => `Skill ${name}: ${description}`);
+    return [...lines, 'If a message starts with "/skill NAME", read that skill with use_skill first.'].join('\n');
   }
 
-  #names(): string[] {
-    if (!existsSync(this.#folder)) return [];
-    return readdirSync(this.#folder).filter((name) => existsSync(join(this.#folder, name, SKILL_FILE)));
+  #rows() {
+    const { disabled } = this.#state.read();
+    const slugs = existsSync(this.#folder) ? readdirSync(this.#folder) : [];
+    return slugs
+      .filter((slug) => !slug.startsWith('.') && existsSync(join(this.#folder, slug, SKILL_FILE)))
+      .map((slug) => {
+        const fields = readFrontMatter(this.#text(slug));
+        const name = idOf(fields.name) ?? slug;
+        const requires = textOf(fields.requires);
+        const enabled = !disabled.includes(name);
+        return {
+          name,
+          slug,
+          description: textOf(fields.description) ?? '',
+          version: idOf(fields.version),
+          icon: textOf(fields.icon),
+          source: Object.hasOwn(OFFERED, slug) ? 'marketplace' : 'local',
+          enabled,
+          missing_requirements: requires ? [requires] : [],
+          eligible: !requires,
+          model_visible: enabled && !requires,
+          user_invocable: true,
+          command_visible: enabled && !requires,
+        };
+      });
   }
 
-  #row(name: string) {
-    const text = this.#text(name);
-    const field = (key: string) => text.match(new RegExp(`^${key}: *(.+)$`, 'm'))?.[1];
-    const requires = field('requires');
-    return {
-      name,
-      description: field('description') ?? '',
-      version: field('version'),
-      source: Object.hasOwn(OFFERED, name) ? 'marketplace' : 'local',
-      enabled: !this.#state.read().disabled.includes(name),
-      missing: requires ? [requires] : [],
-    };
+  /** The name is untrusted, so it is looked up and never joined to a path. */
+  #find(name: string) {
+    const row = this.#rows().find((candidate) => candidate.name === name || candidate.slug === name);
+    if (!row) throw new ZarnError(`没有技能 ${name}`, 'NOT_FOUND');
+    return row;
   }
 
-  #text(name: string): string {
-    // The name is untrusted, so accept only installed skills to prevent path traversal.
-    if (!this.#names().includes(name)) throw new ZarnError(`没有技能 ${name}`, 'NOT_FOUND');
-    return readFileSync(join(this.#folder, name, SKILL_FILE), 'utf8');
+  #text(slug: string): string {
+    return readFileSync(join(this.#folder, slug, SKILL_FILE), 'utf8');
+  }
+}
+
+function readFrontMatter(text: string): Fields {
+  try {
+    return fieldsOf(parse(FRONT_MATTER.exec(text)?.[1] ?? ''));
+  } catch {
+    return {};
   }
 }

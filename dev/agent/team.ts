@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Persona } from './expert-packages.ts';
 import type { Session } from './sessions.ts';
 
 const HISTORY_PAGE = 3;
@@ -12,45 +13,57 @@ interface TeamRecord {
   timestamp: number;
 }
 
-export interface TeamMember {
-  id: string;
-  name: string;
-  role: 'lead' | 'member';
-}
+const LEADER = 'leader';
 
-/** Simulates a team in a conversation: the leader assigns each request to one member. */
+type Emit = (eventType: string, event: object) => void;
+
+/** A team in a conversation. Each request is a task of the first member, and the leader may assign further ones. */
 export class Team {
   readonly #path: string;
-  readonly #members: TeamMember[];
-  readonly #worker: TeamMember;
+  readonly #members: Persona[];
+  readonly #worker: Persona;
 
-  constructor(session: Session, members: TeamMember[]) {
+  constructor(session: Session, members: Persona[]) {
     this.#path = historyPath(session);
     this.#members = members;
-    this.#worker = members.find(({ role }) => role === 'member')!;
+    this.#worker = members.find(({ id }) => id !== LEADER)!;
   }
 
   get worker(): string {
     return this.#worker.id;
   }
 
-  /** Starts a team task. Call the returned function when the turn ends, whether it succeeded or not. */
-  begin(title: string, emit: (eventType: string, event: object) => void): (isDone: boolean) => void {
-    const record = (eventType: string, action: string, fields: object = {}) => {
-      const event = { type: action ? `${eventType}.${action}` : eventType, ...fields };
-      appendFileSync(this.#path, `${JSON.stringify({ event_type: eventType, event, timestamp: Date.now() / 1000 })}\n`);
-      emit(eventType, event);
-    };
-    const task = { task_id: randomUUID(), title, assignee: this.worker };
-    const member = (new_status: string) =>
-      record('team.member', 'status_changed', { member_id: this.worker, new_status });
-    record('team.task', 'created', { ...task, status: 'in_progress' });
-    member('RUNNING');
+  member(id: string): Persona | undefined {
+    return this.#members.find((member) => member.id === id && id !== LEADER);
+  }
+
+  /** Starts a round. Call the returned function when the turn ends, whether it succeeded or not. */
+  begin(title: string, emit: Emit): (isDone: boolean) => void {
+    const end = this.assign(this.worker, title, emit);
     return (isDone) => {
-      record('team.task', 'updated', { ...task, status: isDone ? 'completed' : 'pending' });
-      member(isDone ? 'COMPLETED' : 'PAUSED');
-      if (isDone) record('team.completed', '');
+      end(isDone);
+      if (isDone) this.#record(emit, 'team.completed', '');
     };
+  }
+
+  /** Starts a member's task. Call the returned function when it ends, with the member's reply if there is one. */
+  assign(member_id: string, title: string, emit: Emit): (isDone: boolean, reply?: string) => void {
+    const task = { task_id: randomUUID(), title, assignee: member_id };
+    const setStatus = (new_status: string) =>
+      this.#record(emit, 'team.member', 'status_changed', { member_id, new_status });
+    this.#record(emit, 'team.task', 'created', { ...task, status: 'in_progress' });
+    setStatus('RUNNING');
+    return (isDone, content) => {
+      if (content) this.#record(emit, 'team.message', 'sent', { from_member: member_id, to_member: LEADER, content });
+      this.#record(emit, 'team.task', 'updated', { ...task, status: isDone ? 'completed' : 'pending' });
+      setStatus(isDone ? 'COMPLETED' : 'PAUSED');
+    };
+  }
+
+  #record(emit: Emit, eventType: string, action: string, fields: object = {}): void {
+    const event = { type: action ? `${eventType}.${action}` : eventType, ...fields };
+    appendFileSync(this.#path, `${JSON.stringify({ event_type: eventType, event, timestamp: Date.now() / 1000 })}\n`);
+    emit(eventType, event);
   }
 
   status(): object {
@@ -58,10 +71,10 @@ export class Team {
     const tasks = new Map(events.flatMap((event) => (event.task_id ? [[event.task_id, event] as const] : [])));
     return {
       team_id: 'team',
-      members: this.#members.map(({ id, name, role }) => ({
+      members: this.#members.map(({ id, name }) => ({
         member_id: id,
         name,
-        role: role === 'lead' ? 'leader' : 'member',
+        role: id === LEADER ? 'leader' : 'member',
         status: events.findLast(({ member_id }) => member_id === id)?.new_status ?? 'idle',
       })),
       tasks: [...tasks.values()],

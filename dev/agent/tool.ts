@@ -1,5 +1,6 @@
 import type { AgentFile } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
+import type { Expert } from './expert-packages.ts';
 import type { Level, Permissions } from './settings.ts';
 
 export interface AskedQuestion {
@@ -11,6 +12,7 @@ export interface AskedQuestion {
   tool_call_id?: string;
   tool_args?: unknown;
   expert_plan?: object;
+  expert_no_plan?: object;
 }
 
 export interface ToolContext {
@@ -22,6 +24,9 @@ export interface ToolContext {
   /** Like `askUser`, with a request ID that identifies what is being confirmed. */
   confirm(id: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
   readSkill(name: string): string;
+  experts: { installed(): Expert[]; bind(expert: Expert): void };
+  /** Has a member of the conversation's team do the task, and returns their reply. */
+  assign(memberId: string, task: string): Promise<string>;
 }
 
 export interface ToolResult {

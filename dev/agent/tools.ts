@@ -125,6 +125,15 @@ export const TOOLS: Record<string, Tool> = {
     },
   },
   dadezedu_plan_experts: planExperts,
+  assign_task: {
+    description: 'As the leader of a team, give a task to one member and wait for the reply. They see only the task.',
+    displayName: '分派任务',
+    parameters: { member: TEXT, task: TEXT },
+    required: ['member', 'task'],
+    async run(args, context) {
+      return { output: await context.assign(text(args, 'member'), text(args, 'task')) };
+    },
+  },
   update_todos: {
     description: 'Show the user the current to-do list of the task; always send the whole list.',
     parameters: {

@@ -30,9 +30,12 @@ export interface TurnOptions {
   modelName?: string;
   projectDir: string;
   trustedDirs: string[];
-  /** System prompt text about the expert role, skills and user profile. */
+  /** System prompt text about the expert role, which a hand-over changes during the turn. */
+  role(): string;
+  /** System prompt text about the skills and user profile. */
   promptContext: string;
   team?: Team;
+  experts: ToolContext['experts'];
   readSkill(name: string): string;
 }
 
@@ -64,6 +67,8 @@ export class Turn {
   #question: OpenQuestion | undefined;
   readonly #callIds = new Set<string>();
   #answerText = '';
+  /** The team member who is working right now. */
+  #member: string | undefined;
   #endTeamWork: ((isDone: boolean) => void) | undefined;
 
   constructor(session: Session, reply: Reply, deps: TurnDeps, options: TurnOptions) {
@@ -107,7 +112,7 @@ export class Turn {
       const emit = (type: string, event: object) => this.#reply.event(type, event);
       this.#endTeamWork = this.#options.team?.begin(restoreVisibleUserText(query).trim(), emit);
       await before?.(this);
-      await this.#work();
+      await this.#work(this.#options.role, () => this.#session.log.records.filter(({ member_name }) => !member_name));
       this.#endTeamWork?.(true);
       this.#record('chat.final', {});
       if (this.#answerText) this.#session.noteMessage(this.#answerText.trim(), false);
@@ -130,7 +135,7 @@ export class Turn {
 
   say(text: string): void {
     this.#stream('chat.delta', text);
-    this.#answerText += text;
+    if (!this.#member) this.#answerText += text;
   }
 
   /** Reports an error after which the turn goes on. */
@@ -153,19 +158,44 @@ export class Turn {
     };
   }
 
-  async #work(): Promise<void> {
+  async #assign(memberId: string, task: string): Promise<string> {
+    const { team } = this.#options;
+    const member = this.#member ? undefined : team?.member(memberId);
+    if (!team || !member) throw new Error(`没有可以分派的成员 ${memberId}`);
+    const end = team.assign(memberId, task, (type, event) => this.#reply.event(type, event));
+    const { records } = this.#session.log;
+    const start = records.length;
+    const question: AgentRecord = { id: '', role: 'user', timestamp: 0, event_type: 'chat.user', content: task };
+    this.#member = memberId;
+    try {
+      await this.#work(
+        () => `You work as ${member.name}. ${member.prompt}`,
+        () => [question, ...records.slice(start)],
+      );
+      const reply = records.slice(start).findLast(({ event_type }) => event_type === 'chat.delta')?.content ?? '';
+      end(true, reply);
+      return reply;
+    } catch (error) {
+      end(false);
+      throw error;
+    } finally {
+      this.#member = undefined;
+    }
+  }
+
+  async #work(role: () => string, records: () => AgentRecord[]): Promise<void> {
     const { workspace, rules, proxyKey } = this.#deps;
     const settings = readModelSettings(workspace);
     for (let round = 0; round < MAX_ROUNDS; round++) {
-      let startsParagraph = this.#answerText !== '';
+      let startsParagraph = this.#answerText !== '' && !this.#member;
       const calls = await askModel({
         settings: { ...settings, modelName: this.#options.modelName ?? settings.modelName },
         proxyKey,
         sessionId: this.#session.metadata.session_id,
         messages: modelMessages(
-          [rules, this.#options.promptContext].filter(Boolean).join('\n\n'),
+          [rules, role(), this.#options.promptContext].filter(Boolean).join('\n\n'),
           this.#options.projectDir,
-          this.#session.log.records,
+          records(),
         ),
         tools: TOOL_SCHEMAS,
         signal: this.signal,
@@ -192,7 +222,7 @@ export class Turn {
     const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
     this.#record('chat.tool_call', { tool_call: toolCall });
     const skill = name === 'use_skill' && { resource_type: 'skill', resource_name: (args as { name?: string }).name };
-    this.#reply.event('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
+    this.#emit('chat.tool_call', { tool_call: toolCall, ...(skill && { resource_calls: [skill] }) });
 
     let result: ToolResult;
     let isError = false;
@@ -212,11 +242,11 @@ export class Turn {
     };
     this.#record('chat.tool_result', outcome);
     this.signal.throwIfAborted();
-    this.#reply.event('chat.tool_result', outcome);
+    this.#emit('chat.tool_result', outcome);
     if (result.file) {
       const delivery = { files: [result.file] };
       this.#record('chat.file', delivery);
-      this.#reply.event('chat.file', { ...delivery, member_name: this.#options.team?.worker });
+      this.#reply.event('chat.file', { ...delivery, member_name: this.#member ?? this.#options.team?.worker });
     }
   }
 
@@ -232,6 +262,8 @@ export class Turn {
       askUser: (questions) => this.#ask('ask_user_interrupt', questions),
       confirm: (id, questions) => this.#ask('confirm_interrupt', questions, id),
       readSkill: this.#options.readSkill,
+      experts: this.#options.experts,
+      assign: (memberId, task) => this.#assign(memberId, task),
     };
     const { workspace, approvals } = this.#deps;
     const level = tool.permission?.(args, context, readPermissions(workspace)) ?? 'allow';
@@ -277,10 +309,14 @@ export class Turn {
     const log = this.#session.log;
     if (log.records.at(-1)?.event_type === type) log.extend(text);
     else this.#record(type, { content: text });
-    this.#reply.event(type, { text });
+    this.#emit(type, { text });
+  }
+
+  #emit(type: AgentRecordType, event: object): void {
+    this.#reply.event(type, { ...event, member_name: this.#member });
   }
 
   #record(type: AgentRecordType, fields: Partial<AgentRecord>): void {
-    this.#session.log.appendToTurn(this.id, type, fields);
+    this.#session.log.appendToTurn(this.id, type, { ...fields, member_name: this.#member });
   }
 }

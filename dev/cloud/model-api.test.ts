@@ -43,6 +43,8 @@ const context = (): ToolContext => ({
   askUser: answer,
   confirm: (_id, questions) => answer(questions),
   readSkill: (name) => `${name}的用法`,
+  experts: { installed: () => [], bind() {} },
+  assign: async (member) => `${member}的回话`,
 });
 
 async function callTool({ function: { name, arguments: args } }: ModelToolCall): Promise<string> {

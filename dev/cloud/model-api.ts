@@ -9,7 +9,7 @@ import { defineService } from './service.ts';
 
 export const COMPLETIONS_PATH = '/model/v1/chat/completions';
 
-const PACE = { characters: 4, piecesPerSecond: 200 };
+export const PACE = { characters: 4, piecesPerSecond: 200 };
 
 const ERRORS: Record<number, [code: string, message: string]> = {
   400: ['invalid_request', '请求的内容无法处理'],
@@ -37,7 +37,10 @@ function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   );
   const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const results = since.filter(({ role }) => role === 'tool').map(({ content }) => textOf(content));
-  return { question: question ?? '', earlier, results };
+  const prefix = /^(\/skill \S+ )*/.exec(textOf(questions.at(-1)?.content))![0];
+  const skills = prefix.split(/\/skill | /).filter(Boolean);
+  const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
+  return { question: question ?? '', skills, role, earlier, results };
 }
 
 function toolCalls({ tools = [] }: SceneAnswer) {
@@ -49,7 +52,7 @@ function toolCalls({ tools = [] }: SceneAnswer) {
   }));
 }
 
-function pieces(text: string, length: number): string[] {
+export function pieces(text: string, length: number): string[] {
   const characters = [...text];
   return Array.from({ length: Math.ceil(characters.length / length) }, (_, index) =>
     characters.slice(index * length, (index + 1) * length).join(''),

@@ -1,4 +1,5 @@
 import { FAULT_WORDS } from '../agent/faults.ts';
+import { EXPERT_SCENES } from './expert-scenes.ts';
 import { longAnswer, markdownAnswer } from './model-texts.ts';
 import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
 import type { Scene, SceneAnswer, SceneTurn } from './scene.ts';
@@ -148,9 +149,9 @@ const SCENES: Scene[] = [
   {
     trigger: '用技能',
     shows: '读出问题里点名的技能，照它来做',
-    play({ question, results: [instructions] }) {
+    play({ question, skills, results: [instructions] }) {
       if (instructions !== undefined) return { text: `我照这个技能来做：${quote(instructions)}` };
-      const name = /用技能\s*(\S+)/.exec(question)?.[1] ?? '';
+      const name = skills?.[0] ?? /用技能\s*(\S+)/.exec(question)?.[1] ?? '';
       return { tools: [{ name: 'use_skill', args: { name } }] };
     },
   },
@@ -203,6 +204,7 @@ const SCENES: Scene[] = [
     },
   },
   ...VIEW_SCENES,
+  ...EXPERT_SCENES,
   {
     trigger: '慢',
     shows: '用一分钟才说完的回答',
@@ -235,6 +237,7 @@ const DEFAULT_SCENE: Pick<Scene, 'play'> = {
 
 export function playScene(turn: SceneTurn, canUseTools: boolean): SceneAnswer {
   // A request without tools isn't a turn, even if it quotes a trigger word.
-  const scene = canUseTools ? SCENES.find(({ trigger }) => turn.question.includes(trigger)) : undefined;
+  const find = (cue: string) => SCENES.find(({ trigger }) => cue.includes(trigger));
+  const scene = canUseTools ? (find(turn.question) ?? find(turn.skills?.length ? '用技能' : '')) : undefined;
   return (scene ?? DEFAULT_SCENE).play(turn);
 }

@@ -1,6 +1,10 @@
 /** The state of the current turn, derived from the request's messages. */
 export interface SceneTurn {
   question: string;
+  /** The skills that the user attached to the question. */
+  skills?: string[];
+  /** The name of the expert whose role the model plays. */
+  role?: string;
   /** The previous question. */
   earlier?: string;
   /** Tool results since the question, in order. */

@@ -1,17 +1,21 @@
 import { accountService } from './account.ts';
+import { cloudAgentService } from './agent/agent-service.ts';
 import { analyticsService } from './analytics.ts';
 import { billingService } from './billing.ts';
 import { complaintService } from './complaints.ts';
 import { controlService } from './control.ts';
 import { credentialService } from './credential.ts';
 import { feedbackService } from './feedback.ts';
+import { galleryService } from './gallery/gallery.ts';
 import { marketModelService } from './market-models.ts';
 import { modelService } from './model-api.ts';
 import { auxiliaryModelService } from './model-auxiliary.ts';
+import { phoneService } from './phone/phone-service.ts';
 import { plantUmlService } from './plantuml.ts';
 import { pluginChannelService } from './plugin-channel.ts';
 import { safetyService } from './safety.ts';
 import { skillApiService } from './skill-api.ts';
+import { reportService } from './topics/report-service.ts';
 import { updateService } from './updates.ts';
 import { uploadService } from './uploads.ts';
 
@@ -29,8 +33,12 @@ export const SERVICES = [
   updateService,
   feedbackService,
   marketModelService,
+  galleryService,
   skillApiService,
   pluginChannelService,
+  cloudAgentService,
+  reportService,
+  phoneService,
   plantUmlService,
   analyticsService,
 ] as const;

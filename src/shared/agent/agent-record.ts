@@ -34,6 +34,8 @@ export interface AgentRecord {
   timestamp: number;
   event_type: AgentRecordType;
   content?: string;
+  /** The id of the team member who produced the record. */
+  member_name?: string;
   tool_call?: AgentToolCall;
   tool_name?: string;
   tool_call_id?: string;

@@ -1,0 +1,24 @@
+export type GalleryFault = 'not-found' | 'invalid-json-once' | 'silent' | 'empty' | 'repeated-cursor' | 'down';
+
+export type PackFault =
+  | 'redirects'
+  | 'to-http'
+  | 'cut'
+  | 'missing'
+  /** The content differs from what was signed. */
+  | 'changed'
+  | 'unsigned'
+  | 'no-skill-file'
+  /** Has entries that point out of the folder. */
+  | 'escape'
+  | 'bomb'
+  | 'ignored-entries';
+
+export interface GalleryControl {
+  fault?: GalleryFault;
+  /** The number of generated skills that the market lists after the real ones. */
+  extraSkills: number;
+  /** The published version of a pack, by skill slug or expert id. Defaults to 1. */
+  versions: Record<string, number>;
+  packFaults: Record<string, PackFault>;
+}

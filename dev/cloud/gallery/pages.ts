@@ -1,0 +1,6 @@
+import { chipsPage } from './chips.ts';
+import { expertPage, teamPage } from './experts.ts';
+import type { GalleryPage } from './page.ts';
+import { skillPage } from './skills.ts';
+
+export const PAGES: GalleryPage[] = [skillPage, chipsPage, expertPage, teamPage];
