@@ -28,7 +28,7 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
   await mkdir(cloudDir, { recursive: true });
   await mkdir(resourcesDir, { recursive: true });
 
-  const cloud = await startCloud({ dir: cloudDir, port: cloudPort });
+  const cloud = await startCloud({ dir: cloudDir, port: cloudPort, phonePageDir: join(buildDir, 'dev') });
   await layOutAgent({
     bundle: join(buildDir, 'dev/agent.cjs'),
     memoryBundle: join(buildDir, 'dev/memory.cjs'),

@@ -14,9 +14,11 @@ const { cloud, startApplication } = await prepareDevelopment({
   dir: join(import.meta.dirname, '../../.dev'),
 });
 cloud.control.autoTitles = true;
+cloud.control.reports.hasMainTopic = true;
 console.log(`The cloud, the account and the model are stand-ins that run on this computer.
 To sign in, choose any access zone, accept the terms and confirm the two consent pages. No real account is needed.
-To attach a real model, open 设置 > 模型服务 > 自定义.`);
+To attach a real model, open 设置 > 模型服务 > 自定义.
+To try the phone, open ${cloud.phonePage} in any browser.`);
 // Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
 const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename }, process.argv.slice(2));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -16,6 +16,13 @@ interface AgentFrame {
   body: { event_type?: string; delta?: Record<string, unknown>; result?: Record<string, unknown>; message?: string };
 }
 
+interface RequestOptions {
+  requestId?: string;
+  onEvent?(type: string, data: object): void;
+  /** Keeps the connection open past the response, and closes it when this aborts. */
+  keepUntil?: AbortSignal;
+}
+
 /** The gateway's client for the agent server. Uses one connection per request; closing it cancels the request. */
 export class AgentLink {
   readonly #path: string;
@@ -29,9 +36,12 @@ export class AgentLink {
   async request(
     method: string,
     params: Record<string, unknown>,
-    { requestId = randomUUID(), onEvent }: { requestId?: string; onEvent?(type: string, data: object): void } = {},
+    { requestId = randomUUID(), onEvent, keepUntil }: RequestOptions = {},
   ): Promise<Record<string, unknown>> {
     const socket = await connect(this.#path);
+    if (keepUntil?.aborted) socket.destroy();
+    keepUntil?.throwIfAborted();
+    keepUntil?.addEventListener('abort', () => socket.end());
     return new Promise((resolve, reject) => {
       socket.write(encodeFrame({ type: 'auth', token: this.#token }));
       socket.write(encodeFrame({ request_id: requestId, session_id: params.session_id, method, params }));
@@ -43,7 +53,7 @@ export class AgentLink {
         if (!frame.is_final) return onEvent?.(frame.body.event_type ?? '', frame.body.delta ?? {});
         if (frame.status === 'failed') reject(new Error(frame.body.message));
         else resolve(frame.body.result ?? {});
-        socket.end();
+        if (!keepUntil) socket.end();
       });
     });
   }

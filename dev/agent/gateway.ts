@@ -5,6 +5,8 @@ import { servePipe, type AcceptClient } from './channel.ts';
 import type { Send } from './frames.ts';
 import { watchDiffs } from './git-diff.ts';
 import { log } from './log.ts';
+import { PhoneChannel } from './phone/phone-channel.ts';
+import { connectToRelay } from './phone/relay-link.ts';
 import { Scheduler } from './scheduler.ts';
 import type { Secrets } from './secrets.ts';
 
@@ -18,7 +20,7 @@ interface Request {
 type Methods = Record<string, (params: Record<string, unknown>) => object | Promise<object>>;
 
 /** Runs the scheduler and serves the desktop app over a pipe and a loopback WebSocket. */
-export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: string): void {
+export function runGateway({ e2aToken: token, pipes, localAuth }: Secrets, workspace: string): void {
   const desktops = new Set<Send>();
   const push = (event: string, payload: object) => desktops.forEach((send) => send({ type: 'event', event, payload }));
   const agent = new AgentLink(pipes?.agentE2a ?? '', token);
@@ -40,6 +42,10 @@ export function runGateway({ e2aToken: token, pipes }: Secrets, workspace: strin
 
   servePipe(pipes?.cron, token, accept);
   serveWebPort(Number(process.env.WEB_PORT), token, accept);
+  if (localAuth) {
+    const send = connectToRelay({ workspace, localAuth, pipe: pipes?.relay, onFrame: (frame) => phone.handle(frame) });
+    const phone: PhoneChannel = new PhoneChannel({ agent, agentId: localAuth.agentId, send });
+  }
 }
 
 function serveWebPort(port: number, token: string, accept: AcceptClient): void {

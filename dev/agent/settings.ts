@@ -73,6 +73,14 @@ function replaceFile(path: string, text: string): void {
   renameWhenFree(`${path}.tmp`, path);
 }
 
+/** Returns the phone relay's URL, or undefined while the phone channel is disabled. */
+export function readRelayUrl(workspace: string): string | undefined {
+  const { channels } = (parse(read(join(workspace, AGENT_CONFIG_FILE))) ?? {}) as {
+    channels?: { pelvo?: { enabled?: boolean; ws_url1?: string } };
+  };
+  return (channels?.pelvo?.enabled && channels.pelvo.ws_url1) || undefined;
+}
+
 export type Level = 'allow' | 'ask' | 'deny';
 
 /** What the agent may do without asking. */

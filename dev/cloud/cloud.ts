@@ -4,12 +4,16 @@ import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { openAuthority } from './authority.ts';
+import { type Backend, closeBackend, openBackend } from './backend.ts';
 import { CLIENT } from './client.ts';
 import { type CloudModule, sendJson } from './http.ts';
+import { PHONE_PATHS } from './phone/phone-protocol.ts';
 import { type CloudControl, SERVICES, type ZoneAddresses } from './services.ts';
 import { openTicketIssuer } from './tickets.ts';
 
-export interface Cloud {
+export interface Cloud extends Backend {
+  /** The address of the phone page. */
+  phonePage: string;
   services: ReturnType<typeof addressesOn>;
   /** Path of the CA certificate that clients must trust. */
   caFile: string;
@@ -21,11 +25,13 @@ export interface Cloud {
 const TLS_HANDSHAKE = 22;
 
 /** Starts all services on one loopback port. Uses a free port unless one is given. */
-export async function startCloud(options: { dir: string; port?: number }): Promise<Cloud> {
+export async function startCloud(options: { dir: string; port?: number; phonePageDir?: string }): Promise<Cloud> {
   const { caFile, key, cert } = await openAuthority(options.dir);
   const tickets = await openTicketIssuer(options.dir);
   const control = merge(SERVICES.map((service) => service.control?.())) as CloudControl;
-  const modules = SERVICES.map((service) => service.create({ tickets, control }));
+  const backend = openBackend(options.dir);
+  const { phonePageDir } = options;
+  const modules = SERVICES.map((service) => service.create({ ...backend, phonePageDir, tickets, control }));
   const handle = createRequestHandler(modules);
 
   // The port also accepts plain HTTP, so a browser that doesn't trust the CA can show the sign-in pages.
@@ -56,12 +62,16 @@ export async function startCloud(options: { dir: string; port?: number }): Promi
   server.listen(options.port ?? 0, '127.0.0.1');
   await once(server, 'listening');
 
+  const { port } = server.address() as AddressInfo;
   return {
-    services: addressesOn((server.address() as AddressInfo).port),
+    ...backend,
+    phonePage: `http://127.0.0.1:${port}${PHONE_PATHS.page}?key=${backend.phoneKey}`,
+    services: addressesOn(port),
     caFile,
     control,
     async close() {
       for (const socket of sockets) socket.destroy();
+      closeBackend(backend);
       server.close();
       await once(server, 'close');
     },

@@ -1,3 +1,4 @@
+import type { Backend } from './backend.ts';
 import type { CloudModule } from './http.ts';
 import type { TicketIssuer } from './tickets.ts';
 
@@ -8,7 +9,9 @@ export interface Origins {
   wss: string;
 }
 
-export interface ServiceDeps<Control = object> {
+export interface ServiceDeps<Control = object> extends Backend {
+  /** The folder of the phone page's built script and styles. */
+  phonePageDir?: string;
   tickets: TicketIssuer;
   /** Shared with tests, which may replace its fields at any time. Read them on each request. */
   control: Control;

@@ -1,0 +1,93 @@
+import { createHash } from 'node:crypto';
+import { delay } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
+import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { CARD_ANSWER_HEADER, isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
+import type { AgentLink } from '../agent-link.ts';
+import type { Send } from '../frames.ts';
+import { log } from '../log.ts';
+import { PhoneTurn } from './phone-turn.ts';
+
+/** Fault injection: with this word in a prompt, its session is created late. */
+const LATE_SESSION_WORD = '迟建会话';
+const LATE_SESSION_MS = 2500;
+const REMEMBERED_TASKS = 1000;
+
+/** A topic that the phone opened gets a session of the channel's own. Any other topic is named after its session. */
+function sessionIdOf(convId: string): string {
+  if (!isLikelyPhoneNativeConvId(convId)) return convId;
+  return `pelvo_${createHash('sha256').update(convId).digest('hex').slice(0, 24)}`;
+}
+
+/** Runs the phone's prompts on the agent server, and applies its stop requests and answers. */
+export class PhoneChannel {
+  readonly #options: { agent: AgentLink; agentId: string; send: Send };
+  /** Ended turns are kept too, so that a repeated prompt doesn't run twice. */
+  readonly #turns = new Map<string, PhoneTurn>();
+
+  constructor(options: { agent: AgentLink; agentId: string; send: Send }) {
+    this.#options = options;
+  }
+
+  handle(frame: Fields): void {
+    const params = fieldsOf(frame.params);
+    const convId = textOf(params.sessionId) ?? textOf(frame.conversationId) ?? '';
+    const taskId = textOf(params.id) ?? textOf(frame.id);
+    if (!taskId) return;
+    if (frame.method === 'tasks/cancel') return this.#stop(convId, taskId);
+    if (frame.method !== 'message/stream' || !convId) return;
+
+    const parts = itemsOf(fieldsOf(params.message).parts);
+    const events = parts.flatMap(({ data }) => [
+      ...itemsOf(fieldsOf(data).events),
+      ...itemsOf(fieldsOf(data).commands),
+    ]);
+    const answer = events.find(({ header }) => fieldsOf(header).name === CARD_ANSWER_HEADER.name);
+    if (answer) {
+      for (const turn of this.#turns.values())
+        if (turn.options.convId === convId) turn.answer(fieldsOf(answer.payload));
+    } else if (!this.#turns.has(taskId)) {
+      void this.#prompt(convId, taskId, parts);
+    }
+  }
+
+  async #prompt(convId: string, taskId: string, parts: Fields[]): Promise<void> {
+    const text = parts.map((part) => (typeof part.text === 'string' ? part.text : '')).join('');
+    const query = text.trim() || parts.flatMap(({ file }) => textOf(fieldsOf(file).name) ?? []).join('\n');
+    if (!query) return;
+    const variables = parts.map(({ data }) => fieldsOf(fieldsOf(fieldsOf(data).variables).clientVariables));
+    const folder = variables
+      .map(({ workspace }) => textOf(workspace) ?? textOf(fieldsOf(workspace).path))
+      .find(Boolean);
+
+    const { agent, agentId, send } = this.#options;
+    const reply = (result: object) => {
+      const msgDetail = JSON.stringify({ id: taskId, jsonrpc: '2.0', result });
+      send({ msgType: 'agent_response', agentId, sessionId: convId, taskId, msgDetail });
+    };
+    // A new prompt replaces the topic's running turn.
+    const earlier = [...this.#turns.values()].find((turn) => turn.options.convId === convId && !turn.isEnded);
+    const turn = new PhoneTurn({ agent, convId, taskId, sessionId: sessionIdOf(convId), reply });
+    this.#turns.set(taskId, turn);
+    if (this.#turns.size > REMEMBERED_TASKS) this.#turns.delete(this.#turns.keys().next().value!);
+    if (earlier) {
+      earlier.stop();
+      await this.#interrupt(convId);
+    }
+    if (query.includes(LATE_SESSION_WORD)) await delay(LATE_SESSION_MS);
+    await turn.run({ query, content: query, channel_id: 'pelvo', project_dir: folder });
+  }
+
+  #stop(convId: string, taskId: string): void {
+    const turn = this.#turns.get(taskId);
+    if (turn) turn.stop();
+    // The desktop app started this turn, and learns of its end from the agent server.
+    else if (convId) void this.#interrupt(convId);
+  }
+
+  async #interrupt(convId: string): Promise<void> {
+    await this.#options.agent
+      .request('chat.interrupt', { session_id: sessionIdOf(convId) })
+      .catch((error: unknown) => log(`phone channel: ${errorMessage(error)}`));
+  }
+}

@@ -1,0 +1,33 @@
+import { randomBytes } from 'node:crypto';
+import { CloudAgent } from './agent/cloud-agent.ts';
+import { CloudCron } from './agent/cloud-cron.ts';
+import type { Peer } from './socket-endpoint.ts';
+import { TopicStore } from './topics/topic-store.ts';
+
+/** What the conversation services share with each other and with tests. */
+export interface Backend {
+  topics: TopicStore;
+  agent: CloudAgent;
+  cron: CloudCron;
+  /** The desktops' open sockets, by service. */
+  peers: Record<'cloudAgent' | 'reports' | 'phoneCloud', Set<Peer>>;
+  /** The phone page can run commands on this computer, so its address holds a secret. */
+  phoneKey: string;
+}
+
+export function openBackend(dir: string): Backend {
+  const agent = new CloudAgent();
+  return {
+    topics: new TopicStore(dir),
+    agent,
+    cron: new CloudCron(dir, agent),
+    peers: { cloudAgent: new Set(), reports: new Set(), phoneCloud: new Set() },
+    phoneKey: randomBytes(12).toString('hex'),
+  };
+}
+
+export function closeBackend({ topics, agent, cron }: Backend): void {
+  agent.cancel(() => true);
+  cron.close();
+  topics.close();
+}

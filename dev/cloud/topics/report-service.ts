@@ -1,0 +1,122 @@
+import { delay } from '#shared/lib/async';
+import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import {
+  CLOUD_MAIN_TOPIC_ID,
+  CLOUD_MAIN_TOPIC_TITLE,
+  QUERY_TOPICS_EVENT,
+  REPORT_EVENT,
+  STREAMING_TEXT_HEADER,
+} from '#shared/mirror/ids';
+import type { CloudModule } from '../http.ts';
+import { type ServiceDeps, defineService } from '../service.ts';
+import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
+import { answerTopicRequest } from './topic-requests.ts';
+import type { InteractionFields, TopicFields, TopicStore } from './topic-store.ts';
+import { type Directive, payloadsOf } from './topic.ts';
+
+const REPORT_PATH = '/conversations/v1/report';
+
+/** "error" and "empty" leave the request without effect. "silent" and "close" also send no response. */
+type RequestFault = 'error' | 'empty' | 'silent' | 'close';
+
+export interface ReportControl extends SocketControl {
+  /** By event name. A fault stays until it is removed. */
+  faults: Record<string, RequestFault>;
+  /** Response delay in milliseconds, by event name. The response holds the state from before the delay. */
+  delays: Record<string, number>;
+  /** Whether a final report is acknowledged. */
+  acknowledges: boolean;
+  undeletable: string[];
+  /** Whether every user's list has the main topic. */
+  hasMainTopic: boolean;
+}
+
+/** Stores the turns that desktops report, and serves topics and their history. */
+export const reportService = defineService({
+  control: (): { reports: ReportControl } => ({
+    reports: { ...socketControl(), faults: {}, delays: {}, acknowledges: true, undeletable: [], hasMainTopic: false },
+  }),
+  addresses: ({ wss }) => ({ conversationReport: wss + REPORT_PATH }),
+  create: createReportService,
+});
+
+function createReportService({
+  tickets,
+  control,
+  topics,
+  peers,
+}: ServiceDeps<{ reports: ReportControl }>): CloudModule {
+  const onFrame = async (peer: Peer, frame: Fields) => {
+    const { faults, delays, acknowledges, undeletable, hasMainTopic } = control.reports;
+    const event = String(frame.event);
+    const fault = faults[event];
+    if (fault === 'close') return peer.cut();
+    if (fault === 'silent') return;
+    if (hasMainTopic && event === QUERY_TOPICS_EVENT) {
+      topics.ensure(peer.uid, { conv_id: CLOUD_MAIN_TOPIC_ID, title: CLOUD_MAIN_TOPIC_TITLE });
+    }
+
+    let response: object | undefined;
+    const data = fieldsOf(frame.data);
+    if (fault === 'error') response = { event, code: '500', message: 'internal error', data: {} };
+    else if (fault === 'empty') response = { event, code: '0', data: { conv_id: data.conv_id, items: [] } };
+    else if (event === REPORT_EVENT) {
+      const finished = storeReport(topics, peer, data);
+      if (finished && acknowledges) response = { event, code: '0', data: { sync_interaction_id: finished } };
+    } else response = answerTopicRequest(frame, { topics, uid: peer.uid, origin: peer.deviceId, undeletable });
+
+    if (!response) return;
+    const text = JSON.stringify(response);
+    if (delays[event]) await delay(delays[event]);
+    peer.send(text);
+  };
+  return {
+    handle: () => false,
+    upgrade: createSocketEndpoint({
+      path: REPORT_PATH,
+      tickets,
+      control: () => control.reports,
+      peers: peers.reports,
+      onFrame,
+    }),
+  };
+}
+
+/** Returns the interaction's ID if the report asks for an acknowledgement. */
+function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields): string | undefined {
+  const [conversation = {}] = itemsOf(data.conversations);
+  const [reported = {}] = itemsOf(conversation.interactions);
+  const conv_id = textOf(conversation.conv_id);
+  const sync_interaction_id = textOf(reported.sync_interaction_id);
+  if (!conv_id || !sync_interaction_id) return undefined;
+
+  const known = topics.find(uid, conv_id);
+  if (typeof reported.consumedPoints === 'number') {
+    const points = { sync_interaction_id, consumedPoints: reported.consumedPoints };
+    const hasTurn = known?.interactions.some((turn) => turn.sync_interaction_id === sync_interaction_id);
+    if (hasTurn) topics.record(uid, { conv_id }, points, deviceId);
+    return sync_interaction_id;
+  }
+
+  const topic: TopicFields = {
+    conv_id,
+    // Later reports repeat the title that their turn began with, which would undo a rename.
+    title: known?.title ?? textOf(conversation.title),
+    sandboxtype: textOf(data.sandboxtype) ?? 'cloud',
+    device_name: textOf(data.device_name),
+    workspace: textOf(conversation.workspace),
+    permission_mode: textOf(conversation.permission_mode),
+  };
+  const query = fieldsOf(reported.query);
+  const response = fieldsOf(reported.response);
+  const directives = itemsOf(response.directives) as unknown as Directive[];
+  const interaction: InteractionFields = {
+    sync_interaction_id,
+    status: Number(reported.status ?? 0),
+    ...(typeof reported.local_created_at === 'number' && { created_at: reported.local_created_at }),
+    query: { content: textOf(query.content) ?? '', metadata: fieldsOf(query.metadata) },
+    response: { content: textOf(response.content) ?? '', directives: [...directives] },
+  };
+  topics.record(uid, { ...topic, title: topic.title ?? conv_id }, interaction, deviceId);
+  return payloadsOf(directives, STREAMING_TEXT_HEADER)[0]?.isFinal === true ? sync_interaction_id : undefined;
+}
