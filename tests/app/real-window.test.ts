@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { attachToWindow, computer, page, setUpJourney, startApp } from '../support/journey.ts';
-import { askToSignIn, headline, signIn, startTask } from '../support/person.ts';
+import { approve, askToSignIn, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
 
@@ -61,7 +61,11 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await page.getByText('第 4 秒').waitFor();
 
     await screen.xdotool('key ctrl+w');
-    await question.getByRole('button', { name: '退出' }).click();
+    // The window may be gone before the click is confirmed.
+    await question
+      .getByRole('button', { name: '退出' })
+      .click()
+      .catch(() => undefined);
     await expect.poll(isRunning, PATIENT).toBe(false);
   });
 
@@ -83,8 +87,9 @@ describe.runIf(canShowWindows)('in a real window', () => {
     expect(page.url()).toBe(task);
     await expectSize('1100x650');
 
-    await startTask(page, '你好');
-    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await approve(page);
+    await page.getByTestId('file-card').click();
+    await page.getByRole('heading', { name: '工作总结' }).waitFor();
     await composer().click();
     await page.keyboard.insertText('还没写完');
     await closeToTray();
@@ -92,5 +97,6 @@ describe.runIf(canShowWindows)('in a real window', () => {
     expect(await once(second, 'exit')).toEqual([0, null]);
     await attachToWindow();
     await expect.poll(() => composer().innerText(), PATIENT).toBe('还没写完');
+    await page.getByTestId('workspace-dock').getByRole('heading', { name: '工作总结' }).waitFor();
   });
 });

@@ -1,8 +1,11 @@
 import { useEffect, useState } from 'react';
+import { delay } from '#shared/lib/async';
 import { zarn } from '../bridge/zarn.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
+
+const TRAY_CHECK_MS = 5000;
 
 /** Asks before the window closes, if that would quit the application while a task runs. */
 export function CloseGuard() {
@@ -16,7 +19,8 @@ function ActiveGuard() {
   useEffect(() => {
     const done = new AbortController();
     const guard = async () => {
-      if (!(await zarn.window.prepareCloseGuard())) return;
+      // The tray may go away while the task runs.
+      while (!(await zarn.window.prepareCloseGuard())) await delay(TRAY_CHECK_MS, done.signal);
       // The core dismisses the browser's own question and sends `closeRequested`.
       addEventListener('beforeunload', (event) => event.preventDefault(), { signal: done.signal });
     };

@@ -1,7 +1,8 @@
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useMatch } from 'react-router-dom';
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
 import { useDockStore } from '../dock/index.ts';
+import { restoreDockState } from '../dock/kept-state.ts';
 
 installDockPlugins();
 
@@ -12,6 +13,7 @@ export function DockSlot() {
   const conversationId = useMatch('/chat/:id')?.params.id;
   const collapsed = useDockStore((state) => state.collapsed);
   const [wasExpanded, setWasExpanded] = useState(false);
+  useEffect(() => void restoreDockState(), []);
   if (!collapsed && !wasExpanded) setWasExpanded(true);
   return <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>;
 }

@@ -17,6 +17,10 @@ export const window = {
   prepareCloseGuard: operation<() => Promise<boolean>>(),
   /** Replies to `pickRequested`. An empty list cancels. */
   finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
+  /** Leaves the dock's state with the core, which outlives a window that is closed to the tray. */
+  keepDockState: operation<(json: string) => Promise<void>>(),
+  /** Returns that state once, and only to a window that has opened again. */
+  takeDockState: operation<() => Promise<string | null>>(),
 
   maximizeChanged: push<boolean>(),
   /** The user tried to close the window, and the page refused. */

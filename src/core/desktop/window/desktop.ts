@@ -44,6 +44,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     showPicker: (request) => shell.broadcast(IPC.window.pickRequested, request),
   });
   const dialogs = { selectDirectory: picker.selectDirectory, selectFiles: picker.selectFiles };
+  const dockState: { kept?: string; forReopened?: string } = {};
   let bounds = () => saved?.bounds;
   const shell: Shell = await openShell({
     platform: { ...platform, ...dialogs },
@@ -54,7 +55,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     profileDir: join(dataDir, 'browser'),
     bounds: () => bounds(),
     outlivesWindow: () => presence.hasTray(),
-    onReopened: () => void window.onReopened(),
+    onReopened() {
+      // A reload gets nothing, because a tab may be what crashed the page.
+      dockState.forReopened = dockState.kept;
+      void window.onReopened();
+    },
     headless,
     proxy,
     debugPort,
@@ -112,6 +117,12 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         return true;
       },
       finishPick: (id, paths) => picker.finishPick(id, paths),
+      keepDockState: (json) => void (dockState.kept = json),
+      takeDockState() {
+        const json = dockState.forReopened ?? null;
+        dockState.forReopened = undefined;
+        return json;
+      },
     },
     dialogs,
     showSignIn: (url, callback, signal) => shell.showSignIn(url, callback, signal, (popup) => window.coverWith(popup)),

@@ -31,11 +31,18 @@ export function useDockLayout(conversationId: string | undefined) {
   useLayoutEffect(() => {
     const dock = root.current!;
     const main = dock.previousElementSibling!;
-    const measure = () =>
-      setAvailable(Math.round((dock.getBoundingClientRect().right - main.getBoundingClientRect().left) / pageZoom()));
+    const measure = () => {
+      const room = Math.round((dock.getBoundingClientRect().right - main.getBoundingClientRect().left) / pageZoom());
+      setAvailable(room);
+      return room;
+    };
     const observer = new ResizeObserver(measure);
     observer.observe(main);
-    measure();
+    const room = measure();
+    // A window that opens again from the tray starts with the width that the user had chosen.
+    const { byConversation, previewOpenSeq } = useDockStore.getState();
+    const kept = previewOpenSeq === 0 && byConversation[shownId.current ?? '']?.dockWidth;
+    if (kept && room > 0) setRatio(kept / room);
     return () => observer.disconnect();
   }, []);
 
@@ -79,7 +86,10 @@ export function useDockLayout(conversationId: string | undefined) {
       if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
       setWidth(drag.current.width + (drag.current.x - event.clientX) / pageZoom());
     },
-    onLostPointerCapture: () => setResizing(false),
+    onLostPointerCapture() {
+      setResizing(false);
+      if (conversationId) useDockStore.getState().saveDockLayout(conversationId, { width });
+    },
     onKeyDown({ key }: KeyboardEvent) {
       if (KEY_STEPS[key]) setWidth(width + KEY_STEPS[key]);
     },
