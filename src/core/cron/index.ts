@@ -16,3 +16,4 @@ export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptSt
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
 export { extractCronQueries } from './protocol/queries.ts';
 export { buildCronQueryCommand, cronQueryResponder } from './protocol/responder.ts';
+export type { CronQueryRequest } from './protocol/queries.ts';

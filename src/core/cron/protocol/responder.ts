@@ -57,8 +57,11 @@ async function answer(tasks: QueriedTasks, { action, jobId, params = {} }: CronQ
       return { entries: page.map(toProtocolRunEntry), ...paging };
     }
     case 'queryTimeList': {
-      const days = Map.groupBy(await tasks.listRuns(undefined, RUNS_READ), ({ startedAt }) => dayOf(startedAt));
-      return [...days].map(([day, runs]) => ({ [day]: runs.map(toProtocolRunEntry) }));
+      const days: Record<string, object[]> = {};
+      for (const run of await tasks.listRuns(undefined, RUNS_READ)) {
+        (days[dayOf(run.startedAt)] ??= []).push(toProtocolRunEntry(run));
+      }
+      return Object.entries(days).map(([day, entries]) => ({ [day]: entries }));
     }
     default:
       throw new Error(`不支持的定时任务操作: ${action}`);
