@@ -19,7 +19,7 @@ interface StartedCronOp {
   startedAt: number;
 }
 
-interface FinishedCronOp extends StartedCronOp {
+export interface FinishedCronOp extends StartedCronOp {
   item: CronOpItem;
   failed: boolean;
   resultCode: string;

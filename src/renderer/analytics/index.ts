@@ -1,8 +1,7 @@
 import { useEffect } from 'react';
-import type { CronScope } from '#shared/cron/cron';
 import { zarn } from '../bridge/zarn.ts';
 import { createTrackingClient } from './client.ts';
-import type { CronOp, CronOpItem } from './cron-ops.ts';
+import type { CronOpReport } from './cron-op-reports.ts';
 import { createOverlayPresence, createPageSwitcher, resolveRouteView } from './page-views.ts';
 import { createResourceUsage } from './resource-usage.ts';
 import { type RunStore, watchCompletedRuns } from './run-reports.ts';
@@ -69,18 +68,7 @@ export function reportFilePreviewAction(aid: FileAction, name: string, fileId: s
   track('click', ORVASH_PAGE.filePreview, { aid, text: name, cid: fileId, dialogPageId: conversationId });
 }
 
-interface CronOpReport {
-  op: CronOp;
-  scope: CronScope;
-  item: CronOpItem;
-  dialogPageId: string;
-  resultCode: string;
-}
-
-/**
- * For a change that the agent made to a scheduled task.
- * @public
- */
+/** For a change that the agent made to a scheduled task. */
 export function reportCronOp({ op, scope, item, dialogPageId, resultCode }: CronOpReport): void {
   track('expose', ORVASH_PAGE.automation, {
     aid: op,
@@ -108,7 +96,7 @@ export function useUsageTracking(store: RunStore, path: string): void {
   useEffect(() => {
     const idle = requestIdleCallback(() => void initTracking(), { timeout: 3000 });
     const followVisibility = () => pages.setSuspended(document.hidden);
-    const stops = [resources.initResourceUsageTracking(), watchCompletedRuns(store, zarn.cron, track)];
+    const stops = [resources.initResourceUsageTracking(), watchCompletedRuns(store, zarn.cron, track, reportCronOp)];
     followVisibility();
     document.addEventListener('visibilitychange', followVisibility);
     return () => {

@@ -3,6 +3,7 @@ import type { Conversation } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { singleFlight } from '#shared/lib/async';
 import type { RunStatus } from '../chat-model/run.ts';
+import { type CronOpReport, createCronOpReporter } from './cron-op-reports.ts';
 import { type ExeTimeReport, type Runs, selectExeTimeRuns } from './exe-time.ts';
 import { ORVASH_PAGE, type Track } from './vocabulary.ts';
 
@@ -17,8 +18,14 @@ export interface RunStore {
   subscribe(listener: (state: RunState, previous: RunState) => void): () => void;
 }
 
-/** Reports the duration and outcome of every local turn until the returned function is called. */
-export function watchCompletedRuns(store: RunStore, cron: ZarnApi['cron'], track: Track): () => void {
+/** Reports the outcome of every local turn, and the agent's changes to scheduled tasks, until the returned function is called. */
+export function watchCompletedRuns(
+  store: RunStore,
+  cron: ZarnApi['cron'],
+  track: Track,
+  reportCronOp: (report: CronOpReport) => void,
+): () => void {
+  const reportCronOpsFromRuns = createCronOpReporter({ list: (scope) => cron.list(scope), reportCronOp });
   const exeTimeSeenRuns = new Map<string, RunStatus>();
   let cronConversationIds = new Set<string>();
 
@@ -36,6 +43,7 @@ export function watchCompletedRuns(store: RunStore, cron: ZarnApi['cron'], track
       envOfConversation(conversations.find((row) => row.id === id) ?? { id }) === '云端';
     const context = { isInCloud, cronConversationIds, takeUiSendRun, now: Date.now() };
     selectExeTimeRuns(runs, exeTimeSeenRuns, context).forEach(reportExeTime);
+    reportCronOpsFromRuns(runs, (id) => (isInCloud(id) ? 'cloud-pc' : 'my-pc'));
   }
 
   void refreshCronConversations();

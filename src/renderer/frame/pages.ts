@@ -1,3 +1,4 @@
+import { Clock } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { PageLink } from '../sidebar/page-links.tsx';
 import { lazyPage } from '../ui/lazy-page.ts';
@@ -14,6 +15,11 @@ interface PageDefinition {
 /** The lazily loaded pages inside the frame, in sidebar order. The home page is in the initial bundle. */
 const DEFINITIONS: PageDefinition[] = [
   { path: '/chat/:id', load: async () => (await import('../chat/chat-page.tsx')).ChatPage, preload: true },
+  {
+    path: '/automation',
+    load: async () => (await import('../scheduled/automation-page.tsx')).AutomationPage,
+    sidebar: { label: '定时任务', icon: Clock },
+  },
 ];
 
 export const PAGES = DEFINITIONS.map((definition) => {

@@ -4,6 +4,8 @@ import styles from './modal.module.css';
 
 interface MessageModalProps {
   title: string;
+  /** Goes before the title. */
+  icon?: ReactNode;
   /** Accessible name. Defaults to the title. */
   label?: string;
   width?: number;
@@ -19,6 +21,7 @@ interface MessageModalProps {
 /** A dialog with a title, content and buttons. */
 export function MessageModal({
   title,
+  icon,
   label = title,
   width = 412,
   children,
@@ -30,7 +33,10 @@ export function MessageModal({
   return (
     <ModalShell width={width} label={label} onClose={() => !busy && onClose?.()}>
       <div className={styles.message}>
-        <h2 className={styles.title}>{title}</h2>
+        <h2 className={styles.title}>
+          {icon}
+          {title}
+        </h2>
         <div className={styles.description}>{children}</div>
         {error && (
           <p className={styles.error} role="alert">

@@ -2,7 +2,10 @@ import styles from './toggle.module.css';
 
 interface ToggleProps {
   /** Links the toggle to an external label. */
-  id: string;
+  id?: string;
+  /** The accessible name, if there is no external label. */
+  label?: string;
+  title?: string;
   /** Undefined while the state is unknown, which disables the toggle. */
   checked: boolean | undefined;
   disabled?: boolean;
@@ -10,14 +13,15 @@ interface ToggleProps {
 }
 
 /** An on/off switch. */
-export function Toggle({ id, checked, disabled, onChange }: ToggleProps) {
+export function Toggle({ id, label, title, checked, disabled, onChange }: ToggleProps) {
   return (
     <button
       type="button"
       id={id}
       role="switch"
       aria-checked={checked ?? 'mixed'}
-      title={checked === undefined ? '状态未知' : checked ? '关闭' : '开启'}
+      aria-label={label}
+      title={title ?? (checked === undefined ? '状态未知' : checked ? '关闭' : '开启')}
       disabled={disabled || checked === undefined}
       className={styles.toggle}
       onClick={() => onChange(!checked)}

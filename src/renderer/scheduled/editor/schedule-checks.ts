@@ -1,0 +1,54 @@
+import type { TaskSchedule } from '#shared/cron/cron';
+import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE, fixedDateExpression } from '#shared/cron/cron-schedule';
+import { errorCode, errorMessage } from '#shared/lib/errors';
+import {
+  type Flavour,
+  type ScheduleForm,
+  buildSchedule,
+  isShownByForm,
+  validateIntervalValue,
+} from './schedule-form.ts';
+
+/** Returns the message for a schedule that would not fire as the form says. */
+export function scheduleProblem(form: ScheduleForm, flavour: Flavour, now = Date.now()): string | undefined {
+  if (form.kind === 'interval') {
+    const { value, unit, windowStart, windowEnd } = form;
+    const isReversed = flavour === 'cloud' && windowStart && windowEnd && windowEnd <= windowStart;
+    return validateIntervalValue(value, unit) ?? (isReversed ? '结束时间须晚于开始时间' : undefined);
+  }
+  const schedule = buildSchedule(form, flavour);
+  return schedule?.kind === 'once' ? validateOnceSchedulePast(schedule.runAt, flavour, now) : undefined;
+}
+
+function validateOnceSchedulePast(runAt: number, flavour: Flavour, now: number): string | undefined {
+  if (runAt <= now) return ONCE_SCHEDULE_PAST_MESSAGE;
+  try {
+    if (flavour === 'local') fixedDateExpression(runAt, now);
+    return undefined;
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+export function isOnceSchedulePastError(error: unknown): boolean {
+  return errorCode(error) === ONCE_SCHEDULE_PAST_CODE;
+}
+
+/** Says what the form still lacks. */
+export function missingInput(form: ScheduleForm): string | undefined {
+  if ('weekdays' in form && form.weekdays?.length === 0) return '请至少选择一天';
+  if (form.kind === 'once') return buildSchedule(form) ? undefined : '请选择日期';
+  if (form.kind !== 'interval') return undefined;
+  if (!(form.value >= 1)) return '间隔时间至少为 1';
+  return !form.windowStart === !form.windowEnd ? undefined : '请同时选择开始时间和结束时间';
+}
+
+/**
+ * The schedule to send for a task whose schedule controls weren't touched. The cloud derives the suffix of a task's
+ * name from the schedule, so it gets it back, unless it has a form that can't be written.
+ */
+export function untouchedSchedule(schedule: TaskSchedule, flavour: Flavour): TaskSchedule | undefined {
+  if (flavour === 'local') return undefined;
+  const isWritable = schedule.kind === 'cron' ? schedule.expr.trim() : isShownByForm(schedule, flavour);
+  return isWritable ? schedule : undefined;
+}

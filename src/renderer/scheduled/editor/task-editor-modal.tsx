@@ -1,0 +1,157 @@
+import { Sparkles } from 'lucide-react';
+import { useId, useRef, useState } from 'react';
+import {
+  CRON_TASK_NAME_MAX_CHARS,
+  CRON_TASK_PROMPT_MAX_CHARS,
+  type CronScope,
+  type CronTask,
+  type TaskSchedule,
+} from '#shared/cron/cron';
+import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/cron-schedule';
+import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
+import { zarn } from '../../bridge/zarn.ts';
+import { showToast, useAppStore } from '../../store/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { MessageModal } from '../../ui/message-modal.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { TextArea, TextField } from '../../ui/text-field.tsx';
+import { scheduleText } from '../describe-schedule.ts';
+import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
+import { isOnceSchedulePastError, scheduleProblem, untouchedSchedule } from './schedule-checks.ts';
+import { ScheduleFields } from './schedule-fields.tsx';
+import {
+  type ScheduleForm,
+  buildSchedule,
+  isShownByForm,
+  nextHalfHourClock,
+  scheduleToForm,
+  validateCronTaskPrompt,
+} from './schedule-form.ts';
+import styles from './editor.module.css';
+
+const NOTICE_MS = 3000;
+
+interface TaskEditorProps {
+  /** Omit it to create a task. */
+  task?: CronTask;
+  scope: CronScope;
+  onSaved(): void;
+  onClose(): void;
+}
+
+export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorProps) {
+  const flavour = scope === 'cloud-pc' ? 'cloud' : 'local';
+  const [name, setName] = useState(stripCronScheduleNameSuffix(task?.name ?? ''));
+  const [prompt, setPrompt] = useState(task?.prompt ?? '');
+  const [initialForm] = useState<ScheduleForm>(() =>
+    task ? scheduleToForm(task.schedule, flavour) : { kind: 'daily', time: nextHalfHourClock() },
+  );
+  const [form, setForm] = useState(initialForm);
+  const [error, setError] = useState('');
+  const [saving, setSaving] = useState(false);
+  const isSaving = useRef(false);
+  const { fetchNameSuggestions, ...suggestions } = useNameSuggestions(prompt);
+  const id = useId();
+  // The form can't hold every schedule, so it replaces the task's own only once the user has changed it.
+  const keptSchedule = form === initialForm ? task?.schedule : undefined;
+
+  async function submit(): Promise<void> {
+    if (isSaving.current) return;
+    const problem = !keptSchedule && scheduleProblem(form, flavour);
+    if (problem) return showToast(problem, NOTICE_MS);
+    const schedule = keptSchedule ?? buildSchedule(form, flavour);
+    if (!schedule) return;
+    const texts = { name: name.trim(), prompt: prompt.trim() };
+    const invalid =
+      validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
+      (texts.name ? '' : '请填写任务名称');
+    setError(invalid);
+    if (invalid) return;
+    setSaving((isSaving.current = true));
+    try {
+      await save(texts, schedule);
+      onSaved();
+    } catch (failure) {
+      if (isOnceSchedulePastError(failure)) showToast(ONCE_SCHEDULE_PAST_MESSAGE, NOTICE_MS);
+      else setError(friendlyIpcErrorMessage(failure, '保存失败，请重试'));
+      setSaving((isSaving.current = false));
+    }
+  }
+
+  function save(texts: { name: string; prompt: string }, schedule: TaskSchedule): Promise<CronTask> {
+    const { devuMode } = useAppStore.getState();
+    if (!task) return zarn.cron.create({ ...texts, schedule, enabled: true, scope, source: 'manual', devuMode });
+    const sent = keptSchedule ? untouchedSchedule(keptSchedule, flavour) : schedule;
+    return zarn.cron.update(task.id, { ...texts, ...(sent && { schedule: sent }) }, scope);
+  }
+
+  return (
+    <MessageModal
+      title={task ? '编辑定时任务' : '新建定时任务'}
+      width={560}
+      error={error}
+      busy={saving}
+      onClose={onClose}
+      buttons={
+        <>
+          <Button disabled={saving} onClick={onClose}>
+            取消
+          </Button>
+          <Button kind="primary" disabled={saving} onClick={() => void submit()}>
+            {saving ? '保存中…' : '保存'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        <div className={styles.label}>
+          <label htmlFor={`${id}-prompt`}>任务内容</label>
+          <span className={styles.note}>
+            {prompt.trim().length}/{CRON_TASK_PROMPT_MAX_CHARS}
+          </span>
+        </div>
+        <TextArea
+          id={`${id}-prompt`}
+          rows={4}
+          placeholder="到点后要助手做什么，例如：汇总昨天的新文件，写成一页简报"
+          value={prompt}
+          onChange={({ target }) => setPrompt(target.value)}
+          autoFocus
+        />
+        <div className={styles.label}>
+          <label htmlFor={`${id}-name`}>任务名称</label>
+          <button
+            type="button"
+            className={styles.link}
+            disabled={!prompt.trim() || suggestions.loading}
+            onClick={fetchNameSuggestions}
+          >
+            {suggestions.loading ? <Spinner /> : <Sparkles aria-hidden />}
+            AI 生成任务名
+          </button>
+        </div>
+        <TextField
+          id={`${id}-name`}
+          maxLength={CRON_TASK_NAME_MAX_CHARS}
+          placeholder="例如：晨间简报"
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <SuggestionChips {...suggestions} onPick={setName} onRefresh={fetchNameSuggestions} />
+        <div className={styles.form} role="group" aria-labelledby={`${id}-schedule`}>
+          <div id={`${id}-schedule`} className={styles.label}>
+            执行频率
+          </div>
+          {task && !isShownByForm(task.schedule, flavour) && (
+            <p className={styles.current}>
+              当前频率：{scheduleText(task.schedule, task)}。
+              {keptSchedule ? '不改动下面的选项，它就保持不变。' : '保存后将改为下面的设置。'}
+            </p>
+          )}
+          <ScheduleFields form={form} flavour={flavour} onChange={setForm} />
+        </div>
+      </div>
+    </MessageModal>
+  );
+}

@@ -1,0 +1,49 @@
+import type { CronRun, CronRunStatus } from '#shared/cron/cron';
+import { formatRunClock, runStatusLabel } from '#shared/cron/run-texts';
+import { cronRunDisplayName, formatDuration, previewRunSummary } from './run-model.ts';
+import styles from './runs.module.css';
+
+const GLYPHS: Record<CronRunStatus, string> = { success: '✓', failed: '✕', running: '●', pending: '●' };
+
+interface TimelineRowProps {
+  run: CronRun;
+  isLast: boolean;
+  showTaskName: boolean;
+  onPreview(run: CronRun, anchor: HTMLElement): void;
+  onPreviewEnd(): void;
+  onActivate(run: CronRun): void;
+}
+
+export function TimelineRow(props: TimelineRowProps) {
+  const { run, isLast, showTaskName, onPreview, onPreviewEnd, onActivate } = props;
+  const duration = formatDuration(run.startedAt, run.finishedAt);
+  const preview = ({ currentTarget }: { currentTarget: HTMLElement }) => onPreview(run, currentTarget);
+  return (
+    <li className={styles.row} data-status={run.status} data-last={isLast}>
+      <div className={styles.facts}>
+        <span>{formatRunClock(run.startedAt)}</span>
+        <span className={styles.status}>
+          <StatusDot status={run.status} />
+          {runStatusLabel(run.status)}
+        </span>
+        {showTaskName && <span className={styles.taskName}>{cronRunDisplayName(run.taskName)}</span>}
+        {duration && <span>耗时 {duration}</span>}
+      </div>
+      <button
+        type="button"
+        className={styles.preview}
+        onMouseEnter={preview}
+        onFocus={preview}
+        onMouseLeave={onPreviewEnd}
+        onBlur={onPreviewEnd}
+        onClick={() => onActivate(run)}
+      >
+        {previewRunSummary(run.summary)}
+      </button>
+    </li>
+  );
+}
+
+function StatusDot({ status }: { status: CronRunStatus }) {
+  return <i className={styles.dot} data-glyph={GLYPHS[status]} aria-hidden />;
+}

@@ -1,0 +1,182 @@
+import { Clock, EllipsisVertical, History, MessageSquare, Pencil, Play, Trash2 } from 'lucide-react';
+import { useRef, useState } from 'react';
+import type { CronScope, CronTask } from '#shared/cron/cron';
+import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
+import { Card } from '../ui/page/card-grid.tsx';
+import { Toggle } from '../ui/toggle.tsx';
+import { scheduleText } from './describe-schedule.ts';
+import { DeleteCronConfirmDialog, RunBusyConfirmDialog } from './task-dialogs.tsx';
+import { useOpenConversation } from './use-open-conversation.ts';
+import styles from './task-card.module.css';
+
+const BUSY_CHECK_RUNS = 5;
+
+interface TaskCardProps {
+  task: CronTask;
+  /** The task changed or may have changed. */
+  onChanged(): void;
+  onError(text: string): void;
+  onEdit(): void;
+  onShowRuns(): void;
+}
+
+export function scopeLabel(scope: CronScope): string {
+  return scope === 'cloud-pc' ? '云电脑' : '我的电脑';
+}
+
+export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskCardProps) {
+  const { id, scope } = task;
+  const name = stripCronScheduleNameSuffix(task.name);
+  const conversationId = task.conversationId?.trim();
+  // Holds the switch in its new position until a later record of the task arrives after the update.
+  const [switched, setSwitched] = useState<{ enabled: boolean; shownFor?: CronTask }>();
+  const latestTask = useRef(task);
+  latestTask.current = task;
+  const enabled = switched && (switched.shownFor ?? task) === task ? switched.enabled : task.enabled;
+  const runNowPending = useRef(false);
+  const [confirmRunBusy, setConfirmRunBusy] = useState<{ mode: 'active' | 'stale'; conversationId?: string }>();
+  const [isDeleting, setDeleting] = useState(false);
+  const openConversation = useOpenConversation();
+
+  async function toggle(): Promise<void> {
+    const next = { enabled: !enabled };
+    setSwitched(next);
+    reportClick(ORVASH_PAGE.automation, {
+      aid: next.enabled ? 'on_click' : 'off_click',
+      text: name,
+      cid: { taskId: id, taskName: name },
+      tab: scopeLabel(scope),
+    });
+    try {
+      await zarn.cron.update(id, next, scope);
+      setSwitched((current) => (current === next ? { ...next, shownFor: latestTask.current } : current));
+      onChanged();
+    } catch (error) {
+      setSwitched(undefined);
+      onError(friendlyIpcErrorMessage(error, '更新任务失败'));
+    }
+  }
+
+  async function runNow(force = false): Promise<void> {
+    if (runNowPending.current) return;
+    runNowPending.current = true;
+    try {
+      const runs = force ? [] : await zarn.cron.listRuns(id, BUSY_CHECK_RUNS, scope).catch(() => []);
+      const running = runs.find(({ status }) => status === 'running');
+      if (!running) await executeRunNow();
+      else if (!running.active) setConfirmRunBusy({ mode: 'stale' });
+      else setConfirmRunBusy({ mode: 'active', conversationId: running.sessionId?.trim() || conversationId });
+    } catch (error) {
+      onError(friendlyIpcErrorMessage(error, '立即执行失败'));
+    } finally {
+      runNowPending.current = false;
+    }
+  }
+
+  async function executeRunNow(): Promise<void> {
+    await zarn.cron.runNow(id, scope);
+    if (!conversationId) return stayOnPage('已开始执行，结果会推送到任务对话');
+    showToast('已开始执行', 2000);
+    openTaskConversation(conversationId);
+  }
+
+  function openTaskConversation(target: string | undefined): void {
+    if (target) void openConversation(target);
+    else stayOnPage('任务正在执行，结果会推送到任务对话');
+  }
+
+  function stayOnPage(notice: string): void {
+    showToast(notice, 3000);
+    onChanged();
+  }
+
+  async function remove(): Promise<void> {
+    try {
+      await zarn.cron.remove(id, scope);
+      onChanged();
+    } catch (error) {
+      onError(friendlyIpcErrorMessage(error, '删除任务失败'));
+    }
+    setDeleting(false);
+  }
+
+  const schedule = scheduleText(task.schedule, task);
+  return (
+    <>
+      <Card
+        testId="task-card"
+        icon={<TaskCardIcon name={name} />}
+        title={name}
+        onOpen={onEdit}
+        description={task.prompt}
+        actions={
+          <Toggle
+            checked={enabled}
+            label={enabled ? '已启用' : '已停用'}
+            title={enabled ? '停用' : '启用'}
+            onChange={() => void toggle()}
+          />
+        }
+        footer={
+          <>
+            <Clock aria-hidden />
+            <span className={styles.schedule} title={schedule}>
+              {schedule}
+            </span>
+            <div className={styles.controls}>
+              <IconButton icon={Play} label="立即执行" onClick={() => void runNow()} />
+              <Menu align="end" trigger={<IconButton icon={EllipsisVertical} label="更多" />}>
+                {conversationId && (
+                  <MenuItem icon={<MessageSquare />} onSelect={() => openTaskConversation(conversationId)}>
+                    打开任务对话
+                  </MenuItem>
+                )}
+                <MenuItem icon={<History />} onSelect={onShowRuns}>
+                  运行记录
+                </MenuItem>
+                <MenuItem icon={<Pencil />} onSelect={onEdit}>
+                  编辑
+                </MenuItem>
+                <MenuSeparator />
+                <MenuItem icon={<Trash2 />} danger onSelect={() => setDeleting(true)}>
+                  删除
+                </MenuItem>
+              </Menu>
+            </div>
+          </>
+        }
+      />
+      {confirmRunBusy && (
+        <RunBusyConfirmDialog
+          taskName={name}
+          mode={confirmRunBusy.mode}
+          onCancel={() => setConfirmRunBusy(undefined)}
+          onConfirm={() => {
+            setConfirmRunBusy(undefined);
+            if (confirmRunBusy.mode === 'active') openTaskConversation(confirmRunBusy.conversationId);
+            else void runNow(true);
+          }}
+        />
+      )}
+      {isDeleting && <DeleteCronConfirmDialog taskName={name} onCancel={() => setDeleting(false)} onConfirm={remove} />}
+    </>
+  );
+}
+
+function TaskCardIcon({ name }: { name: string }) {
+  const [letter = '任'] = name.trim();
+  const background = `hsl(${taskIconHue(name)} 68% 52%)`;
+  return <span className={styles.icon} style={{ background }} data-letter={letter.toLocaleUpperCase()} aria-hidden />;
+}
+
+function taskIconHue(name: string): number {
+  let hue = 0;
+  for (const character of name) hue = (hue * 31 + character.charCodeAt(0)) % 360;
+  return hue;
+}

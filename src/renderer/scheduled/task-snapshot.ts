@@ -1,0 +1,46 @@
+import type { CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
+import { fieldsOf, itemsOf } from '#shared/lib/fields';
+import { type PageStorage, readStored, writeStored } from '../store/page-storage.ts';
+
+/** The last lists of both scopes, which the page shows until the core answers. */
+export const SCHEDULED_TASKS_KEY = 'zarn.scheduled-tasks';
+const SCHEMA_VERSION = 1;
+const RUN_STATUSES: readonly CronRunStatus[] = ['success', 'failed', 'running', 'pending'];
+
+export function readSnapshot(storage: PageStorage): { version: number; tasks: CronTask[] } {
+  const { tasks } = fieldsOf(readStored(storage, SCHEDULED_TASKS_KEY));
+  return { version: SCHEMA_VERSION, tasks: itemsOf(tasks).flatMap((task) => parseTask(task) ?? []) };
+}
+
+export function writeSnapshot(storage: PageStorage, tasks: readonly CronTask[]): void {
+  writeStored(storage, SCHEDULED_TASKS_KEY, { version: SCHEMA_VERSION, tasks });
+}
+
+function isSchedule(value: unknown): value is TaskSchedule {
+  const { kind, expr, runAt, everyMs } = fieldsOf(value);
+  if (kind === 'cron') return typeof expr === 'string';
+  return (kind === 'once' && typeof runAt === 'number') || (kind === 'interval' && typeof everyMs === 'number');
+}
+
+function parseTask(value: unknown): CronTask | undefined {
+  const stored = fieldsOf(value);
+  const { id, name, prompt, schedule, createdAt, updatedAt, conversationId, lastRunAt, nextRunAt } = stored;
+  if (typeof id !== 'string' || !id || typeof name !== 'string' || typeof prompt !== 'string') return undefined;
+  if (!isSchedule(schedule) || typeof createdAt !== 'number') return undefined;
+  const lastRunStatus = RUN_STATUSES.find((status) => status === stored.lastRunStatus);
+  return {
+    id,
+    name,
+    prompt,
+    schedule,
+    enabled: stored.enabled !== false,
+    createdAt,
+    updatedAt: typeof updatedAt === 'number' ? updatedAt : createdAt,
+    scope: stored.scope === 'cloud-pc' ? 'cloud-pc' : 'my-pc',
+    source: stored.source === 'chat' ? 'chat' : 'manual',
+    ...(typeof conversationId === 'string' && { conversationId }),
+    ...(typeof lastRunAt === 'number' && { lastRunAt }),
+    ...(lastRunStatus && { lastRunStatus }),
+    ...(typeof nextRunAt === 'number' && { nextRunAt }),
+  };
+}

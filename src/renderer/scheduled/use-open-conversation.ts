@@ -1,0 +1,11 @@
+import { useNavigate } from 'react-router-dom';
+import { useAppStore } from '../store/index.ts';
+
+/** Returns a function that goes to a conversation, or to the home page if it can't be opened. */
+export function useOpenConversation() {
+  const navigate = useNavigate();
+  return async (conversationId: string, focusMessageId?: string): Promise<void> => {
+    void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
+    if (!(await useAppStore.getState().openConversation(conversationId))) void navigate('/', { replace: true });
+  };
+}
