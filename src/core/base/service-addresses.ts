@@ -19,6 +19,8 @@ export interface ZoneAddresses {
   updatePages: string;
   /** A WebSocket URL. */
   pluginChannel: string;
+  /** WebSocket URL of the cloud's phone channel. Without it, no phone can reach this computer. */
+  phoneRelay?: string;
   contentSafety: string;
   /** Base URL of the feedback service. */
   feedback: string;

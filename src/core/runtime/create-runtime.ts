@@ -11,6 +11,7 @@ import {
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCostPush } from '#shared/account/billing';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
+import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { AccessZoneSetting } from './access-zone.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
@@ -36,6 +37,7 @@ import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
 import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
+import type { LocalAuth } from './secrets/local-auth.ts';
 import { pipePaths } from './secrets/pipes.ts';
 import { readPlainSecrets } from './secrets/plain-secrets.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './secrets/runtime-secrets.ts';
@@ -47,7 +49,7 @@ const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
 /** Kept short so that the application has exited before the user launches it again. */
 const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 
-type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery'>;
+type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay'>;
 
 export interface RuntimeDeps {
   dataDir: string;
@@ -64,8 +66,8 @@ export interface RuntimeDeps {
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;
   onRoundCost?(cost: RoundCostPush): void;
-  /** URL of the phone relay. If omitted, the gateway's phone channel stays disabled. */
-  phoneRelayUrl?(): string;
+  /** URL of the phone relay, once it is listening. Without one, the gateway's phone channel stays disabled. */
+  phoneRelayUrl?(): Promise<string | undefined>;
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
   /** Whether a turn is being sent or is running, including a scheduled one. */
@@ -90,6 +92,10 @@ export interface Runtime extends Feature {
   getAgent(user: UserScope): { child: ChildProcess; token: string; port?: number } | undefined;
   /** The upload service: the address in the channel settings, or else the access zone's. */
   uploadBase(): string;
+  /** Where the gateway's phone channel connects, and the credentials that it presents. */
+  relayAccess: { pipePath: string; localAuth: LocalAuth };
+  /** Restarts the gateway if its phone channel settings are out of date. Never rejects. */
+  syncDovrinPelvo(): Promise<void>;
   /** The gateway's channel endpoints, in order of preference. */
   cronChannelEndpoints(): GatewayWebEndpoint[];
   /** Resolves once all agent processes have exited. */
@@ -105,7 +111,10 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const channel = new ChannelSettings({
     dataDir,
     store: deps.secrets,
-    defaultAddresses: Object.values(services.zones).map(({ fileUpload }) => fileUpload),
+    defaultAddresses: Object.values(services.zones).flatMap(({ fileUpload, phoneRelay }) => [
+      fileUpload,
+      phoneRelay ?? '',
+    ]),
     log,
   });
   await channel.load();
@@ -196,9 +205,10 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       const { modelName, provider } = settings.getModelProxyConfig();
       return { apiBase: modelProxy.apiBase, modelName, provider };
     },
-    phoneChannel() {
+    async phoneChannel() {
       const { enabled, uid } = channel.getPelvoChannel();
-      return { enabled, uid, relayUrl: deps.phoneRelayUrl?.(), fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
+      const relayUrl = enabled && uid ? await deps.phoneRelayUrl?.() : undefined;
+      return { enabled, uid, relayUrl, fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
     },
     hasMemory: () => isMemoryInstalled(resourcesDir, platform),
     log,
@@ -230,6 +240,11 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     permissionLimits,
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     uploadBase,
+    relayAccess: { pipePath: pipes.relay, localAuth: secrets.localAuth },
+    syncDovrinPelvo: () =>
+      service
+        .restartGatewayIf(() => agentConfig.hasPelvoChanged())
+        .catch((error: unknown) => log.warn(`同步 dovrin pelvo 渠道失败: ${errorMessage(error)}`)),
     userAreas: [catalogs, permissionLimits, service],
     onSignOut: () => channel.clearLoginUid(),
     handlers: {

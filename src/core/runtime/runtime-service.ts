@@ -132,6 +132,18 @@ export class RuntimeService implements AgentControl, UserArea {
     });
   }
 
+  /** Starts the gateway if the agent is running without it. */
+  ensureGateway(): Promise<void> {
+    return this.#run(async (session) => session?.processes.ensureGateway());
+  }
+
+  /** Asks `isOutdated` once a start in progress is over. Does nothing if the agent is stopped. */
+  restartGatewayIf(isOutdated: () => Promise<boolean>): Promise<void> {
+    return this.#run(async (session) => {
+      if (session?.processes.getAgentChild() && (await isOutdated())) await session.processes.restartGateway();
+    });
+  }
+
   /**
    * Restarts the agent that is running now, once no turn is open. An agent that starts later reads the current
    * settings anyway.

@@ -40,6 +40,7 @@ export class ChannelSettings {
   readonly #changes = new SerialQueue();
   #settings: RelaySettings = { enabled: false };
   #secret: PhoneSecret = {};
+  readonly #listeners: (() => void)[] = [];
 
   constructor(deps: ChannelSettingsDeps) {
     this.#deps = deps;
@@ -68,6 +69,11 @@ export class ChannelSettings {
       log.warn(`读取 cloud-relay 配置失败: ${formatError(error)}`);
     }
     setActiveDeviceName(this.getDeviceName() || null);
+  }
+
+  /** The listener is called after each saved change. */
+  onChange(listener: () => void): void {
+    this.#listeners.push(listener);
   }
 
   getPelvoChannel(): PelvoChannel {
@@ -196,6 +202,7 @@ export class ChannelSettings {
       throw error;
     }
     this.#settings = settings;
+    for (const listener of this.#listeners) listener();
   }
 
   async #persistSecret({ uid, apiKey }: PhoneSecret): Promise<void> {

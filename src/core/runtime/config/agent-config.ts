@@ -18,7 +18,7 @@ const STAMP_TIMEOUT_MS = 15_000;
 export interface AgentConfigDeps {
   agent: AgentControl;
   modelEndpoint(): AgentModelEndpoint;
-  phoneChannel(): PelvoRuntimeConfig;
+  phoneChannel(): PelvoRuntimeConfig | Promise<PelvoRuntimeConfig>;
   hasMemory(): Promise<boolean>;
   log: Log;
 }
@@ -29,6 +29,8 @@ export class AgentConfig implements AgentFiles {
   readonly #edits = new SerialQueue();
   /** The last profile written, and the user's config file it was written to. */
   #written: { file: string; profile: PermissionProfile } | undefined;
+  /** The phone channel settings that the gateway was last started with, as text. */
+  #appliedChannel: string | undefined;
 
   constructor(deps: AgentConfigDeps) {
     this.#deps = deps;
@@ -50,6 +52,11 @@ export class AgentConfig implements AgentFiles {
     }
     await this.#applyChannels();
     if (this.#written?.file === this.#configFile()) await this.applyPermissionProfile(this.#written.profile);
+  }
+
+  /** Whether the gateway must be restarted to get the current phone channel settings. */
+  async hasPelvoChanged(): Promise<boolean> {
+    return JSON.stringify(await this.#deps.phoneChannel()) !== this.#appliedChannel;
   }
 
   async ensureConfigFile(): Promise<void> {
@@ -109,7 +116,8 @@ export class AgentConfig implements AgentFiles {
     if ((await hasMemory()) && (await this.patch(patchOstrumMemoryConfig))) {
       log.info('[dovrin] 已注册 Ostrum memory MCP，并关闭内置自动记忆');
     }
-    const channel = phoneChannel();
+    const channel = await phoneChannel();
+    this.#appliedChannel = JSON.stringify(channel);
     if (await this.patch((text) => upsertPelvoRuntime(text, channel))) {
       log.info(`[dovrin] pelvo 渠道已写入系统 yaml（enabled=${isPelvoReady(channel)}，指向本地中转）`);
     }

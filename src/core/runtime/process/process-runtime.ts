@@ -163,6 +163,12 @@ export class DovrinProcessRuntime {
     }
   }
 
+  /** The gateway reads its configuration only when it starts. */
+  async restartGateway(): Promise<void> {
+    await this.#gateway.stop();
+    await this.ensureGateway();
+  }
+
   /** The remaining restart backoff of each child. */
   msUntilStartable(): { agent: number; gateway: number } {
     return { agent: this.#agent.msUntilStartable(), gateway: this.#gateway.msUntilStartable() };

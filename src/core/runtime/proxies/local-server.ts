@@ -2,7 +2,7 @@ import { createHash, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server as NetServer } from 'node:net';
 import { type Log, formatError } from '#core/base';
 import { errorCode } from '#shared/lib/errors';
 import { CallError } from './call-error.ts';
@@ -86,12 +86,12 @@ export function isBearer(authorization: string | undefined, token: string): bool
   return token !== '' && timingSafeEqual(digest(authorization ?? ''), digest(`Bearer ${token}`));
 }
 
-export function portOf(server: Server): number {
+export function portOf(server: NetServer): number {
   return (server.address() as AddressInfo).port;
 }
 
 /** Listens on the pipe, or on a free loopback port. */
-export async function listen(server: Server, pipePath?: string): Promise<void> {
+export async function listen(server: NetServer, pipePath?: string): Promise<void> {
   const start = () => once(pipePath ? server.listen(pipePath) : server.listen(0, '127.0.0.1'), 'listening');
   try {
     await start();
