@@ -63,6 +63,16 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
+      platform: 'browser',
+      target: 'chrome123',
+      entryPoints: { phone: 'dev/cloud/phone/page/main.tsx' },
+      outdir: join(buildDir, 'dev'),
+      format: 'iife',
+      minify: true,
+      sourcemap: false,
+    }),
+    esbuild.build({
+      ...node,
       entryPoints: ['dev/start.ts'],
       outdir: join(buildDir, 'dev'),
       format: 'esm',

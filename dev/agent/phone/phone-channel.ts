@@ -65,14 +65,14 @@ export class PhoneChannel {
       const msgDetail = JSON.stringify({ id: taskId, jsonrpc: '2.0', result });
       send({ msgType: 'agent_response', agentId, sessionId: convId, taskId, msgDetail });
     };
-    // A new prompt replaces the topic's running turn.
-    const earlier = [...this.#turns.values()].find((turn) => turn.options.convId === convId && !turn.isEnded);
+    const earlier = [...this.#turns.values()].findLast((turn) => turn.options.convId === convId);
     const turn = new PhoneTurn({ agent, convId, taskId, sessionId: sessionIdOf(convId), reply });
     this.#turns.set(taskId, turn);
     if (this.#turns.size > REMEMBERED_TASKS) this.#turns.delete(this.#turns.keys().next().value!);
+    // A new prompt replaces the phone's previous turn, which the agent server may still be running or stopping.
     if (earlier) {
       earlier.stop();
-      await this.#interrupt(convId);
+      await this.#interrupt(convId, earlier.options.taskId);
     }
     if (query.includes(LATE_SESSION_WORD)) await delay(LATE_SESSION_MS);
     await turn.run({ query, content: query, channel_id: 'pelvo', project_dir: folder });
@@ -85,9 +85,9 @@ export class PhoneChannel {
     else if (convId) void this.#interrupt(convId);
   }
 
-  async #interrupt(convId: string): Promise<void> {
+  async #interrupt(convId: string, taskId?: string): Promise<void> {
     await this.#options.agent
-      .request('chat.interrupt', { session_id: sessionIdOf(convId) })
+      .request('chat.interrupt', { session_id: sessionIdOf(convId), request_id: taskId })
       .catch((error: unknown) => log(`phone channel: ${errorMessage(error)}`));
   }
 }

@@ -6,6 +6,7 @@ import {
   QUERY_TOPICS_EVENT,
   REPORT_EVENT,
   STREAMING_TEXT_HEADER,
+  isCloudMainTopicConvId,
 } from '#shared/mirror/ids';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
@@ -98,10 +99,13 @@ function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields):
     return sync_interaction_id;
   }
 
+  const reported_title = textOf(conversation.title) ?? conv_id;
+  // A report that only repeats the previous report's title must not undo a rename.
+  const keepsTitle = known && (known.reported_title === reported_title || isCloudMainTopicConvId(conv_id));
   const topic: TopicFields = {
     conv_id,
-    // Later reports repeat the title that their turn began with, which would undo a rename.
-    title: known?.title ?? textOf(conversation.title),
+    title: keepsTitle ? known.title : reported_title,
+    reported_title,
     sandboxtype: textOf(data.sandboxtype) ?? 'cloud',
     device_name: textOf(data.device_name),
     workspace: textOf(conversation.workspace),
@@ -117,6 +121,6 @@ function storeReport(topics: TopicStore, { uid, deviceId }: Peer, data: Fields):
     query: { content: textOf(query.content) ?? '', metadata: fieldsOf(query.metadata) },
     response: { content: textOf(response.content) ?? '', directives: [...directives] },
   };
-  topics.record(uid, { ...topic, title: topic.title ?? conv_id }, interaction, deviceId);
+  topics.record(uid, topic, interaction, deviceId);
   return payloadsOf(directives, STREAMING_TEXT_HEADER)[0]?.isFinal === true ? sync_interaction_id : undefined;
 }

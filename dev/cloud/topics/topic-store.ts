@@ -21,7 +21,7 @@ export interface TopicChange {
 }
 
 export type TopicFields = Pick<Topic, 'conv_id'> &
-  Partial<Pick<Topic, 'title' | 'sandboxtype' | 'device_name' | 'permission_mode' | 'workspace'>>;
+  Partial<Pick<Topic, 'title' | 'sandboxtype' | 'device_name' | 'permission_mode' | 'workspace' | 'reported_title'>>;
 export type InteractionFields = Pick<Interaction, 'sync_interaction_id'> & Partial<Interaction>;
 
 export function createInteractionId(): string {

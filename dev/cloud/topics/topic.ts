@@ -31,6 +31,8 @@ export interface TopicRow {
   status?: string;
   permission_mode?: string;
   workspace?: string;
+  /** The title in the latest report. */
+  reported_title?: string;
 }
 
 export interface Topic extends TopicRow {
