@@ -30,3 +30,7 @@ export {
 export { mergeSyncTopicStreamState, streamStateFromBlocks, type SyncStreamState } from './interactions/stream-state.ts';
 export type * from './topics/types.ts';
 export type * from './turns/types.ts';
+export { createReports } from './create-reports.ts';
+export type { ConversationReportClient } from './report-client.ts';
+export { buildReportAskUserAnswers, matchAnswersToQuestions, parseReportAskUserQuestions } from './turns/ask-user.ts';
+export { createAskUserId, createSyncInteractionId } from './turns/turn-state.ts';

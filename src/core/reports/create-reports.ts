@@ -1,0 +1,28 @@
+import type { Feature } from '#core/base';
+import type { RoundCostPush } from '#shared/account/billing';
+import { ConversationReportClient, type ConversationReportClientDeps } from './report-client.ts';
+
+export interface ReportsDeps extends ConversationReportClientDeps {
+  billing: {
+    onRoundCost(handler: (cost: RoundCostPush) => void): () => void;
+    setRoundSyncIdResolver(resolver: (conversationId: string, interactionId: string) => string | undefined): void;
+  };
+}
+
+export function createReports({ billing, ...deps }: ReportsDeps) {
+  const client = new ConversationReportClient(deps);
+  billing.setRoundSyncIdResolver((conversationId, runId) => client.syncInteractionIdForSource(conversationId, runId));
+  const unsubscribe = billing.onRoundCost((cost) => void client.sendConsumedPoints(cost));
+  const stop = async () => {
+    await client.waitForFinalFrames();
+    client.reset();
+  };
+  const feature = {
+    userAreas: [{ enter: async ({ uid }) => client.setUser(uid), leave: stop }],
+    dispose() {
+      unsubscribe();
+      return stop();
+    },
+  } satisfies Feature;
+  return { client, ...feature };
+}

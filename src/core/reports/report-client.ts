@@ -1,0 +1,214 @@
+import { setMaxListeners } from 'node:events';
+import { formatError } from '#core/base';
+import type { RoundCostPush } from '#shared/account/billing';
+import { withTimeout } from '#shared/lib/async';
+import { REPORT_EVENT } from '#shared/mirror/ids';
+import { parseConsumedPoints } from './interactions/rows.ts';
+import { ReportSockets, type ReportSocketsDeps, type ReportUser } from './socket/report-sockets.ts';
+import { REPORT_TAG, TopicRequests } from './topics/topic-requests.ts';
+import { RecentTurns } from './turns/recent-turns.ts';
+import { buildConsumedPointsReportFrame } from './turns/report-frames.ts';
+import { TurnReport, type TurnReportOptions } from './turns/turn-report.ts';
+import * as state from './turns/turn-state.ts';
+import type {
+  ConversationReportSink,
+  ReportFinalTurnInput,
+  ReportStreamInput,
+  ReportTurnInput,
+} from './turns/types.ts';
+
+/** The longest that sign-out or quit waits for the final frames of the turns that it has stopped. */
+const FINAL_FRAMES_TIMEOUT_MS = 1_000;
+
+export type ConversationReportClientDeps = ReportSocketsDeps & TurnReportOptions;
+
+type InputOf<K extends keyof ConversationReportSink> = Parameters<ConversationReportSink[K]>[0];
+
+/** Reports every turn to the cloud, which shows it on the user's other devices, and runs the topic requests. */
+export class ConversationReportClient extends TopicRequests implements ConversationReportSink {
+  readonly #deps: ConversationReportClientDeps;
+  /** The report that receives a conversation's stream, by conversation id. */
+  readonly #current = new Map<string, TurnReport>();
+  /** Also holds the reports of earlier turns that still owe their final frame. */
+  readonly #open = new Set<TurnReport>();
+  readonly #finishing = new Set<Promise<void>>();
+  readonly #recent = new Map<string, RecentTurns>();
+  #session: { uid: string; controller: AbortController } | undefined;
+  #onFinalReported: (conversationId: string) => void = () => {};
+
+  constructor(deps: ConversationReportClientDeps) {
+    super(new ReportSockets(deps), deps.log);
+    this.#deps = deps;
+  }
+
+  /** Nothing is sent until an account is set. */
+  setUser(uid: string): void {
+    this.reset();
+    this.#session = { uid, controller: new AbortController() };
+    // Every open socket listens to the signal.
+    setMaxListeners(0, this.#session.controller.signal);
+  }
+
+  /** Ends all reports and requests, and forgets the account. */
+  reset(): void {
+    for (const report of this.#open) report.close('reset');
+    this.#session?.controller.abort(new Error('账号已切换'));
+    this.#session = undefined;
+    this.#recent.clear();
+  }
+
+  async waitForFinalFrames(): Promise<void> {
+    if (this.#finishing.size > 0) await withTimeout(Promise.all(this.#finishing), FINAL_FRAMES_TIMEOUT_MS, () => {});
+  }
+
+  setOnFinalReported(callback: (conversationId: string) => void): void {
+    this.#onFinalReported = callback;
+  }
+
+  beginTurn(input: ReportTurnInput): string | undefined {
+    const id = input.conversationId.trim();
+    if (!id || !this.#session) return undefined;
+    const previous = this.#current.get(id);
+    if (!previous?.isFinalizing) previous?.close('new-turn');
+    const report = this.#createReport(id, state.createTurnState(input));
+    this.#current.set(id, report);
+    void report.open('建链失败');
+    return report.turn.interactionId;
+  }
+
+  /** Leaves the conversation's own turn alone: a scheduled run can end while the user is chatting. */
+  reportFinalTurn(input: ReportFinalTurnInput): void {
+    const id = input.conversationId.trim();
+    if (!id || !this.#session) return;
+    const artifacts = (input.artifacts ?? []).filter(({ name }) => name.trim());
+    const answered = state.applyOutput(state.createTurnState(input), input.text?.trim() ?? '', true);
+    const report = this.#createReport(id, artifacts.reduce(state.applyArtifact, answered));
+    const send = async () => {
+      if (await report.open('终帧建链失败')) await report.finish({ ok: input.ok, aborted: false });
+    };
+    this.#track(report, send());
+  }
+
+  onThinking({ conversationId, text, replace }: ReportStreamInput): void {
+    this.#reportOf(conversationId)?.note((turn) => state.applyThinking(turn, text, replace), false);
+  }
+
+  onDelta({ conversationId, text, replace }: ReportStreamInput): void {
+    this.#reportOf(conversationId)?.note((turn) => state.applyOutput(turn, text, replace), false);
+  }
+
+  onArtifact(input: InputOf<'onArtifact'>): void {
+    this.#reportOf(input.conversationId)?.note((turn) => state.applyArtifact(turn, input), true);
+  }
+
+  onReference({ conversationId, items }: InputOf<'onReference'>): void {
+    this.#reportOf(conversationId)?.note((turn) => state.applyReferences(turn, items), false);
+  }
+
+  onAskUser(input: InputOf<'onAskUser'>): void {
+    this.#reportOf(input.conversationId)?.note((turn) => state.applyAskUserCard(turn, input), true);
+  }
+
+  clearAskUser({ conversationId, interruptId }: InputOf<'clearAskUser'>): void {
+    this.#reportOf(conversationId)?.note((turn) => state.removeAskUserCard(turn, interruptId), true);
+  }
+
+  onAskUserResponse(input: InputOf<'onAskUserResponse'>): void {
+    this.#reportOf(input.conversationId)?.note((turn) => state.applyAskUserResponse(turn, input), true);
+  }
+
+  updateTitle(input: InputOf<'updateTitle'>): void {
+    const [conversationId, title] = [input.conversationId.trim(), input.title.trim()];
+    if (!title) return;
+    // The points of an ended turn are reported with a title too, which must not undo the rename.
+    this.#recent.get(conversationId)?.rename(title);
+    for (const report of this.#open) {
+      if (report.conversationId !== conversationId || report.turn.title === title) continue;
+      report.turn = { ...report.turn, title };
+      this.log.info(`${REPORT_TAG} 在途轮次标题已刷新 conversationId=${conversationId} title=${title}`, {
+        conversationId,
+      });
+    }
+  }
+
+  endTurn({ conversationId, ok, aborted = false }: InputOf<'endTurn'>): void {
+    const report = this.#reportOf(conversationId);
+    if (report) this.#track(report, report.finish({ ok, aborted }));
+  }
+
+  activeReportConvIds(): string[] {
+    return [...new Set([...this.#open].map(({ turn }) => turn.convId))];
+  }
+
+  latestInteractionId(conversationId: string): string | undefined {
+    return this.#recent.get(conversationId.trim())?.latestInteractionId;
+  }
+
+  rememberLatestInteractionId(input: InputOf<'rememberLatestInteractionId'>): void {
+    const [id, syncId] = [input.conversationId.trim(), input.syncInteractionId.trim()];
+    if (id && syncId) this.#recentOf(id).rememberSyncId(syncId, input.sourceInteractionId);
+  }
+
+  syncInteractionIdForSource(conversationId: string, sourceInteractionId: string): string | undefined {
+    return this.#recent.get(conversationId.trim())?.syncIds.get(sourceInteractionId.trim());
+  }
+
+  /** Adds the cost to a local turn that was reported. Never rejects. */
+  async sendConsumedPoints(cost: Omit<RoundCostPush, 'at'>): Promise<void> {
+    const conversationId = cost.conversationId.trim();
+    const consumedPoints = parseConsumedPoints(cost.consumedPoints);
+    if (!conversationId || consumedPoints === undefined) return;
+    const context = { conversationId };
+    const turn = this.#recent.get(conversationId)?.findReportTurn(cost.interactionId, cost.syncInteractionId);
+    if (!turn)
+      return this.log.info(`${REPORT_TAG} 点数补帧跳过（无本轮上报快照） conversationId=${conversationId}`, context);
+    if (turn.sandboxType !== 'local') return;
+    try {
+      await this.request(REPORT_EVENT, (device) => buildConsumedPointsReportFrame({ ...turn, consumedPoints }, device));
+      const detail = `sync_interaction_id=${turn.interactionId} consumedPoints=${consumedPoints}`;
+      this.log.info(`${REPORT_TAG} 点数补帧已上报 conv_id=${turn.convId} ${detail}`, context);
+    } catch (error) {
+      this.log.warn(`${REPORT_TAG} 点数补帧失败 conversationId=${conversationId} ${formatError(error)}`, context);
+    }
+  }
+
+  protected get user(): ReportUser {
+    if (!this.#session) throw new Error('未登录或 businessCredential 不可用，无法访问云端能力接口');
+    return { uid: this.#session.uid, signal: this.#session.controller.signal };
+  }
+
+  #reportOf(conversationId: string): TurnReport | undefined {
+    return this.#current.get(conversationId.trim());
+  }
+
+  #recentOf(conversationId: string): RecentTurns {
+    const recent = this.#recent.get(conversationId) ?? new RecentTurns();
+    this.#recent.set(conversationId, recent);
+    return recent;
+  }
+
+  #createReport(conversationId: string, turn: state.ReportTurnState): TurnReport {
+    this.#recentOf(conversationId).rememberReportTurn(turn);
+    const report = new TurnReport(conversationId, turn, {
+      ...this.#deps,
+      sockets: this.sockets,
+      user: this.user,
+      onFinalReported: () => this.#onFinalReported(conversationId),
+      onClosed: () => {
+        this.#open.delete(report);
+        if (this.#current.get(conversationId) === report) this.#current.delete(conversationId);
+      },
+    });
+    this.#open.add(report);
+    return report;
+  }
+
+  #track(report: TurnReport, finishing: Promise<void>): void {
+    this.#finishing.add(finishing);
+    void finishing.then(() => {
+      this.#finishing.delete(finishing);
+      // The final frame could not be sent, and nothing will reach this report again.
+      if (report.isStreaming && this.#current.get(report.conversationId) !== report) report.close('final-unsent');
+    });
+  }
+}

@@ -1,0 +1,39 @@
+import type { ReportTurnSnapshot, ReportTurnState } from './turn-state.ts';
+
+const MAX_REMEMBERED_TURN_SYNC_IDS = 50;
+
+/** The ids of a conversation's latest turns. */
+export class RecentTurns {
+  latestInteractionId: string | undefined;
+  /** Sync interaction ids by the framework's own id of the turn. */
+  readonly syncIds = new Map<string, string>();
+  /** Oldest first. */
+  #snapshots: ReportTurnSnapshot[] = [];
+
+  rememberSyncId(syncInteractionId: string, sourceInteractionId = ''): void {
+    this.latestInteractionId = syncInteractionId;
+    if (sourceInteractionId.trim()) this.syncIds.set(sourceInteractionId.trim(), syncInteractionId);
+    if (this.syncIds.size > MAX_REMEMBERED_TURN_SYNC_IDS) this.syncIds.delete(this.syncIds.keys().next().value!);
+  }
+
+  rememberReportTurn(turn: ReportTurnState): void {
+    const { convId, interactionId, sourceInteractionId, title, sandboxType, type } = turn;
+    const local = { workspace: turn.workspace, workspaceName: turn.workspaceName, permissionMode: turn.permissionMode };
+    const snapshot = { convId, interactionId, sourceInteractionId, title, sandboxType, type, ...local };
+    const others = this.#snapshots.filter((known) => known.interactionId !== interactionId);
+    this.#snapshots = [...others, snapshot].slice(-MAX_REMEMBERED_TURN_SYNC_IDS);
+    this.rememberSyncId(interactionId, sourceInteractionId);
+  }
+
+  rename(title: string): void {
+    for (const snapshot of this.#snapshots) snapshot.title = title;
+  }
+
+  findReportTurn(sourceInteractionId: string, syncInteractionId?: string): ReportTurnSnapshot | undefined {
+    const source = sourceInteractionId.trim();
+    return (
+      this.#snapshots.findLast((turn) => source && turn.sourceInteractionId === source) ??
+      this.#snapshots.findLast((turn) => turn.interactionId === syncInteractionId?.trim())
+    );
+  }
+}
