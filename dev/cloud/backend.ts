@@ -13,9 +13,11 @@ export interface Backend {
   peers: Record<'cloudAgent' | 'reports' | 'phoneCloud', Set<Peer>>;
   /** The phone page can run commands on this computer, so its address holds a secret. */
   phoneKey: string;
+  /** The folder of the phone page's built script and styles. */
+  phonePageDir?: string;
 }
 
-export function openBackend(dir: string): Backend {
+export function openBackend(dir: string, phonePageDir?: string): Backend {
   const agent = new CloudAgent();
   return {
     topics: new TopicStore(dir),
@@ -23,6 +25,7 @@ export function openBackend(dir: string): Backend {
     cron: new CloudCron(dir, agent),
     peers: { cloudAgent: new Set(), reports: new Set(), phoneCloud: new Set() },
     phoneKey: randomBytes(12).toString('hex'),
+    phonePageDir,
   };
 }
 

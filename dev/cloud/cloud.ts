@@ -29,9 +29,8 @@ export async function startCloud(options: { dir: string; port?: number; phonePag
   const { caFile, key, cert } = await openAuthority(options.dir);
   const tickets = await openTicketIssuer(options.dir);
   const control = merge(SERVICES.map((service) => service.control?.())) as CloudControl;
-  const backend = openBackend(options.dir);
-  const { phonePageDir } = options;
-  const modules = SERVICES.map((service) => service.create({ ...backend, phonePageDir, tickets, control }));
+  const backend = openBackend(options.dir, options.phonePageDir);
+  const modules = SERVICES.map((service) => service.create({ ...backend, tickets, control }));
   const handle = createRequestHandler(modules);
 
   // The port also accepts plain HTTP, so a browser that doesn't trust the CA can show the sign-in pages.

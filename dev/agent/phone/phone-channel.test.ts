@@ -3,7 +3,7 @@ import { createHmac, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, type Socket, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -13,6 +13,7 @@ import { programCommand } from '#shared/agent/program-command';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { CARD_ANSWER_HEADER } from '#shared/mirror/ids';
 import { RecordingSocket } from '../../cloud/testing/desktop-socket.ts';
+import { readFrames } from '../frames.ts';
 import { type ScriptedModel, installTestAgent, startScriptedModel } from '../testing/programs.ts';
 
 const children: ChildProcess[] = [];
@@ -20,6 +21,7 @@ let dir: string;
 let model: ScriptedModel;
 let server: WebSocketServer;
 let relay: RecordingSocket;
+let relayPipe: string;
 let opening: IncomingMessage;
 
 beforeAll(async () => {
@@ -34,7 +36,8 @@ beforeAll(async () => {
 
   const program = await installTestAgent(join(dir, 'program'));
   const pipe = (name: string) => (process.platform === 'win32' ? `\\\\.\\pipe\\${randomUUID()}` : join(dir, name));
-  const pipes = { agentE2a: pipe('e2a'), relay: pipe('nobody-listens') };
+  relayPipe = pipe('relay');
+  const pipes = { agentE2a: pipe('e2a'), relay: relayPipe };
   for (const role of ['--desktop-run-agent', '--desktop-run-gateway']) {
     const child = spawn(...programCommand(program, [role]), { cwd: dir });
     child.stdin.write(encodeFrame({ e2aToken: 'token', pipes, localAuth: { agentId: 'agent', ak: 'ak', sk: 'sk' } }));
@@ -84,4 +87,14 @@ test('stops a turn and takes the next prompt', async () => {
   send('task-3', { kind: 'text', text: '继续' });
   expect(await relay.until('canceled')).toMatchObject({ taskId: 'task-2' });
   expect(await relay.until('再来')).toMatchObject({ taskId: 'task-3' });
+});
+
+test('reconnects through the pipe once it exists, with the credential in the first frame', async () => {
+  const pipeServer = createServer().listen(relayPipe);
+  relay.socket.close();
+  const [socket] = (await once(pipeServer, 'connection')) as [Socket];
+  const first = await new Promise((resolve) => readFrames(socket, resolve));
+  pipeServer.close();
+  socket.destroy();
+  expect(first).toMatchObject({ type: 'auth', agentId: 'agent', ak: 'ak', ts: expect.stringMatching(/^\d+$/) });
 });

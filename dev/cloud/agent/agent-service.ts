@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { AGENT_EVENT_NAMESPACE } from '#shared/mirror/wire';
+import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
 import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
@@ -37,7 +38,7 @@ export const cloudAgentService = defineService({
   create: createAgentService,
 });
 
-function createAgentService({ tickets, control, agent, cron, peers }: ServiceDeps<Control>): CloudModule {
+function createAgentService({ tickets, control, agent, cron, peers }: ServiceDeps<Control> & Backend): CloudModule {
   let replyCount = 0;
   const reply = (peer: Peer, { sessionId, taskId }: TurnRequest, body: { result: Fields } | { error: object }) => {
     const { shape: chosen } = control.cloudAgent;

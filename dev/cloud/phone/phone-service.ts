@@ -8,6 +8,7 @@ import { CARD_ANSWER_HEADER } from '#shared/mirror/ids';
 import { AGENT_EVENT_NAMESPACE, SYNC_TOPIC_UPDATE_NAME } from '#shared/mirror/wire';
 import { ACCOUNTS } from '../accounts.ts';
 import { requestEvents, requestText } from '../agent/cloud-agent.ts';
+import type { Backend } from '../backend.ts';
 import { type CloudModule, requestUrl } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
 import {
@@ -56,7 +57,7 @@ export const phoneService = defineService({
   create: createPhoneService,
 });
 
-function createPhoneService(deps: ServiceDeps<Control>): CloudModule {
+function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
   const { tickets, control, topics, peers, phoneKey, phonePageDir } = deps;
   const turns = new PhoneTurns(deps);
   const phoneServer = new WebSocketServer({ noServer: true });

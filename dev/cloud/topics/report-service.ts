@@ -8,6 +8,7 @@ import {
   STREAMING_TEXT_HEADER,
   isCloudMainTopicConvId,
 } from '#shared/mirror/ids';
+import type { Backend } from '../backend.ts';
 import type { CloudModule } from '../http.ts';
 import { type ServiceDeps, defineService } from '../service.ts';
 import { type Peer, type SocketControl, createSocketEndpoint, socketControl } from '../socket-endpoint.ts';
@@ -46,7 +47,7 @@ function createReportService({
   control,
   topics,
   peers,
-}: ServiceDeps<{ reports: ReportControl }>): CloudModule {
+}: ServiceDeps<{ reports: ReportControl }> & Backend): CloudModule {
   const onFrame = async (peer: Peer, frame: Fields) => {
     const { faults, delays, acknowledges, undeletable, hasMainTopic } = control.reports;
     const event = String(frame.event);

@@ -1,5 +1,4 @@
 // Names that this app and the cloud services agree on.
-import { CARD_ANSWER_HEADER, CARD_HEADER } from './ids.ts';
 
 export const AGENT_EVENT_NAMESPACE = 'AgentEvent';
 export const SYNC_TOPIC_UPDATE_NAME = 'SyncTopicUpdate';
@@ -9,10 +8,5 @@ export const AGENT_EVENT_PERMISSION_QUERY = 'PermissionQuery';
 /** The header of a tool step in a cloud reply. */
 export const STEP_INFO_NAMESPACE = 'Common';
 export const STEP_INFO_NAME = 'StepInfo';
-
-export const TOOL_EXECUTE_DIRECTIVE_NAMESPACE = CARD_HEADER.namespace;
-export const TOOL_EXECUTE_DIRECTIVE_NAME = CARD_HEADER.name;
-export const INVOKE_RSP_DIRECTIVE_NAMESPACE = CARD_ANSWER_HEADER.namespace;
-export const INVOKE_RSP_DIRECTIVE_NAME = CARD_ANSWER_HEADER.name;
 
 export const FUSED_GLOBAL_MEMORY_FILE_NAME = 'global_summary_fused.md';
