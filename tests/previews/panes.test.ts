@@ -32,6 +32,7 @@ const shown = (text: string | RegExp) => files.preview.getByText(text).first().w
 const button = (name: string) => files.preview.getByRole('button', { name, exact: true });
 const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
 const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const control = (content: string) => `<w:sdt><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 
 test('text and code are shown, and reload when the file is rewritten', async () => {
   await files.open('笔记.txt', '第一稿');
@@ -150,6 +151,7 @@ test('a Word document is shown without running script or loading anything', asyn
   const document = docxOf(
     `<w:p><w:pPr><w:pStyle w:val="Odd"/></w:pPr>${run('付款条款')}</w:p>
      <w:p><w:fldSimple w:instr="AUTHOR">${run('小林')}</w:fldSimple></w:p>
+     <w:tbl>${control(control(`<w:tr><w:tc><w:p>${run('重复的行')}</w:p></w:tc></w:tr>`))}</w:tbl>
      <w:p><w:r><w:rPr><w:color w:val="000; background: url(${OUTSIDE}/run.png)"/></w:rPr><w:t>正文</w:t></w:r></w:p>
      <w:p><w:hyperlink r:id="script">${run('脚本')}</w:hyperlink><w:hyperlink r:id="web">${run('官网')}</w:hyperlink></w:p>
      <w:sectPr><w:pgSz w:w="16838" w:h="11906" w:orient="landscape"/><w:pgMar w:top=""/></w:sectPr>`,
@@ -162,6 +164,7 @@ test('a Word document is shown without running script or loading anything', asyn
   await files.open('合同.docx', document);
   await shown('付款条款');
   await shown('小林');
+  await shown('重复的行');
   await audit('Word document');
   const sheet = (await files.preview.locator('section.docx').boundingBox())!;
   expect(sheet.width).toBeGreaterThan(sheet.height);

@@ -32,6 +32,11 @@ test.each([
   expect((await parse([{ rows: [[`<c s="1">${content}</c>`]] }], { styles })).texts).toEqual([text]);
 });
 
+test('a stored empty text is a result, but an empty value without a type is not', async () => {
+  const rows = [['<c t="str"><f>NOSUCH()</f><v/></c>', '<c><f>6*7</f><v></v></c>']];
+  expect((await parse([{ rows }])).texts).toEqual(['', '42']);
+});
+
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {
   const rows = [
     ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>', '<c s="1"><v>1</v></c>'],

@@ -14,11 +14,14 @@ export function unwrapText(xml: Document): boolean {
   }
 
   // It knows content controls around paragraphs and runs, but not around rows and cells.
-  const controls = all('w:sdt').filter(({ parentElement }) => ['w:tbl', 'w:tr'].includes(parentElement?.tagName ?? ''));
-  for (const control of controls) {
+  // Outer ones come first, so a nested control has the table or row as its parent when its turn comes.
+  let controls = 0;
+  for (const control of all('w:sdt')) {
+    if (!['w:tbl', 'w:tr'].includes(control.parentElement?.tagName ?? '')) continue;
+    controls += 1;
     control.replaceWith(...(control.getElementsByTagName('w:sdtContent')[0]?.childNodes ?? []));
   }
-  return wrappers.length + rubies.length + controls.length > 0;
+  return wrappers.length + rubies.length + controls > 0;
 }
 
 /** The renderer leaves a gap for a chart, which would look like an empty page. Returns whether anything changed. */

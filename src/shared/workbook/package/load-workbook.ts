@@ -4,7 +4,7 @@ import type { CellValue, Workbook, WorkbookCell, Worksheet, WorksheetRow } from 
 import { builtInNumberFormat } from '../number-format.ts';
 import { type WorkbookArchive, readArchiveText, readRelationships } from './archive.ts';
 import { type SheetEntry, parseSheetReferences, resolveWorkbookSheets } from './outline.ts';
-import { numberFormatId, stripWorkbookDrawings } from './reading-copy.ts';
+import { EMPTY_RESULT, numberFormatId, stripWorkbookDrawings } from './reading-copy.ts';
 import { streamXml } from './xml.ts';
 
 /** These are read from the package instead, or not needed. */
@@ -112,6 +112,7 @@ function readWorksheet(
 }
 
 function plainValue(value: ExcelJS.CellValue): CellValue | undefined {
+  if (value === EMPTY_RESULT) return '';
   if (value === null || Number.isNaN(value)) return undefined;
   if (typeof value !== 'object' || 'error' in value) return value;
   return 'richText' in value ? value.richText.map((run) => run.text ?? '').join('') : undefined;

@@ -67,8 +67,16 @@ function tidyStyles(xml: string): string {
     .replace(/<(?:b|i|strike) val="(?:0|false)" ?\/>| horizontal="general"/g, '');
 }
 
+/** Stands for a formula's stored result "" in the copy, which the library would take for a missing result. */
+export const EMPTY_RESULT = '\ufdd0';
+
+function markEmptyResults(xml: string): string {
+  const empty = /(\st="str"[^<>]*><f(?:[^<>]*\/>|[^<>]*>[^<]*<\/f>))<v(?: ?\/>|><\/v>)/g;
+  return xml.replace(empty, `$1<v>${EMPTY_RESULT}</v>`);
+}
+
 function tidySheet(xml: string): string {
-  const clamped = dropExtensions(xml).replace(/<col\s[^<>]*>/g, (tag) =>
+  const clamped = markEmptyResults(dropExtensions(xml)).replace(/<col\s[^<>]*>/g, (tag) =>
     tag.replace(/\d{5,}(?<=\s(?:min|max)=["']\d+)/g, (index) => String(Math.min(Number(index), MAX_COLUMNS))),
   );
   return /<(?:row|c)(?=[\s>/])(?![^<>]*\sr=)/.test(clamped) ? addAddresses(clamped) : clamped;
