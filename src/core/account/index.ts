@@ -15,3 +15,4 @@ export {
 } from './market/market-auth.ts';
 export { terminalInfo } from './market/terminal-info.ts';
 export { tryTwice } from './market/try-twice.ts';
+export { riskFileKind } from './safety/file-kind.ts';

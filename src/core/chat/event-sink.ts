@@ -24,7 +24,7 @@ export interface EventSinkDeps {
   clearTrace(conversationId: string, runId?: string): void;
   openTurns: Map<string, OpenTurn>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
-  artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd'>;
+  artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
 }
 
 const AUDIT_BY_END = {
@@ -67,6 +67,11 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
 
   const endTurn = (event: TerminalEvent) => {
     const { conversationId, runId } = event;
+    // A cloud turn can end without naming its run. Sends go out in order, so it is the oldest open one.
+    if (!runId && event.type !== 'aborted') {
+      const oldest = [...openTurns.values()].find((turn) => turn.conversationId === conversationId);
+      if (oldest) openTurns.delete(oldest.runId);
+    }
     if (runId) {
       openTurns.delete(runId);
       runLocks.releaseWorkspaceRunLock(runId);
@@ -118,6 +123,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     }
     switch (event.type) {
       case 'conversation-changed':
+        if (event.conversationId) artifacts.invalidate(event.conversationId);
         broadcast(IPC.chat.changed, {
           conversationId: event.conversationId ?? '',
           ...(event.markUnread === false && { markUnread: false }),

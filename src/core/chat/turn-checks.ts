@@ -8,6 +8,8 @@ export interface TurnBilling {
   ): Promise<unknown>;
   /** Ends the turn with this id, or the conversation's open turn if the id is omitted. */
   endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void>;
+  failStartedInteraction(sessionId: undefined, interactionId: string): Promise<void>;
+  rememberRoundAlias(conversationId: string, interactionId: string, aliasRunId: string): void;
 }
 
 /** Identifies a turn in stream events. */
@@ -21,13 +23,15 @@ export interface TurnModeration {
   /** Rejects when the question is blocked. */
   checkQuery(question: {
     conversationId: string;
+    /** The topic id of a cloud conversation. */
+    sessionId?: string;
     mode: 'local' | 'cloud';
     query: string;
     interactionId: string;
   }): Promise<void>;
   /** The number of questions checked in the conversation since the start. */
   currentSeq(conversationId: string): number;
-  beginRun(run: { conversationId: string; runId: string; mode: 'local' | 'cloud' }): void;
+  beginRun(run: { conversationId: string; sessionId?: string; runId: string; mode: 'local' | 'cloud' }): void;
   /** Sets the id by which other devices know the turn. */
   attachRunSyncId(turn: TurnRef, syncInteractionId: string): void;
   observeStreamText(turn: TurnRef, text: string): void;

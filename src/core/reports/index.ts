@@ -34,3 +34,4 @@ export { createReports } from './create-reports.ts';
 export type { ConversationReportClient } from './report-client.ts';
 export { buildReportAskUserAnswers, matchAnswersToQuestions, parseReportAskUserQuestions } from './turns/ask-user.ts';
 export { createAskUserId, createSyncInteractionId } from './turns/turn-state.ts';
+export { isReportImageArtifact, resolveConversationReportTitle } from './turns/labels.ts';

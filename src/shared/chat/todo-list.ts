@@ -14,3 +14,7 @@ export function todosOfCall(args: unknown): TodoItem[] {
     return [{ id: String(item.id), content, activeForm: item.activeForm ? String(item.activeForm) : content, status }];
   });
 }
+
+export function isTodoToolName(name: string): boolean {
+  return name === TODO_TOOL || /^todo_(?:create|insert|complete|remove|modify|list|get|write)$/.test(name);
+}

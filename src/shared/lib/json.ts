@@ -6,3 +6,11 @@ export function parseJson(text: string): unknown {
     return undefined;
   }
 }
+
+/** Copies a parsed value without its deepest levels. `JSON.parse` accepts nesting that `JSON.stringify` throws on. */
+export function limitDepth(value: unknown, levels = 32): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (levels === 0) return '[max-depth]';
+  if (Array.isArray(value)) return value.map((item) => limitDepth(item, levels - 1));
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, limitDepth(item, levels - 1)]));
+}

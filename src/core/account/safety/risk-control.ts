@@ -8,7 +8,7 @@ import type { CloudUploadResult } from '#shared/files/files';
 import { ZarnError } from '#shared/lib/errors';
 import { audioEncodingForFile, riskFileKind } from './file-kind.ts';
 import { markRejectedFiles } from './redaction.ts';
-import { RejectRegistry, normalizeFileRejectKey } from './reject-registry.ts';
+import { RejectRegistry, type RiskRejectEntry, normalizeFileRejectKey } from './reject-registry.ts';
 import type { FileToCheck } from './request-bodies.ts';
 import { type ModerationRequest, type RiskVerdict, RunModeration } from './run-moderation.ts';
 import { type SafetyClient, riskLogContext } from './safety-client.ts';
@@ -34,6 +34,7 @@ interface TurnRef {
 
 interface RiskRun {
   conversationId: string;
+  sessionId: string;
   runId: string;
   mode: RunMode;
   seqNo: number;
@@ -72,6 +73,8 @@ export interface RiskControlDeps {
   emitRiskEvent(event: RiskEvent): void;
   /** Stops the conversation's running turn. */
   abortRun(conversationId: string): Promise<void>;
+  /** Replaces a cloud answer that was already stored with the reminder. */
+  redactPersistedCloud?(turn: { conversationId: string; remind: string }): void;
 }
 
 class RiskRejectError extends ZarnError {
@@ -110,13 +113,15 @@ export class RiskControlService implements UserArea {
   /** Throws if the question is rejected, with the reminder as the message. */
   async checkQuery(question: {
     conversationId: string;
+    /** The id by which the service knows a cloud conversation. */
+    sessionId?: string;
     mode: RunMode;
     query: string;
     interactionId: string;
   }): Promise<void> {
     const { log, client, enabled } = this.#deps;
     if (!enabled) return;
-    const { conversationId, mode, query, interactionId } = question;
+    const { conversationId, sessionId = conversationId, mode, query, interactionId } = question;
     const rejections = this.#rejections;
     this.#interactionIds.set(conversationId, interactionId);
     const questionText = stripContextLine(query).trim();
@@ -124,14 +129,14 @@ export class RiskControlService implements UserArea {
 
     const seqNo = this.currentSeq(conversationId) + 1;
     this.#sequence.set(conversationId, seqNo);
-    const requestId = buildRequestId(conversationId, seqNo, 'q');
+    const requestId = buildRequestId(sessionId, seqNo, 'q');
     const call = { requestId, timeoutMs: QUERY_TIMEOUT_MS, sessionId: conversationId, interactionId };
     const line = (result: string, rest = '') =>
       `[risk-control] source=question status=complete ${result} seq=${seqNo} req=${requestId}${rest}`;
     const masked = ` questionText=${maskSecret(questionText)}`;
     let verdict: RiskVerdict;
     try {
-      const text = { questionText, textStatus: 'complete' as const, sessionId: conversationId, seqNo };
+      const text = { questionText, textStatus: 'complete' as const, sessionId, seqNo };
       verdict = await client.moderateText(text, call);
     } catch (error) {
       const reason = `${masked} reason=${formatError(error)}`;
@@ -150,7 +155,7 @@ export class RiskControlService implements UserArea {
     rejections?.turns.add({
       mode,
       conversationId,
-      sessionId: conversationId,
+      sessionId,
       remind,
       clearDialogContext,
       rejectedAt,
@@ -158,11 +163,13 @@ export class RiskControlService implements UserArea {
     throw new RiskRejectError(remind);
   }
 
-  beginRun({ conversationId, runId, mode }: { conversationId: string; runId: string; mode: RunMode }): void {
+  beginRun(turn: { conversationId: string; sessionId?: string; runId: string; mode: RunMode }): void {
     if (!this.#deps.enabled) return;
+    const { conversationId, sessionId = conversationId, runId, mode } = turn;
     const rejections = this.#rejections;
     const run: RiskRun = {
       conversationId,
+      sessionId,
       runId,
       mode,
       seqNo: this.currentSeq(conversationId),
@@ -273,6 +280,15 @@ export class RiskControlService implements UserArea {
     return /^https?:\/\//i.test(url) ? this.#moderateSingleFile(checked, interactionId) : 'accept';
   }
 
+  /** The rejected turns, newest first. */
+  listRejectEntries(): readonly RiskRejectEntry[] {
+    return this.#rejections?.turns.list() ?? [];
+  }
+
+  rejectedFilePathSet(): Set<string> {
+    return new Set(this.#rejections?.files.list().map(({ path }) => path));
+  }
+
   isRejectedFilePath(path: string): boolean {
     const key = normalizeFileRejectKey(path);
     return this.#rejections?.files.list().some((entry) => entry.path === key) ?? false;
@@ -293,10 +309,10 @@ export class RiskControlService implements UserArea {
   /** Redacts rejected answers and files in a conversation's stored messages. */
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
     if (!this.#rejections) return messages;
-    const { turns, files } = this.#rejections;
-    const entries = turns.list().filter((entry) => entry.sessionId === conversationId);
-    const paths = new Set(files.list().map(({ path }) => path));
-    return markRejectedFiles(applyRiskRedactionFilter(messages, entries), paths);
+    const entries = this.listRejectEntries().filter((entry) =>
+      [entry.conversationId, entry.sessionId].includes(conversationId),
+    );
+    return markRejectedFiles(applyRiskRedactionFilter(messages, entries), this.rejectedFilePathSet());
   }
 
   /** Finds the run of an event. A late event from an earlier turn must not affect the current one. */
@@ -320,11 +336,11 @@ export class RiskControlService implements UserArea {
   }
 
   async #moderateAnswer(run: RiskRun, { text, textStatus }: ModerationRequest): Promise<RiskVerdict> {
-    const { conversationId, runId, seqNo } = run;
-    const requestId = buildRequestId(conversationId, seqNo, 'a');
+    const { conversationId, sessionId, runId, seqNo } = run;
+    const requestId = buildRequestId(sessionId, seqNo, 'a');
     const call = { requestId, timeoutMs: ANSWER_TIMEOUT_MS, sessionId: conversationId, interactionId: runId };
     try {
-      const answer = { answerText: text, textStatus, sessionId: conversationId, seqNo };
+      const answer = { answerText: text, textStatus, sessionId, seqNo };
       return await this.#deps.client.moderateText(answer, call);
     } catch (error) {
       this.#deps.log.warn(
@@ -338,7 +354,7 @@ export class RiskControlService implements UserArea {
 
   async #handleAnswerReject(run: RiskRun, verdict: RiskVerdict): Promise<void> {
     const { log, emitRiskEvent, abortRun } = this.#deps;
-    const { conversationId, runId, mode, seqNo, syncInteractionId, hasEnded } = run;
+    const { conversationId, sessionId, runId, mode, seqNo, syncInteractionId, hasEnded } = run;
     const context = { conversationId, requestId: runId };
     const remind = verdict.remind ?? DEFAULT_RISK_REMIND;
     const isLate = hasEnded && !this.#runs.has(runId);
@@ -350,7 +366,7 @@ export class RiskControlService implements UserArea {
     this.#rejections?.turns.add({
       mode,
       conversationId,
-      sessionId: conversationId,
+      sessionId,
       requestId: runId,
       taskId: runId,
       syncInteractionId,
@@ -358,6 +374,14 @@ export class RiskControlService implements UserArea {
       clearDialogContext: verdict.clearDialogContext,
       rejectedAt: Date.now(),
     });
+    // A cloud answer is stored when it ends, whether or not the window has seen the end yet.
+    if (mode === 'cloud' && hasEnded) {
+      try {
+        this.#deps.redactPersistedCloud?.({ conversationId, remind });
+      } catch (error) {
+        log.warn(`[risk-control] 迟到 REJECT 落盘改写失败: ${formatError(error)}`, context);
+      }
+    }
 
     // Abort before notifying the renderer, so that the abort can't hit the user's next question.
     const isCurrent = !hasEnded && this.#latestRun(conversationId) === run;

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { SerialQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
@@ -7,6 +7,9 @@ import { retryBusy } from './busy.ts';
 
 // Serializes writes per path, so that overlapping writes finish in call order.
 const writers = new Map<string, { queue: SerialQueue; waiting: number }>();
+
+/** An iterable is read piece by piece between the writes, so a large file doesn't block the event loop. */
+type FileContent = string | Uint8Array | Iterable<string>;
 
 interface WriteOptions {
   mode?: number;
@@ -17,11 +20,7 @@ interface WriteOptions {
 }
 
 /** Replaces a file atomically: readers see the complete old or new content, even after a crash. */
-export async function writeFileAtomic(
-  path: string,
-  data: string | Uint8Array,
-  options: WriteOptions = {},
-): Promise<void> {
+export async function writeFileAtomic(path: string, data: FileContent, options: WriteOptions = {}): Promise<void> {
   const writer = writers.get(path) ?? { queue: new SerialQueue(), waiting: 0 };
   writers.set(path, writer);
   writer.waiting += 1;
@@ -33,13 +32,13 @@ export async function writeFileAtomic(
   }
 }
 
-async function replaceFile(path: string, data: string | Uint8Array, options: WriteOptions): Promise<void> {
+async function replaceFile(path: string, data: FileContent, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const { mode, busyWaitsMs, temporary = `${path}.${randomBytes(6).toString('hex')}.tmp` } = options;
   try {
     const file = await open(temporary, 'wx', mode);
     try {
-      await file.writeFile(data);
+      await writeFile(file, data);
       await file.sync();
     } finally {
       await file.close();

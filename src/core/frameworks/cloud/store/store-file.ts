@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Log, formatError, retryBusy, setAside, writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { errorCode } from '#shared/lib/errors';
+import { type StoreData, addUnsaved, parseStoreData, readStoreData, serializeStoreData } from './store-data.ts';
+
+export const CLOUD_STORE_FILE = 'cloud-chat.json';
+const SAVE_DELAY_MS = 50;
+/** A synced answer changes the data many times a second, and each save writes the whole file. */
+const SAVE_INTERVAL_MS = 1_000;
+const RETRY_DELAY_MS = 5_000;
+
+/** One user's data and its file. A file that couldn't be read is never overwritten. */
+export class StoreFile {
+  data: StoreData = readStoreData();
+  isLoaded = false;
+  readonly #path: string | undefined;
+  readonly #log: Pick<Log, 'warn'> | undefined;
+  readonly #queue = new SerialQueue();
+  #isDirty = false;
+  #isClosed = false;
+  #savedAt = -Infinity;
+  #timer: NodeJS.Timeout | undefined;
+
+  /** Without a folder, the data stays in memory. */
+  constructor(folder?: string, log?: Pick<Log, 'warn'>) {
+    this.#path = folder && join(folder, CLOUD_STORE_FILE);
+    this.#log = log;
+  }
+
+  /** Saves in the background. */
+  save(): void {
+    this.#isDirty = true;
+    this.#syncAfter(Math.max(SAVE_DELAY_MS, this.#savedAt + SAVE_INTERVAL_MS - performance.now()));
+  }
+
+  /** Reads the file if that is still due, then writes any changes. A failure is logged and retried later. */
+  sync(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    return this.#queue.run(async () => {
+      if (!this.#path) return;
+      try {
+        if (!this.isLoaded) await this.#load(this.#path);
+        if (this.#isDirty) await this.#write(this.#path);
+      } catch (error) {
+        this.#log?.warn(`[cloud-store] 云端会话文件${this.isLoaded ? '保存' : '读取'}失败: ${formatError(error)}`);
+        this.#syncAfter(RETRY_DELAY_MS);
+      }
+    });
+  }
+
+  close(): Promise<void> {
+    this.#isClosed = true;
+    return this.sync();
+  }
+
+  #syncAfter(delayMs: number): void {
+    if (this.#path && !this.#isClosed) this.#timer ??= setTimeout(() => void this.sync(), delayMs).unref();
+  }
+
+  async #load(path: string): Promise<void> {
+    const content = await retryBusy(() => readFile(path)).catch((error: unknown) => {
+      if (errorCode(error) !== 'ENOENT') throw error;
+    });
+    const stored = content && (await parseStoreData(content));
+    if (stored) {
+      addUnsaved(stored, this.data);
+      this.data = stored;
+    } else if (content) {
+      const aside = await setAside(path);
+      this.#log?.warn(`[cloud-store] 云端会话文件已损坏，已移至 ${aside}`);
+    }
+    this.isLoaded = true;
+  }
+
+  async #write(path: string): Promise<void> {
+    this.#isDirty = false;
+    this.#savedAt = performance.now();
+    try {
+      await writeFileAtomic(path, serializeStoreData(this.data));
+    } catch (error) {
+      this.#isDirty = true;
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,163 @@
+import {
+  type SyncInteractionRow,
+  buildAssistantBlocksFromStream,
+  buildLegacyAssistantBlocks,
+  extractDisplayStreamingSlice,
+  extractSyncTopicQueryAttachments,
+  isInteractionEnded,
+  mergeSyncTopicStreamState,
+  streamStateFromBlocks,
+} from '#core/reports';
+import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
+import { redactMessageForRisk } from '#shared/chat/risk-redaction';
+import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
+import { textOf } from '#shared/lib/fields';
+import { limitDepth } from '#shared/lib/json';
+import { INTERACTION_STATUS } from '#shared/mirror/ids';
+import { isPendingRemoteFileBlock } from './file-locality.ts';
+import { parseInteractionTs } from './interaction-time.ts';
+
+export interface SyncedTurn {
+  conversationId: string;
+  key: string;
+  row: SyncInteractionRow;
+  /** The files of the answer, already pointing to their local copies. */
+  files: FileBlock[];
+  /** Set if content safety rejected the answer. */
+  remind?: string;
+  /** The window shows such a turn live, so the cloud's copy of it counts only once it has ended. */
+  isAskedHere: boolean;
+}
+
+export function interactionKeyOf({ sync_interaction_id: id, seq }: SyncInteractionRow): string {
+  return textOf(id) ?? (Number.isFinite(seq) ? `seq-${seq}` : '');
+}
+
+function interactionTimeOf(row: SyncInteractionRow): number | undefined {
+  return parseInteractionTs(row.sync_interaction_id) ?? (row.created_at || undefined);
+}
+
+export function belongsTo({ id, role, syncInteractionId }: ChatMessage, key: string): boolean {
+  return syncInteractionId === key || id === `${key}:${role}`;
+}
+
+function syncFieldsFromInteraction(row: SyncInteractionRow, key: string) {
+  return {
+    syncInteractionId: textOf(row.sync_interaction_id) ?? key,
+    ...(Number.isFinite(row.seq) && { seq: row.seq }),
+  };
+}
+
+/** Merges the cloud's record of a turn into the list. Stored messages keep their ids and their local detail. */
+export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn): ChatMessage[] {
+  const { conversationId, key, row } = turn;
+  const stored = list.filter((message) => belongsTo(message, key));
+  const storedQuestion = stored.find(({ role }) => role === 'user');
+  const storedAnswer = stored.find(({ role }) => role === 'assistant');
+  const createdAt = stored[0]?.createdAt ?? interactionTimeOf(row) ?? Date.now();
+  const blank = (role: ChatMessage['role'], at: number): ChatMessage => {
+    return { id: `${key}:${role}`, conversationId, role, blocks: [], createdAt: at };
+  };
+
+  const question = storedQuestion ?? { ...blank('user', createdAt), blocks: questionBlocks(row) };
+  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn);
+  const merged = [question, answer]
+    .filter(({ blocks }) => blocks.length > 0)
+    .map((message) => ({ ...message, ...syncFieldsFromInteraction(row, key) }));
+
+  const others = list.filter((message) => !stored.includes(message));
+  const isLater = (other: ChatMessage, index: number) => {
+    const isSecondOfTurn = other.syncInteractionId && other.syncInteractionId === others[index - 1]?.syncInteractionId;
+    if (isSecondOfTurn) return false;
+    return other.seq !== undefined && row.seq !== undefined ? other.seq > row.seq : other.createdAt > createdAt;
+  };
+  const place = stored[0] ? list.indexOf(stored[0]) : others.findIndex(isLater);
+  return others.toSpliced(place < 0 ? others.length : place, 0, ...merged);
+}
+
+function questionBlocks(row: SyncInteractionRow): ChatBlock[] {
+  const text = row.query?.content ?? '';
+  const blocks = text.trim() ? restoreVisibleUserBlocks([{ type: 'text', text }]) : [];
+  return [...blocks, ...extractSyncTopicQueryAttachments(row)];
+}
+
+function mergeAnswer(stored: ChatMessage, { row, files, remind, isAskedHere }: SyncedTurn): ChatMessage {
+  const isEnded = isInteractionEnded(row);
+  if (stored.riskRejected) return stored;
+  if (remind !== undefined) return redactMessageForRisk(stored, remind);
+  // Updates can arrive out of order, and a finished answer must not turn back into a partial one.
+  if (!isEnded && (isAskedHere || stored.syncCompletedAt)) return stored;
+
+  const isFailed = row.status === INTERACTION_STATUS.failed;
+  const content = mergeContent(stored, row, isFailed);
+  const allFiles = mergeFiles(stored.blocks, files);
+  const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
+  const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
+  if (!isEnded) return { ...stored, blocks };
+  const completedAt = stored.syncCompletedAt ?? Math.max(row.finish_time ?? 0, stored.createdAt);
+  return {
+    ...stored,
+    blocks,
+    syncCompletedAt: completedAt,
+    syncFinalized: true,
+    ...(isFailed && { historyError: true }),
+    ...(row.status === INTERACTION_STATUS.aborted && { historyAborted: true }),
+  };
+}
+
+const isToolBlock = ({ type }: ChatBlock) => type === 'tool_use' || type === 'tool_result';
+
+/** Returns the answer's blocks without its files. */
+function mergeContent(stored: ChatMessage, row: SyncInteractionRow, isFailed: boolean): ChatBlock[] {
+  const tools = stored.blocks.filter(isToolBlock);
+  const previous = streamStateFromBlocks(stored.blocks);
+  const slice = extractDisplayStreamingSlice(row);
+  const text = slice?.streamingText || row.response?.content || '';
+  const storedText = stored.blocks.find((block) => block.type === 'text')?.text;
+
+  // The cloud's record has neither the tool steps nor their order.
+  const isCompleteHere = stored.syncCompletedAt !== undefined && !isFailed && (!text || text === storedText);
+  if (isCompleteHere) return stored.blocks.filter(({ type }) => type !== 'file');
+
+  if (slice || previous?.timeline) {
+    const isStale = !isInteractionEnded(row) && !!previous?.output.startsWith(text);
+    const snapshot = { reasoningText: '', references: [], isStart: false, isFinal: false, ...slice };
+    const state = mergeSyncTopicStreamState(previous, { ...snapshot, streamingText: isStale ? '' : text });
+    const blocks = buildAssistantBlocksFromStream(state, isFailed);
+    const afterReasoning = blocks.findLastIndex(({ type }) => type === 'timeline' || type === 'thinking') + 1;
+    return blocks.toSpliced(afterReasoning, 0, ...tools);
+  }
+  const response = { ...row.response, content: text || previous?.output };
+  const blocks = buildLegacyAssistantBlocks({ ...row, response }, isFailed).map((block) =>
+    block.type === 'tool_use' ? { ...block, toolInput: limitDepth(block.toolInput) } : block,
+  );
+  return blocks.some(isToolBlock) ? blocks : [...tools, ...blocks];
+}
+
+/** A stored file keeps its local copy or its rejection. One that is still remote takes the newer link. */
+function mergeFiles(storedBlocks: ChatBlock[], incoming: FileBlock[]): FileBlock[] {
+  const files = storedBlocks.filter((block) => block.type === 'file');
+  for (const file of incoming) {
+    const urls = [file.url, file.sourceUrl].filter(Boolean);
+    const index = files.findIndex(
+      (known) =>
+        (!!file.fileId && known.fileId === file.fileId) || urls.includes(known.url) || urls.includes(known.sourceUrl),
+    );
+    const known = files[index];
+    const isOutdated = known && isPendingRemoteFileBlock(known) && known.url !== file.url;
+    if (!known) files.push(file);
+    else if (isOutdated) files[index] = file;
+  }
+  return files;
+}
+
+/** After a full reload: keeps the turns that the cloud returned, and newer ones that it hasn't recorded yet. */
+export function keepReturnedTurns(list: readonly ChatMessage[], rows: readonly SyncInteractionRow[]): ChatMessage[] {
+  const returned = new Set(rows.map(interactionKeyOf));
+  const keyOf = (message: ChatMessage) => message.syncInteractionId ?? message.id;
+  const startedAt = new Map(list.toReversed().map((message) => [keyOf(message), message.createdAt]));
+  const newest = [...returned].reduce((time, key) => Math.max(time, startedAt.get(key) ?? time), -Infinity);
+  return list.filter(
+    (message) => returned.has(keyOf(message)) || (message.seq === undefined && startedAt.get(keyOf(message))! > newest),
+  );
+}

@@ -1,0 +1,53 @@
+import type { ReferenceItem } from '#shared/chat/chat';
+import { fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
+import { limitDepth } from '#shared/lib/json';
+import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/wire';
+import { isHttpUrl } from '../store/file-locality.ts';
+
+export interface StepInfoCommand {
+  toolName: string;
+  eventType: 'tool_call' | 'tool_result';
+  displayName?: string;
+  arguments?: unknown;
+  success?: unknown;
+  result?: unknown;
+}
+
+/** The service may put a marker of its state before the answer, such as "[status:working]". */
+export function stripCloudStatusPrefix(text: string): string {
+  return text.replace(/^\[status:\w+\] ?/, '');
+}
+
+export function extractReferenceItems(data: unknown): ReferenceItem[] {
+  return itemsOf(fieldsOf(fieldsOf(data).reference).items).flatMap(({ params, card }) => {
+    const { title: rawTitle, subTitle, link } = fieldsOf(fieldsOf(card).params);
+    const url = textOf(fieldsOf(fieldsOf(link).webLink).url);
+    const title = textOf(rawTitle);
+    const source = textOf(fieldsOf(params).name) ?? textOf(subTitle);
+    return url && isHttpUrl(url) ? [{ url, ...(title && { title }), ...(source && { source }) }] : [];
+  });
+}
+
+export function extractStepInfoCommands(data: unknown): StepInfoCommand[] {
+  return itemsOf(fieldsOf(data).commands).flatMap(({ header, payload }): StepInfoCommand[] => {
+    const { namespace, name } = fieldsOf(header);
+    if (namespace !== STEP_INFO_NAMESPACE || name !== STEP_INFO_NAME) return [];
+    const step = fieldsOf(limitDepth(payload));
+    const { eventType } = step;
+    const toolName = textOf(step.toolName);
+    if (!toolName || (eventType !== 'tool_call' && eventType !== 'tool_result')) return [];
+    return [{ ...step, toolName, eventType, displayName: textOf(step.displayName) }];
+  });
+}
+
+export function stepInfoToolOutput({ result, success }: StepInfoCommand): { output?: string; isError: boolean } {
+  const raw = typeof result === 'string' || result === undefined ? result : JSON.stringify(result);
+  return { output: resultText(result) ?? (result === null ? undefined : raw), isError: success === false };
+}
+
+function resultText(result: unknown): string | undefined {
+  const texts = itemsOf(fieldsOf(result).content).flatMap(({ type, text }) =>
+    type === 'text' && typeof text === 'string' ? [text] : [],
+  );
+  return texts.length > 0 ? texts.join('') : undefined;
+}

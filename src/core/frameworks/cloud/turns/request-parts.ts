@@ -1,0 +1,18 @@
+import type { ChatAttachment } from '#shared/chat/chat';
+import type { CloudMessagePart } from '../client/frames.ts';
+
+export interface TurnModel {
+  modelName?: string;
+  /** The kinds of input that the model accepts. */
+  modelInput?: string[];
+}
+
+/** An attachment with neither a URL nor inline data is left out. */
+export function buildTurnParts(text: string, model: TurnModel, attachments: ChatAttachment[]): CloudMessagePart[] {
+  const variables = { ...(model.modelName && { clientVariables: model }), systemVariables: { device_type: 'winpc' } };
+  const files = attachments.flatMap(({ name, mimeType, uri, dataBase64: bytes }): CloudMessagePart[] => {
+    if (uri) return [{ kind: 'file', file: { name, mimeType, uri } }];
+    return bytes ? [{ kind: 'file', file: { name, mimeType, bytes } }] : [];
+  });
+  return [{ kind: 'data', data: { variables } }, { kind: 'text', text }, ...files];
+}

@@ -1,0 +1,128 @@
+import type { ConversationReportSink } from '#core/reports';
+import type { ChatStreamEvent } from '#shared/chat/events';
+import type { CloudChatClient } from '../client/client.ts';
+import type { CloudStore } from '../store/cloud-store.ts';
+import type { CloudActiveTask } from './active-task.ts';
+
+export const CLOUD_TASK_WATCHDOG_TICK_MS = 5_000;
+export const CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS = 2 * 60_000;
+export const CLOUD_TASK_IDLE_TIMEOUT_MS = 10 * 60_000;
+export const CLOUD_TASK_MAX_DURATION_MS = 2 * 60 * 60_000;
+const DROPPED_TASK_IDS_CAP = 500;
+
+export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
+export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这个任务，请稍后重试';
+export const CLOUD_TASK_DISCONNECTED_TEXT = '与云端的连接已断开，请检查网络后重试';
+
+export interface TurnDeps {
+  conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel'>;
+  store: CloudStore;
+  emit(event: ChatStreamEvent): void;
+  report(): ConversationReportSink | undefined;
+}
+
+/** The running turn of each conversation. Every turn leaves with exactly one "done", "error" or "aborted". */
+export class RunningTurns {
+  readonly #deps: TurnDeps;
+  readonly #active = new Map<string, CloudActiveTask>();
+  /** The tasks that have ended, oldest first. A late or repeated reply to one must not reach the next turn. */
+  readonly #droppedTaskIds = new Set<string>();
+  #watchdog: NodeJS.Timeout | undefined;
+
+  constructor(deps: TurnDeps) {
+    this.#deps = deps;
+  }
+
+  all(): CloudActiveTask[] {
+    return [...this.#active.values()];
+  }
+
+  of(conversationId: string | undefined): CloudActiveTask | undefined {
+    return conversationId === undefined ? undefined : this.#active.get(conversationId);
+  }
+
+  withTaskId(taskId: string | undefined): CloudActiveTask | undefined {
+    return this.all().find((task) => task.taskId === taskId);
+  }
+
+  isRunning(task: CloudActiveTask): boolean {
+    return this.#active.get(task.conversationId) === task;
+  }
+
+  isDropped(taskId: string | undefined): boolean {
+    return taskId !== undefined && this.#droppedTaskIds.has(taskId);
+  }
+
+  begin(task: CloudActiveTask): void {
+    this.#active.set(task.conversationId, task);
+    this.#droppedTaskIds.delete(task.taskId);
+    this.#watchdog ??= setInterval(() => this.#checkWatchdog(), CLOUD_TASK_WATCHDOG_TICK_MS).unref();
+  }
+
+  /** Removes the turn without an event. Returns false if it had already ended. */
+  forget(task: CloudActiveTask): boolean {
+    if (!this.isRunning(task)) return false;
+    this.#active.delete(task.conversationId);
+    this.#deps.conn.discardInFlight(task.taskId);
+    this.#droppedTaskIds.add(task.taskId);
+    const [oldest] = this.#droppedTaskIds;
+    if (this.#droppedTaskIds.size > DROPPED_TASK_IDS_CAP) this.#droppedTaskIds.delete(oldest!);
+    if (this.#active.size === 0) {
+      clearInterval(this.#watchdog);
+      this.#watchdog = undefined;
+    }
+    return true;
+  }
+
+  abort(task: CloudActiveTask): void {
+    if (!this.forget(task)) return;
+    const { conversationId, sessionId, taskId } = task;
+    this.#deps.conn.sendCloudCancel(sessionId, taskId);
+    this.#deps.report()?.endTurn({ conversationId, ok: false, aborted: true });
+    this.#deps.emit({ type: 'aborted', conversationId, runId: taskId });
+  }
+
+  /** A turn that only waits for its files is left to finish. */
+  fail(task: CloudActiveTask, error: string, options: { cancel?: boolean; errorMessage?: string } = {}): void {
+    if (task.finalized || !this.forget(task)) return;
+    const { conversationId, sessionId, taskId } = task;
+    const { cancel, errorMessage } = options;
+    if (cancel) this.#deps.conn.sendCloudCancel(sessionId, taskId);
+    this.#deps.report()?.endTurn({ conversationId, ok: false });
+    this.#deps.emit({ type: 'error', conversationId, runId: taskId, error, ...(errorMessage && { errorMessage }) });
+  }
+
+  /** Waits for the turn's files, then stores the answer. */
+  async finalize(task: CloudActiveTask): Promise<void> {
+    if (task.finalized) return;
+    task.finalized = true;
+    await Promise.allSettled(task.pendingDownloads);
+    if (!this.forget(task)) return;
+    const { store } = this.#deps;
+    const { conversationId, taskId, text, references, syncInteractionId } = task;
+    // A failed download may have been retried with success while the turn went on.
+    const files = store.localizeFileBlocks(task.files);
+    const message = store.appendAssistantMessage(
+      conversationId,
+      text,
+      files,
+      references,
+      task.leadingBlocks(),
+      syncInteractionId,
+      `${taskId}:assistant`,
+    );
+    this.#deps.report()?.endTurn({ conversationId, ok: true });
+    this.#deps.emit({ type: 'done', conversationId, message });
+  }
+
+  #checkWatchdog(): void {
+    const now = Date.now();
+    for (const task of this.all()) {
+      const { startedAt, lastFrameAt } = task;
+      const quietLimitMs = lastFrameAt ? CLOUD_TASK_IDLE_TIMEOUT_MS : CLOUD_TASK_FIRST_FRAME_TIMEOUT_MS;
+      const isOverdue =
+        now - startedAt >= CLOUD_TASK_MAX_DURATION_MS || now - (lastFrameAt || startedAt) >= quietLimitMs;
+      if (isOverdue) this.fail(task, CLOUD_TASK_TIMEOUT_TEXT, { cancel: true });
+    }
+  }
+}
