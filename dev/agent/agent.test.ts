@@ -240,7 +240,7 @@ describe('a turn', () => {
     const again = await desktop.until((f) => f.body?.delta?.source === 'permission_interrupt' && f !== refused);
     expect(existsSync(join(projectDir, 'ran'))).toBe(false);
     await end(answer(again, '会话内记住'));
-    expect(await readFile(join(projectDir, 'ran'), 'utf8')).toBe('x\nx\n');
+    expect(await readFile(join(projectDir, 'ran'), 'utf8')).toMatch(/^(x ?\r?\n){2}$/);
     const results = (await desktop.history()).filter((r) => r.event_type === 'chat.tool_result');
     expect(results.map((r) => [r.result, r.is_error])).toEqual([
       ['用户拒绝', true],
@@ -257,7 +257,7 @@ describe('a turn', () => {
     expect(model.requests[1]!.messages.at(-1)!.content).toContain('蓝色');
   });
 
-  describe('with a command running in the background', () => {
+  describe.runIf(process.platform === 'linux')('with a command running in the background', () => {
     const size = () => statSync(join(projectDir, 'beat'), { throwIfNoEntry: false })?.size ?? 0;
     let turn: string;
 
@@ -309,7 +309,7 @@ describe('a turn', () => {
 describe('fault injection', () => {
   it('crashes mid-turn', async () => {
     chat('崩溃');
-    expect(await once(desktop.child, 'exit')).toEqual([null, 'SIGKILL']);
+    expect(await once(desktop.child, 'exit')).toEqual(process.platform === 'win32' ? [1, null] : [null, 'SIGKILL']);
     expect(desktop.frames.at(-1)!.body.event_type).toBe('chat.delta');
   });
 

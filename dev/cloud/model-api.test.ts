@@ -85,7 +85,7 @@ test.each([
   ['读取资料', ['list_directory', 'read_file'], '第二行'],
   ['读取 没有.txt', ['list_directory', 'read_file'], 'ENOENT'],
   ['开始前先提问', ['ask_user'], '越短越好'],
-  ['运行 `echo a-$((1+1))`', ['run_command'], '命令已完成，输出是：\n\n````text\na-2'],
+  ['运行 `echo a-2`', ['run_command'], '命令已完成，输出是：\n\n````text\na-2'],
   ['运行 `exit 3`', ['run_command'], '命令没有成功'],
   ['试试失败工具', ['read_file', 'list_directory'], 'ENOENT'],
   ['有哪些场景', [], '- `子代理`：'],

@@ -27,7 +27,11 @@ setUpJourney({
   },
 });
 
+// The tests work in a folder that a fake file dialog picks.
+const isLinux = process.platform === 'linux';
+
 beforeAll(async () => {
+  if (!isLinux) return;
   await page.getByTestId('composer-workspace').click();
   await page.getByRole('menuitem', { name: '选择本地文件夹' }).click();
   await page.getByRole('button', { name: '工作空间：项目' }).waitFor();
@@ -35,7 +39,8 @@ beforeAll(async () => {
   await vi.waitFor(() => page.evaluate(() => zarn.skills.install('会议纪要')), { timeout: 30_000, interval: 200 });
 });
 
-beforeEach(async () => {
+beforeEach(async ({ skip }) => {
+  skip(!isLinux, 'needs a fake system program');
   await page.getByRole('button', { name: '新建任务' }).click();
   await page.getByTestId('home-page').waitFor();
   await input().focus();

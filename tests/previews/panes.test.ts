@@ -146,7 +146,7 @@ test('a long PDF draws only the pages near the view, with selectable Chinese tex
   await files.rewrite('报告.pdf', pdfOf(['新的报告']), files.preview.getByText('新的报告'));
 });
 
-test('a Word document is shown without running script or loading anything', async () => {
+test('a Word document is shown without running script or loading anything', async ({ skip }) => {
   const injected = `x&quot;; background: u\\rl(${OUTSIDE}/font.png); a: &quot;`;
   const document = docxOf(
     `<w:p><w:pPr><w:pStyle w:val="Odd"/></w:pPr>${run('付款条款')}</w:p>
@@ -170,6 +170,7 @@ test('a Word document is shown without running script or loading anything', asyn
   expect(sheet.width).toBeGreaterThan(sheet.height);
   expect(sheet.width).toBeLessThan((await files.preview.boundingBox())!.width);
 
+  skip(process.platform !== 'linux', 'needs a fake system program');
   await files.preview.getByText('脚本').click();
   await files.preview.getByText('官网').click();
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
@@ -199,12 +200,13 @@ test.each<[string, () => string | Buffer, string]>([
   await shown(message);
 });
 
-test('an oversized file gives a clear message', async () => {
+test('an oversized file gives a clear message', async ({ skip }) => {
   await files.write('很大.pdf', '');
   await truncate(join(files.folder, '很大.pdf'), 65 * 1024 * 1024);
   await files.open('很大.pdf');
   await shown('过大');
   await audit('refused file');
+  skip(process.platform !== 'linux', 'needs a fake system program');
   await button('用其他应用打开').click();
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8')).toContain('很大.pdf');
 });

@@ -32,7 +32,7 @@ const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
       writeAudit: ({ event, result, errorCode, details }: AuditInput) =>
         void audits.push([event, result, errorCode ?? Object.keys(details ?? {})[0]].join(' ')),
     },
-    safety: { isRejectedFilePath: (path) => path.includes('work/a'), checkFile: async () => 'accept' },
+    safety: { isRejectedFilePath: (path) => /work[\\/]a/.test(path), checkFile: async () => 'accept' },
     isFileAccessGuardEnabled: true,
     workspaces: {
       list: async () => [{ id: 'w', name: 'w', hostPath: join(home, 'work'), runtimePath: join(home, 'work') }],

@@ -55,13 +55,13 @@ export function setUpCloud() {
     fixture.dataDir = await mkdtemp(join(root, 'data-'));
     fixture.cloud.control.requests = {};
   });
-  afterEach(() => {
+  afterEach(async () => {
     vi.useRealTimers();
-    for (const account of opened.splice(0)) account.dispose();
+    for (const account of opened.splice(0)) await account.dispose();
   });
   afterAll(async () => {
     await fixture.cloud.close();
-    await rm(root, { recursive: true, force: true });
+    await rm(root, { recursive: true, force: true, maxRetries: 5 });
   });
   return fixture;
 }
@@ -99,8 +99,9 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     channel,
     migration: { runOnce: async () => undefined },
   });
-  const dispose = () => {
-    void account.dispose();
+  const dispose = async () => {
+    // It may still log, which would open the file again.
+    await account.dispose();
     log.dispose();
   };
   return { ...account, dispose, handlers, store, users, channel, log, pushes };

@@ -67,7 +67,7 @@ test('counts a file that cannot be removed, removes the rest, and runs at most t
     most = Math.max(most, running);
     await delay(1);
     running -= 1;
-    if (path.endsWith('/7.log')) throw new Error('in use');
+    if (/[\\/]7\.log$/.test(path)) throw new Error('in use');
     rmSync(path);
   };
   const result = await pruneExpiredLogDays({ ...options(), remove });

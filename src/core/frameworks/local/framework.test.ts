@@ -333,7 +333,7 @@ describe('stopping', () => {
     happen();
     await vi.waitFor(() => expect(ends()).toHaveLength(2));
     await framework.disconnect();
-    expect(ends()).toMatchObject([
+    expect(ends().toSorted((a, b) => a.conversationId.localeCompare(b.conversationId))).toMatchObject([
       { type, conversationId: 'c1', runId: 'r1' },
       { type, conversationId: 'c2', runId: 'r2' },
     ]);

@@ -99,7 +99,7 @@ test('opens only in existing folders and rejects writes after closing', async ()
   await expect(terminals.open(join(folder, 'file'), hooks)).rejects.toThrow('工作空间目录不存在');
 
   const terminal = await open(terminals);
-  terminals.write(terminal.id, 'exit 7\n');
+  terminals.write(terminal.id, 'exit 7\r\n');
   await vi.waitFor(() => expect(terminal.exitCode()).toBe(7), 10_000);
   expect(() => terminals.write(terminal.id, 'x')).toThrow('终端已关闭');
   await terminals.close(terminal.id);
