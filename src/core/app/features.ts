@@ -1,12 +1,14 @@
 import { type SecureStore, createAccount, createAuthHandlers, createSafety } from '#core/account';
-import { type Feature, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
+import { type Feature, getDeviceInfo, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
 import { createChat } from '#core/chat';
+import { createConnectors } from '#core/connectors';
 import { type Desktop, createDesktopFeature } from '#core/desktop';
 import { uploadFileToQuarn } from '#core/drive';
 import { createFeedback } from '#core/feedback';
 import { createFiles } from '#core/files';
 import { createFrameworks } from '#core/frameworks';
 import { createDiagrams, createPreviews } from '#core/previews';
+import { createReports } from '#core/reports';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { createSkills } from '#core/skills';
 import { createUpdates } from '#core/updates';
@@ -86,7 +88,8 @@ export async function createFeatures(deps: FeaturesDeps) {
   });
 
   const frameworks = createFrameworks({
-    ...common,
+    ...cloud,
+    safety: safety.riskControl,
     runtime,
     workspaces: files.workspaces,
     fileChecks: { safety: safety.riskControl, upload },
@@ -129,10 +132,12 @@ export async function createFeatures(deps: FeaturesDeps) {
     files,
     previews,
     createDiagrams(cloud),
+    reports,
     frameworks,
     { userAreas: [files.artifacts] },
     chat,
     skills,
+    createConnectors(),
     updates,
     feedback,
     window,

@@ -9,6 +9,7 @@ import { channel } from './channel.ts';
 import { chat } from './chat.ts';
 import { chips } from './chips.ts';
 import { complain } from './complain.ts';
+import { connectors } from './connectors.ts';
 import { cron } from './cron.ts';
 import type { Operation, Push } from './define.ts';
 import { diagrams } from './diagrams.ts';
@@ -44,6 +45,7 @@ const AREAS = {
   chat,
   chips,
   complain,
+  connectors,
   cron,
   diagrams,
   dock,

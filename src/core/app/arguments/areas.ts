@@ -8,6 +8,7 @@ import { channel } from './channel.ts';
 import { chat } from './chat.ts';
 import { chips } from './chips.ts';
 import { complain } from './complain.ts';
+import { connectors } from './connectors.ts';
 import { cron } from './cron.ts';
 import type { ArgumentTable } from './define.ts';
 import { diagrams } from './diagrams.ts';
@@ -42,6 +43,7 @@ export const ARGUMENTS: ArgumentTable = {
   chat,
   chips,
   complain,
+  connectors,
   cron,
   diagrams,
   dock,
