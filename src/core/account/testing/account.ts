@@ -35,6 +35,7 @@ export function browserUser(...pages: Click[][]): ShowSignIn {
 export function setUpCloud() {
   let root: string;
   const opened: TestAccount[] = [];
+  const logs: TestAccount['log'][] = [];
   const fixture = {
     cloud: undefined as unknown as Cloud,
     dataDir: '',
@@ -42,6 +43,7 @@ export function setUpCloud() {
     open(showSignIn = browserUser()): TestAccount {
       const account = openTestAccount(fixture.dataDir, fixture.cloud, showSignIn);
       opened.push(account);
+      logs.push(account.log);
       return account;
     },
   };
@@ -61,7 +63,9 @@ export function setUpCloud() {
   });
   afterAll(async () => {
     await fixture.cloud.close();
-    await rm(root, { recursive: true, force: true, maxRetries: 5 });
+    // A request that ends late opens the log again, and Windows can't remove a folder with an open file.
+    for (const log of logs) log.dispose();
+    await rm(root, { recursive: true, force: true });
   });
   return fixture;
 }
@@ -100,7 +104,6 @@ function openTestAccount(dataDir: string, { services }: Cloud, showSignIn: ShowS
     migration: { runOnce: async () => undefined },
   });
   const dispose = async () => {
-    // It may still log, which would open the file again.
     await account.dispose();
     log.dispose();
   };
