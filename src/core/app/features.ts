@@ -6,7 +6,8 @@ import { type Desktop, createDesktopFeature } from '#core/desktop';
 import { uploadFileToQuarn } from '#core/drive';
 import { createFeedback } from '#core/feedback';
 import { createFiles } from '#core/files';
-import { createFrameworks } from '#core/frameworks';
+import { createFrameworks, createMemorySync } from '#core/frameworks';
+import { createMirror } from '#core/mirror';
 import { createDiagrams, createPreviews } from '#core/previews';
 import { createReports } from '#core/reports';
 import { type AppProxy, createRuntime } from '#core/runtime';
@@ -66,7 +67,9 @@ export async function createFeatures(deps: FeaturesDeps) {
     secrets: store,
     network,
     sourceRoot: installation.runtimeSourceRoot,
-    hasOpenTurn: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
+    hasOpenTurn: () =>
+      chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0 || mirror.phoneTurns.openTurns().length > 0,
+    phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
@@ -84,17 +87,43 @@ export async function createFeatures(deps: FeaturesDeps) {
     provided: runtime.provided,
     isSafeMode,
     hasActiveRun: () => chat.hasActiveRun(),
+    onWorkspacesChanged: () => mirror.refreshRelayWorkspaces(),
     upload,
+  });
+
+  const deviceInfo = () => getDeviceInfo(() => platform.machineId());
+  const reports = createReports({
+    log,
+    deviceInfo,
+    routes: network,
+    locker: account.locker,
+    billing: account.billing,
+    url: () => addresses().conversationReport,
+    riskRejectProvider: () => safety.riskControl.listRejectEntries(),
+    waitForFinalModeration: (turn) => safety.riskControl.waitForReportFinal(turn),
   });
 
   const frameworks = createFrameworks({
     ...cloud,
+    reports: reports.client,
     safety: safety.riskControl,
     runtime,
     workspaces: files.workspaces,
+    billing: account.billing,
     fileChecks: { safety: safety.riskControl, upload },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
-    onEvent: (event) => chat.onEvent(event),
+    onEvent(event) {
+      if (event.type === 'task-changed') mirror.notifyCronChanged();
+      chat.onEvent(event);
+    },
+    phoneRunIds: (conversationId) => mirror.runIdsOf(conversationId),
+  });
+
+  const memorySync = createMemorySync({
+    log,
+    client: frameworks.cloudChatClient,
+    runtime: runtime.service,
+    deviceId: () => account.locker.getDeviceId(),
   });
 
   const chat = createChat({
@@ -109,6 +138,16 @@ export async function createFeatures(deps: FeaturesDeps) {
     modelProxy: runtime.modelProxy,
     limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
     waitForAgentRestart: () => runtime.service.waitForIdleRestart(),
+    notifications,
+    phoneTurns: () => mirror.phoneTurns,
+  });
+
+  const mirror = createMirror({
+    ...cloud,
+    runtime,
+    frameworks: frameworks.service,
+    workspaces: files.workspaces,
+    reports: reports.client,
     notifications,
   });
 
@@ -134,8 +173,10 @@ export async function createFeatures(deps: FeaturesDeps) {
     createDiagrams(cloud),
     reports,
     frameworks,
+    memorySync,
     { userAreas: [files.artifacts] },
     chat,
+    mirror,
     skills,
     createConnectors(),
     updates,

@@ -21,7 +21,11 @@ export interface ZoneAddresses {
   pluginChannel: string;
   /** WebSocket URL of the cloud's phone channel. Without it, no phone can reach this computer. */
   phoneRelay?: string;
+  /** The cloud agent's WebSocket URL. The channel settings may override it. */
+  cloudChat?: string;
   contentSafety: string;
+  /** WebSocket URL of the service that stores the reported turns and serves the topics. */
+  conversationReport?: string;
   /** Base URL of the feedback service. */
   feedback: string;
   /** The page where users report answers. */

@@ -139,6 +139,9 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
       case 'task-changed':
         broadcast(IPC.cron.changed, null);
         return;
+      // Only the phone relay follows this one.
+      case 'cron-changed':
+        return;
       case 'team':
         broadcast(IPC.experts.teamEvent, event.event);
         return;

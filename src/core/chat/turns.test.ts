@@ -24,6 +24,8 @@ function setUp(moderation: TurnModeration = withoutModeration) {
   const shown: unknown[] = [];
   const billing: TurnBilling = {
     startInteraction: async () => void steps.push('billed'),
+    failStartedInteraction: async () => void steps.push('bill FAILED'),
+    rememberRoundAlias: () => {},
     endInteraction: async (_, status) => void steps.push(`bill ${status}`),
   };
   const framework = {
@@ -58,7 +60,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     setTrace: () => void steps.push('traced'),
     clearTrace: () => void steps.push('trace cleared'),
     runLocks: new WorkspaceRunLocks(guard, log),
-    artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {} },
+    artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
   };
   const chat = createChatHandlers({
     ...turns,

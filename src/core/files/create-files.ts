@@ -11,7 +11,6 @@ import {
   WorkspaceRunLocks,
   WorkspaceService,
   installedTools,
-  withoutCloudFiles,
 } from '#core/workspaces';
 import { type BridgeHandlers, IPC } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
@@ -36,6 +35,7 @@ export interface FilesDeps {
   /** The bundled tools that have been extracted so far. */
   provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
   hasActiveRun(): boolean;
+  onWorkspacesChanged?(): void;
   upload(path: string): Promise<CloudUploadResult>;
 }
 
@@ -64,9 +64,23 @@ export function createFiles(deps: FilesDeps): Files {
   const artifacts = new ConversationArtifactService({
     folders,
     log,
-    cloudFiles: withoutCloudFiles,
+    cloudFiles: {
+      async waitUntilConversationDataReady() {
+        const startedAt = Date.now();
+        const isReady = await frameworks().prefetchCloudTopics();
+        await frameworks()
+          .listSidebarConversations()
+          .catch(() => undefined);
+        log.info(
+          `[artifact-index] 首次回填就绪门完成（云话题预拉 + 会话列表），ready=${isReady}，耗时 ${Date.now() - startedAt}ms`,
+        );
+        return isReady;
+      },
+      locateCloudFile: async (id, url) => frameworks().cloudFiles.locateCloudFileLocal(id, url),
+      listKnownCopies: async () => frameworks().cloudFiles.listRecordedCopies(),
+    },
     listConversations: () => frameworks().listSidebarConversations(),
-    getMessages: (id) => frameworks().chatForConversation(id).getMessages(id, 0, { strict: true, teamTimeline: true }),
+    getMessages: (id) => frameworks().readStoredMessages(id, { strict: true, teamTimeline: true }),
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),
     hasActiveRun: deps.hasActiveRun,
@@ -110,6 +124,7 @@ export function createFiles(deps: FilesDeps): Files {
       workspaces: createWorkspaceHandlers({
         platform,
         workspaces,
+        onWorkspacesChanged: deps.onWorkspacesChanged,
         frameworks: { forgetWorkspace: (id) => frameworks().forgetWorkspace(id) },
         resolveConversationProjectDir,
         log,

@@ -1,6 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { BUILD_FLAVOR, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
+import type { FrameworkService } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
 import {
   type ConversationArtifactService,
@@ -14,7 +15,7 @@ import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
 import type { Platform } from '#shell';
 import { UploadAdmissions, isNetworkPath } from './admissions.ts';
-import { withSandboxArtifacts } from './artifacts.ts';
+import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
 import { isLocalFile, openLocalPath } from './open-path.ts';
@@ -28,6 +29,7 @@ export interface UserFilesDeps {
   office: OfficeReader;
   workspaces: WorkspaceService;
   share: ShareService;
+  frameworks(): Pick<FrameworkService, 'cloudFiles'>;
   artifacts: Pick<ConversationArtifactService, 'list'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   upload(path: string): Promise<CloudUploadResult>;
@@ -74,6 +76,7 @@ export class UserFiles implements UserArea {
   createHandlers(): AreaHandlers<'files'> {
     const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
       this.#deps;
+    const cloudFiles = () => this.#deps.frameworks().cloudFiles;
     const { readPreview, readEditorFile, writeEditorFile } = new OpenFiles({
       folders: this.#folders,
       log,
@@ -112,7 +115,14 @@ export class UserFiles implements UserArea {
       deletePastedImage: (path) => this.#pasted?.deletePasted(path),
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
-      listConversationArtifacts: async () => withSandboxArtifacts(await artifacts.list(), this.#folders),
+      listConversationArtifacts: async () =>
+        withCloudArtifacts(await artifacts.list(), this.#folders, async (folders) =>
+          cloudFiles().listCloudLocalArtifacts(folders),
+        ),
+      locateCloudFile: async (conversationId, url) =>
+        (await cloudFiles().locateCloudFileLocal(conversationId, url)) ?? null,
+      redownloadCloudFile: (conversationId, url, fileName = '') =>
+        cloudFiles().getCloudFileBackfill().forceDownload(conversationId, url, fileName),
       share: (title, paths) => share.shareArtifact(title, paths),
     };
   }

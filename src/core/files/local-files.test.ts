@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderRules } from '#core/workspaces';
-import { withSandboxArtifacts } from './artifacts.ts';
+import { withCloudArtifacts } from './artifacts.ts';
 import { openLocalPath } from './open-path.ts';
 
 let home: string;
@@ -27,12 +27,12 @@ test("adds a sandbox's deliverables to the listing, except those that a conversa
   const sandbox = path.join(home, 'pelvodevu-sandbox-1');
   await mkdir(sandbox);
   await writeFile(path.join(sandbox, 'a.pdf'), 'a');
-  const first = await withSandboxArtifacts({ ok: true, entries: [], truncated: false }, folders, [home]);
+  const first = await withCloudArtifacts({ ok: true, entries: [], truncated: false }, folders, async () => [], [home]);
   if (!first.ok) throw new Error(first.error);
 
   await writeFile(path.join(sandbox, 'b.pdf'), 'bb');
   const entries = [{ ...first.entries[0]!, conversationId: 'c', modifiedAt: null }];
-  expect(await withSandboxArtifacts({ ...first, entries }, folders, [home])).toMatchObject({
+  expect(await withCloudArtifacts({ ...first, entries }, folders, async () => [], [home])).toMatchObject({
     entries: [
       { name: 'b.pdf', size: 2, conversationId: '', origin: 'cloud' },
       { name: 'a.pdf', conversationId: 'c' },

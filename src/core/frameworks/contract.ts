@@ -1,3 +1,4 @@
+import type { RemoteAnswer } from '#core/reports';
 import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
 import type { Operations } from '#shared/bridge/contract';
 import type {
@@ -78,6 +79,8 @@ export interface ChatFacet {
 
 export interface LocalChatFacet extends ChatFacet {
   getHistoryPage(conversationId: string, page: HistoryPageOptions): Promise<ChatHistoryPage>;
+  /** Reads the one row without a listing. May miss a conversation that the agent hasn't saved yet. */
+  getConversationById(conversationId: string): Promise<Conversation | undefined>;
   /** The host folder bound to the conversation. */
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   /** Returns the agent's diff of a folder, unparsed. */
@@ -133,8 +136,6 @@ export interface AgentFramework {
   readonly skills?: SkillsFacet;
   readonly experts?: ExpertsFacet;
   readonly memory?: MemoryFacet;
-  /** Whether the framework's own store has the conversation. All other conversations are local. */
-  holdsConversation?(conversationId: string): boolean;
   /** Safe to call while already connected. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
@@ -152,6 +153,9 @@ export interface LocalFramework extends AgentFramework {
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
   hasActiveRun(): boolean;
+  /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
+  applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
+  bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;
   /** The conversations deleted since sign-in, including those whose deletion is still running. */

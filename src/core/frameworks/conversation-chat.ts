@@ -14,24 +14,38 @@ export interface ConversationChat extends Required<Pick<ChatFacet, RoutedOperati
   getFullMessages(conversationId: string, options?: HistoryReadOptions): Promise<ChatMessage[]>;
 }
 
-type ReadFilter = (conversationId: string, messages: ChatMessage[]) => ChatMessage[];
+/** `readWhole` resolves to the unfiltered history that the messages are a part of. */
+export type ReadFilter = (
+  conversationId: string,
+  messages: ChatMessage[],
+  readWhole: () => Promise<ChatMessage[]>,
+) => ChatMessage[] | Promise<ChatMessage[]>;
 
-/** Wraps a framework's chat facet so that every read passes through the filter. */
-export function conversationChat(chat: ChatFacet, filter: ReadFilter): ConversationChat {
-  const getMessages: ChatFacet['getMessages'] = async (id, limit, options) =>
-    filter(id, await chat.getMessages(id, limit, options));
+/** Wraps a framework's chat facet so that every read passes through the filter and changes go through `changes`. */
+export function conversationChat(
+  chat: ChatFacet,
+  filter: ReadFilter,
+  changes: Pick<ChatFacet, 'renameConversation' | 'deleteConversation'> = chat,
+): ConversationChat {
+  const getMessages: ChatFacet['getMessages'] = async (id, limit, options) => {
+    const messages = await chat.getMessages(id, limit, options);
+    const isWhole = limit !== undefined && limit <= 0;
+    return filter(id, messages, async () => (isWhole ? messages : chat.getMessages(id, 0, options)));
+  };
   return {
     send: (...args) => chat.send(...args),
     abort: (id) => chat.abort(id),
-    renameConversation: (id, title) => chat.renameConversation(id, title),
-    deleteConversation: (id) => chat.deleteConversation(id),
+    renameConversation: (id, title) => changes.renameConversation(id, title),
+    deleteConversation: (id) => changes.deleteConversation(id),
     getMessages,
     getFullMessages: (id, options) => getMessages(id, 0, options),
     async getHistoryPage(id, options) {
       if (!chat.getHistoryPage)
         return { messages: await getMessages(id, 0, options), nextCursor: null, hasMore: false };
       const page = await chat.getHistoryPage(id, options);
-      return { ...page, messages: filter(id, page.messages) };
+      const isWhole = options.cursor === null && !page.hasMore;
+      const readWhole = async () => (isWhole ? page.messages : chat.getMessages(id, 0, options));
+      return { ...page, messages: await filter(id, page.messages, readWhole) };
     },
   };
 }

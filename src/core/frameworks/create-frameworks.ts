@@ -1,34 +1,83 @@
 import { join } from 'node:path';
-import type { Feature, Logger } from '#core/base';
+import type { CredentialLocker } from '#core/account';
+import {
+  type Feature,
+  type Logger,
+  type NetworkRoutes,
+  type ServiceAddresses,
+  type UserArea,
+  type ZoneAddresses,
+  getDeviceInfo,
+} from '#core/base';
 import { e2aTransportMode, type Runtime } from '#core/runtime';
 import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
+import type { Platform } from '#shell';
+import { type CloudSideDeps, cloudSideOpener } from './cloud-side.ts';
+import { CloudChatClient } from './cloud/client/client.ts';
 import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
+import type { CronBilling } from './local/cron/desktop-runs.ts';
 import { RezuveVovizFramework, type RezuveVovizFrameworkDeps } from './local/framework.ts';
 import { connectGatewayCronJobRpc } from './local/gateway/cron-rpc.ts';
 import { createE2aFrameSink } from './local/link/frame-log.ts';
 import { FrameworkRegistry } from './registry.ts';
+import type { ReportClient } from './topics/scope.ts';
 
 export interface FrameworksDeps
   extends Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>, Pick<RezuveVovizFrameworkDeps, 'fileChecks'> {
   log: Logger;
   runtime: Runtime;
   workspaces: WorkspaceService;
+  billing: CronBilling;
   broadcast: Broadcast;
+  appVersion: string;
+  platform: Platform;
+  routes: NetworkRoutes;
+  services: ServiceAddresses;
+  account: Pick<CredentialLocker, 'ensure' | 'invalidate'>;
+  addresses(): ZoneAddresses;
+  safety: CloudSideDeps['safety'];
+  reports?: ReportClient;
+  /** The turns that the gateway is running for the phone. */
+  phoneRunIds(conversationId: string): string[];
 }
 
 interface Frameworks extends Feature {
   service: FrameworkService;
+  cloudChatClient: CloudChatClient;
   handlers: Pick<BridgeHandlers, 'framework'>;
 }
 
-/** Creates the framework service and wires up the local agent's framework. */
+/** Creates the framework service and wires up the frameworks of the local agent and the cloud agent. */
 export function createFrameworks(deps: FrameworksDeps): Frameworks {
   const { log, runtime, workspaces, fileChecks, broadcast } = deps;
   const { service } = runtime;
   const registry = new FrameworkRegistry();
-  registry.onActiveChange(() => broadcast(IPC.framework.changed, registry.list()));
+  registry.onActiveChange((id) => {
+    service.setCloudActive(id === 'cloud');
+    broadcast(IPC.framework.changed, registry.list());
+  });
+
+  const { account, routes, platform } = deps;
+  const cloudChatClient = new CloudChatClient({
+    logger: log,
+    routes,
+    appVersion: deps.appVersion,
+    credentialProvider: () => account.ensure(),
+    deviceInfoProvider: () => getDeviceInfo(() => platform.machineId()),
+    onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
+    platformAgentId: () => deps.services.platformAgentId,
+  });
+  const getCloudState = () => ({ ready: cloudChatClient.getState().ready });
+  const cloudConnection: UserArea = {
+    async enter({ uid }) {
+      cloudChatClient.start({ url: runtime.channel.getCloudChatConfig().url ?? deps.addresses().cloudChat ?? '', uid });
+      broadcast(IPC.framework.cloudStateChanged, getCloudState());
+    },
+    leave: async () => cloudChatClient.stop(),
+  };
+  const getModelCatalog = () => runtime.catalogs.getModelCatalog();
 
   const frameworks = new FrameworkService({
     registry,
@@ -36,6 +85,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     runtime: service,
     withholdRejected: deps.withholdRejected,
     onEvent: deps.onEvent,
+    openCloudSide: cloudSideOpener({ log, routes, client: cloudChatClient, safety: deps.safety, getModelCatalog }),
     createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,
@@ -43,13 +93,15 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
         getAgent: () => runtime.getAgent(user),
         startAgent: () => service.ensureRunning(),
         permissions: runtime.permissions,
-        getModelCatalog: () => runtime.catalogs.getModelCatalog(),
+        getModelCatalog,
         sessionsDir: join(service.workspaceDir(), AGENT_SESSIONS_DIR),
         scheduling: {
           recordsDir: user.root,
           cronJobsPath: join(service.workspaceDir(), CRON_JOBS_FILE),
           workspaces,
           signal: user.signal,
+          desktopCronScheduler: false,
+          billing: deps.billing,
           async createCronRpc(events, signal) {
             await service.ensureRunning();
             if (!service.isRunning()) throw new Error('本地服务未运行');
@@ -58,19 +110,28 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
           },
         },
         fileChecks,
+        phoneRunIds: deps.phoneRunIds,
+        reportSink: () => frameworks.reportSink(),
+        resolveWorkspaceMeta: async (id) => (await workspaces.list()).find((workspace) => workspace.id === id),
         transport: e2aTransportMode(),
         ...(runtime.isFrameLogEnabled && { onFrame: createE2aFrameSink(log) }),
       }),
   });
+  if (deps.reports) frameworks.setConversationReport(deps.reports);
   return {
     service: frameworks,
-    handlers: { framework: { list: () => registry.list(), switch: (id) => frameworks.switchFramework(id) } },
-    userAreas: [frameworks],
+    cloudChatClient,
+    handlers: {
+      framework: { list: () => registry.list(), switch: (id) => frameworks.switchFramework(id), getCloudState },
+    },
+    userAreas: [cloudConnection, frameworks],
     async onSignIn(signal) {
+      // The cloud doesn't wait for the local agent, which may be slow or fail to start.
+      void frameworks.prefetchCloudTopics().then(() => log.info('云端框架已注册'));
       await service.ensureRunning();
       if (signal.aborted) return;
       if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
     },
-    dispose: () => frameworks.disconnect(),
+    dispose: () => frameworks.leave(),
   };
 }

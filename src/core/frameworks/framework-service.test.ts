@@ -1,91 +1,61 @@
 import { expect, test } from 'vitest';
-import type { UserScope } from '#core/base';
-import type { Conversation } from '#shared/chat/chat';
-import type { AgentFramework, LocalFramework } from './contract.ts';
-import { FrameworkService } from './framework-service.ts';
-import { FrameworkRegistry } from './registry.ts';
+import type { RuntimeHealth } from '#shared/agent/runtime';
+import type { ChatMessage } from '#shared/chat/chat';
+import { setUpService } from './testing/service-fixture.ts';
 
-/** A class with private state, which is lost if its methods are copied to another object. */
-class Chat {
-  rows: Partial<Conversation>[] | Error = [];
-  readonly deleted: string[] = [];
-  readonly #name: string;
-
-  constructor(name: string) {
-    this.#name = name;
-  }
-
-  async getMessages() {
-    return [{ id: this.#name }];
-  }
-
-  async deleteConversation(id: string) {
-    this.deleted.push(id);
-  }
-
-  async listConversations() {
-    if (this.rows instanceof Error) throw this.rows;
-    return this.rows;
-  }
-}
-
-const user = { signal: new AbortController().signal } as UserScope;
-
-async function setUp() {
-  const [local, cloud] = [new Chat('local'), new Chat('cloud')];
-  const registry = new FrameworkRegistry();
-  const silent = async () => undefined;
-  const unused = () => Promise.reject(new Error('unused'));
-  const service = new FrameworkService({
-    registry,
-    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
-    runtime: { probe: unused, ensureRunning: unused, acceptFrameworkHealth: silent },
-    onEvent: silent,
-    withholdRejected: (_id, messages) => messages.map((message) => ({ ...message, riskRejected: true })),
-    createLocalFramework: () => ({ id: 'rezuvevoviz', chat: local, disconnect: silent }) as unknown as LocalFramework,
-  });
-  await service.enter(user);
-  const holdsConversation = (id: string) => id === 'theirs';
-  registry.register({ id: 'cloud', chat: cloud, holdsConversation, disconnect: silent } as unknown as AgentFramework);
-  return { service, registry, local, cloud };
-}
+const message = (id: string, role: ChatMessage['role'], text: string): ChatMessage => ({
+  id,
+  conversationId: 'mine',
+  role,
+  blocks: [{ type: 'text', text }],
+  createdAt: 1,
+});
 
 test.each(['rezuvevoviz', 'cloud'] as const)('a conversation goes to its owner while %s is active', async (active) => {
-  const { service, registry, local, cloud } = await setUp();
-  await registry.switchTo(active);
-  const newest = (id: string) => service.chatForConversation(id).getHistoryPage(id, { cursor: null, limit: 1 });
-  expect((await newest('cloud-mine')).messages).toEqual([{ id: 'local', riskRejected: true }]);
-  expect(await newest('theirs')).toEqual({ messages: [{ id: 'cloud' }], nextCursor: null, hasMore: false });
-  await service.deleteConversations(['mine', 'theirs']);
-  expect([local.deleted, cloud.deleted]).toEqual([['mine'], ['theirs']]);
+  const { service } = await setUpService();
+  await service.switchFramework(active);
+  const { id } = service.getCloudStore().create();
+  expect(service.conversationFramework(id).framework.id).toBe('cloud');
+  expect(service.conversationFramework('cloud-mine').framework.id).toBe('rezuvevoviz');
 });
 
 test('the list merges both sides and says which of them were read', async () => {
-  const { service, local, cloud } = await setUp();
-  local.rows = [
-    { id: 'a', updatedAt: 1 },
-    { id: 'copy', externalKey: 'k', updatedAt: 9 },
-  ];
-  cloud.rows = [{ id: 'b', externalKey: 'k', updatedAt: 2 }];
+  const { service, local, rows } = await setUpService();
+  const { id, externalKey } = service.getCloudStore().create();
+  rows.push({ id: 'a', updatedAt: 1 }, { id: 'copy', externalKey, updatedAt: 9 });
   expect(await service.readConversationListing()).toMatchObject({
     conversations: [
-      { id: 'b', group: '云端' },
+      { id, group: '云端' },
       { id: 'a', group: '本地' },
     ],
     readEnvironments: ['本地', '云端'],
   });
-  local.rows = new Error('断开');
-  cloud.rows = [];
-  expect(await service.readConversationListing()).toEqual({ conversations: [], readEnvironments: ['云端'] });
+  local.listConversations.mockRejectedValue(new Error('断开'));
+  expect(await service.readConversationListing()).toMatchObject({
+    conversations: [{ id }],
+    readEnvironments: ['云端'],
+  });
   await expect(service.readConversationListing(() => true)).rejects.toThrow('断开');
-  cloud.rows = new Error('损坏');
-  await expect(service.readConversationListing()).rejects.toThrow();
 });
 
-test("a change of user drops the old user's framework and keeps the environment", async () => {
-  const { service, registry } = await setUp();
-  await service.leave();
-  expect(registry.find('rezuvevoviz')).toBeUndefined();
-  await service.enter(user);
-  expect(service.active().id).toBe('rezuvevoviz');
+test('the latest switch wins, and a failed one leaves the cloud active', async () => {
+  const { service, runtime } = await setUpService();
+  await Promise.all([service.switchFramework('rezuvevoviz'), service.switchFramework('cloud')]);
+  expect(service.active().id).toBe('cloud');
+  const health = (phase: RuntimeHealth['phase']) => ({ phase, checkedAt: 0 });
+  runtime.probe.mockResolvedValueOnce(health('runtime-missing'));
+  await expect(service.switchFramework('rezuvevoviz')).rejects.toThrow('PelvoDevu 本地运行时未安装');
+  runtime.ensureRunning.mockResolvedValueOnce(health('stopped'));
+  await expect(service.switchFramework('rezuvevoviz')).rejects.toThrow('当前状态: stopped');
+  expect(service.active().id).toBe('cloud');
+});
+
+test('a turn deleted elsewhere is hidden once, also from a page and after a restart', async () => {
+  const { service, history, switchUser } = await setUpService();
+  for (const turn of [1, 2]) history.push(message(`q${turn}`, 'user', '继续'), message(`a${turn}`, 'assistant', '好'));
+  service.getSyncTopicTombstone().record('mine', { deletedQueryTexts: ['继续'] });
+  await switchUser('first');
+  const chat = service.chatForConversation('mine');
+  expect(await chat.getFullMessages('mine')).toEqual(history.slice(2));
+  expect((await chat.getHistoryPage('mine', { cursor: null, limit: 2 })).messages).toEqual(history.slice(2));
 });

@@ -1,26 +1,37 @@
 import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
+import type { ConversationReportSink } from '#core/reports';
 import type { FrameworkHealth, FrameworkId, RuntimeHealth } from '#shared/agent/runtime';
-import type {
-  ChatMessage,
-  Conversation,
-  ConversationListing,
-  DeleteConversationsResult,
-  OpenTurn,
-} from '#shared/chat/chat';
+import type { ChatMessage, Conversation, ConversationListing, OpenTurn } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
+import { findDeletedMessageIds } from '#shared/chat/turn-deletion';
 import type { CronScope } from '#shared/cron/cron';
-import { errorMessage } from '#shared/lib/errors';
-import type { AgentFramework, CancelTest, CronFacet, FrameworkEventSink, LocalFramework } from './contract.ts';
-import { type ConversationChat, conversationChat } from './conversation-chat.ts';
+import { type CloudFiles, createCloudFiles } from './cloud-files/local-copies.ts';
+import type { CloudSide, OpenCloudSide } from './cloud-side.ts';
+import type {
+  AgentFramework,
+  CancelTest,
+  CronFacet,
+  FrameworkEventSink,
+  HistoryReadOptions,
+  LocalFramework,
+} from './contract.ts';
+import { type ConversationChat, type ReadFilter, conversationChat } from './conversation-chat.ts';
 import { readConversationListing } from './conversation-listing.ts';
 import { FrameworkError } from './errors.ts';
+import { FrameworkSwitch } from './framework-switch.ts';
 import type { FrameworkRegistry } from './registry.ts';
+import { type Topics, createTopics } from './topics/create-topics.ts';
+import { wrapConversationReportSink } from './topics/report-sink.ts';
+import { type ConversationMode, type PhoneTopics, type ReportClient, type TopicScope, modeOf } from './topics/scope.ts';
+import { SyncTopicTombstone } from './topics/tombstones.ts';
+import { TopicMarks } from './topics/topic-marks.ts';
 
 export interface FrameworkServiceDeps {
   registry: FrameworkRegistry;
   log: Log;
   /** Called for each user, because conversations are stored in the user's own folder. */
   createLocalFramework(sink: FrameworkEventSink, user: UserScope): LocalFramework;
+  openCloudSide: OpenCloudSide;
   runtime: {
     probe(): Promise<RuntimeHealth>;
     ensureRunning(): Promise<RuntimeHealth>;
@@ -32,85 +43,137 @@ export interface FrameworkServiceDeps {
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[];
 }
 
-const DELETE_FAILED = '删除失败，请稍后重试。';
+/** Everything that belongs to the signed-in user. Nothing of it is reused for the next one. */
+interface UserFrameworks extends TopicScope {
+  topics: Topics;
+  cloudFiles: CloudFiles;
+}
 
 /** Owns the frameworks and routes each conversation to its framework. */
 export class FrameworkService implements UserArea {
   readonly #deps: FrameworkServiceDeps;
-  #local: LocalFramework | undefined;
-  #wasLocalActive = false;
-  #switchEpoch = 0;
+  readonly #switch: FrameworkSwitch;
+  #user: UserFrameworks | undefined;
+  #phone: PhoneTopics | undefined;
+  #reports: { client: ReportClient; sink: ConversationReportSink } | undefined;
 
   constructor(deps: FrameworkServiceDeps) {
     this.#deps = deps;
+    this.#switch = new FrameworkSwitch(deps);
   }
 
   async enter(user: UserScope): Promise<void> {
-    const { registry, runtime, onEvent } = this.#deps;
+    const { registry, runtime, log, onEvent } = this.#deps;
+    const { root, signal } = user;
     const sink: FrameworkEventSink = {
       onEvent,
       onHealthChange: (health) => {
-        if (!user.signal.aborted) runtime.acceptFrameworkHealth(health);
+        if (!signal.aborted) runtime.acceptFrameworkHealth(health);
       },
     };
-    const framework = this.#deps.createLocalFramework(sink, user);
-    this.#local = framework;
-    registry.register(framework);
-    // A change of user keeps the chosen environment.
-    if (this.#wasLocalActive) await registry.switchTo(framework.id);
+    const [tombstones, marks] = [new SyncTopicTombstone(root, log), new TopicMarks(root, log)];
+    const [cloud] = await Promise.all([
+      this.#deps.openCloudSide(user, {
+        onEvent,
+        reportSink: this.reportSink(),
+        historyLoader: (id) => topics.loadCloudConversationHistory(id),
+      }),
+      tombstones.load(),
+      marks.load(),
+    ]);
+    const scope: TopicScope = {
+      signal,
+      log,
+      emit: (event) => void (signal.aborted || onEvent(event)),
+      local: this.#deps.createLocalFramework(sink, user),
+      cloud,
+      tombstones,
+      marks,
+      deletedTopics: new Set(),
+      phone: () => this.#phone,
+      reports: () => this.#reports?.client,
+    };
+    const topics: Topics = createTopics(scope);
+    this.#user = { ...scope, topics, cloudFiles: createCloudFiles(cloud, root) };
+    // The first one becomes active. The window returns to the cloud if this user left it there.
+    registry.register(scope.local);
+    registry.register(cloud.framework);
+    await cloud.framework.connect();
   }
 
-  /** Stops the user's running turns. */
+  /** Ends the user's running turns and saves their records. */
   async leave(): Promise<void> {
-    const { registry } = this.#deps;
-    try {
-      await this.disconnect();
-    } finally {
-      this.#wasLocalActive = registry.list().some(({ id, active }) => active && id === 'rezuvevoviz');
-      this.#local = undefined;
-      registry.unregister('rezuvevoviz');
-    }
+    const user = this.#user;
+    if (!user) return;
+    const closings = [user.local.disconnect(), user.cloud.close(), user.tombstones.close(), user.marks.close()];
+    const results = await Promise.allSettled(closings);
+    this.#user = undefined;
+    this.#deps.registry.unregister('rezuvevoviz');
+    this.#deps.registry.unregister('cloud');
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
   }
 
-  async disconnect(): Promise<void> {
-    await this.#local?.disconnect();
+  /** Call it before a user enters. */
+  setConversationReport(client: ReportClient): void {
+    this.#reports = { client, sink: wrapConversationReportSink(client, () => this.#phone, this.#deps.log) };
+    client.setOnFinalReported((id) => {
+      const user = this.#user;
+      user?.marks.markReported(user.topics.resolveRemoteTopicConvId(id, modeOf(user, id)));
+    });
+  }
+
+  /** What the frameworks report their turns to. */
+  reportSink(): ConversationReportSink | undefined {
+    return this.#reports?.sink;
+  }
+
+  setPhoneTopics(phone: PhoneTopics): void {
+    this.#phone = phone;
+  }
+
+  get topics(): Topics {
+    return this.#requireUser().topics;
+  }
+
+  get cloudFiles(): CloudFiles {
+    return this.#requireUser().cloudFiles;
+  }
+
+  getCloudStore(): CloudSide['store'] {
+    return this.#requireUser().cloud.store;
+  }
+
+  getSyncTopicTombstone(): SyncTopicTombstone {
+    return this.#requireUser().tombstones;
+  }
+
+  /** Returns the local agent's framework, the only one with questions, diffs, skills, experts and memory. */
+  getDovrinFramework(): LocalFramework {
+    return this.#requireUser().local;
+  }
+
+  /** Hands an event to the sink of the frameworks. */
+  emit(event: FrameworkEvent): void {
+    this.#user?.emit(event);
   }
 
   /** Connects to the local agent if its process is running. Never rejects. */
   async connectRezuveVoviz(): Promise<boolean> {
-    const framework = this.#local;
-    if (!framework) return false;
-    try {
-      const { phase } = await this.#deps.runtime.probe();
-      if (phase !== 'running' && phase !== 'connecting') {
-        this.#deps.log.info(`RezuveVoviz 框架已注册（状态: ${phase}）`);
-        return false;
-      }
-      await framework.connect();
-      return true;
-    } catch (error) {
-      this.#deps.log.warn(`RezuveVoviz 注册失败: ${formatError(error)}`);
-      return false;
-    }
+    const framework = this.#user?.local;
+    return framework ? this.#switch.connectIfRunning(framework) : false;
   }
 
-  /** The latest request wins. A failed switch restores the previous framework. */
-  async switchFramework(id: FrameworkId): Promise<void> {
-    const { registry, runtime } = this.#deps;
-    const epoch = ++this.#switchEpoch;
-    const previous = registry.list().find((item) => item.active)?.id;
-    await registry.switchTo(id);
-    if (id !== 'rezuvevoviz') return;
-    try {
-      const health = await runtime.ensureRunning();
-      if (health.phase !== 'running' && health.phase !== 'connecting') {
-        throw new Error(health.error || `当前状态: ${health.phase}`);
-      }
-      await this.#local?.connect();
-    } catch (error) {
-      if (epoch === this.#switchEpoch && previous) await registry.switchTo(previous);
-      throw error;
-    }
+  switchFramework(id: FrameworkId): Promise<void> {
+    return this.#switch.switchTo(id);
+  }
+
+  /** Reads the cloud's topics once per user. Resolves to whether that has succeeded; never rejects. */
+  async prefetchCloudTopics(): Promise<boolean> {
+    const topics = this.#user?.topics;
+    await topics?.prefetchCloudTopicsOnce().catch((error: unknown) => {
+      this.#deps.log.warn(`[query-topics] 启动预拉失败，沿用本地缓存: ${formatError(error)}`);
+    });
+    return topics?.isPrefetched() ?? false;
   }
 
   /** The framework that receives new conversations. Use `conversationFramework` for an existing one. */
@@ -119,55 +182,76 @@ export class FrameworkService implements UserArea {
   }
 
   /** Returns the framework that owns a conversation, whichever one is active. */
-  conversationFramework(conversationId: string): { framework: AgentFramework; mode: 'local' | 'cloud' } {
-    const cloud = this.#cloudOwnerOf(conversationId);
-    return cloud ? { framework: cloud, mode: 'cloud' } : { framework: this.getDovrinFramework(), mode: 'local' };
+  conversationFramework(conversationId: string): { framework: AgentFramework; mode: ConversationMode } {
+    const user = this.#requireUser();
+    const mode = modeOf(user, conversationId);
+    return { framework: mode === 'cloud' ? user.cloud.framework : user.local, mode };
   }
 
-  #cloudOwnerOf(conversationId: string): AgentFramework | undefined {
-    const cloud = this.#deps.registry.find('cloud');
-    try {
-      return cloud?.holdsConversation?.(conversationId) ? cloud : undefined;
-    } catch {
-      // A broken cloud store must not block local conversations.
-      return undefined;
-    }
+  /** Returns the id under which the cloud agent knows a conversation, or undefined for a local one. */
+  cloudSessionIdForConversation(conversationId: string): string | undefined {
+    return this.#user?.cloud.store.get(conversationId)?.externalKey;
+  }
+
+  /** Redacts the stored answers of a cloud conversation that were rejected after their turn had ended. */
+  redactPersistedCloud(conversationId: string, remind: string): void {
+    if (!this.#user?.cloud.store.applyRiskRedaction(conversationId, remind)) return;
+    this.emit({ type: 'conversation-changed', conversationId, markUnread: false });
   }
 
   /** Returns the conversation's working folder on the host. Cloud conversations have none. */
   async resolveConversationProjectDir(conversationId: string): Promise<string | undefined> {
-    if (this.#cloudOwnerOf(conversationId)) return undefined;
-    return this.getDovrinFramework().chat.resolveConversationProjectDir(conversationId);
+    const user = this.#requireUser();
+    if (modeOf(user, conversationId) === 'cloud') return undefined;
+    return user.local.chat.resolveConversationProjectDir(conversationId);
   }
 
   /** Returns the scheduled tasks API for a scope. */
   cron(scope: CronScope = 'my-pc'): CronFacet {
-    const owner = scope === 'cloud-pc' ? this.#deps.registry.find('cloud') : this.getDovrinFramework();
-    if (!owner) throw new FrameworkError('云端连接未就绪，请检查云端对话配置与登录态', 'CLOUD_NOT_READY');
-    return owner.cron;
+    const { local, cloud } = this.#requireUser();
+    return scope === 'cloud-pc' ? cloud.framework.cron : local.cron;
   }
 
   scheduledTurns(): OpenTurn[] {
-    return this.#local?.cron.openTurns() ?? [];
+    return this.#user?.local.cron.openTurns() ?? [];
   }
 
   async forgetWorkspace(workspaceId: string): Promise<void> {
-    await this.#local?.forgetWorkspace(workspaceId);
+    await this.#user?.local.forgetWorkspace(workspaceId);
   }
 
-  /** Returns a conversation's chat API, with rejected content filtered out of its history. */
+  /** Returns a conversation's chat API. Its changes reach the cloud topic, and its reads omit what was withdrawn. */
   chatForConversation(conversationId: string): ConversationChat {
+    const { topics, tombstones, cloud } = this.#requireUser();
     const { framework, mode } = this.conversationFramework(conversationId);
-    const { withholdRejected } = this.#deps;
-    // The cloud's store redacts its answers when it writes them.
-    return conversationChat(framework.chat, mode === 'local' ? withholdRejected : (_id, messages) => messages);
+    // The cloud's store applies deletions and redactions when it writes.
+    const fetchMissingFiles: ReadFilter = (id, messages) => {
+      cloud.backfill.sweepConversation(id);
+      return messages;
+    };
+    const withoutWithdrawn: ReadFilter = async (id, messages, readWhole) => {
+      const deletions = tombstones.deletionsOf(topics.resolveRemoteTopicConvId(id, 'local'));
+      // Deleted turns are matched by counting texts, which works only on the whole history.
+      const deletedIds = deletions && findDeletedMessageIds(await readWhole(), deletions);
+      const kept = deletedIds ? messages.filter((message) => !deletedIds.has(message.id)) : messages;
+      return this.#deps.withholdRejected(id, kept);
+    };
+    return conversationChat(framework.chat, mode === 'cloud' ? fetchMissingFiles : withoutWithdrawn, topics);
+  }
+
+  /** Reads a whole history without asking the cloud, for the search and the artifact index, which read them all. */
+  async readStoredMessages(conversationId: string, options?: HistoryReadOptions): Promise<ChatMessage[]> {
+    const user = this.#requireUser();
+    if (modeOf(user, conversationId) === 'cloud') return user.cloud.store.getMessages(conversationId);
+    return this.chatForConversation(conversationId).getFullMessages(conversationId, options);
   }
 
   /** Lists the conversations of all frameworks. Rejects only if cancelled, or if none of them could be read. */
   async readConversationListing(isCancelled?: CancelTest): Promise<ConversationListing> {
-    const { registry, log } = this.#deps;
-    const frameworks = { local: this.getDovrinFramework(), cloud: registry.find('cloud') };
-    return readConversationListing(frameworks, log, isCancelled);
+    const { local, cloud } = this.#requireUser();
+    // A store that couldn't be read must not look empty.
+    const frameworks = { local, cloud: cloud.store.isLoaded ? cloud.framework : undefined };
+    return readConversationListing(frameworks, this.#deps.log, isCancelled);
   }
 
   /** Newest first. */
@@ -175,22 +259,8 @@ export class FrameworkService implements UserArea {
     return (await this.readConversationListing(isCancelled)).conversations;
   }
 
-  async deleteConversations(ids: string[]): Promise<DeleteConversationsResult> {
-    const result: DeleteConversationsResult = { deletedIds: [], failed: [] };
-    for (const id of new Set(ids)) {
-      try {
-        await this.chatForConversation(id).deleteConversation(id);
-        result.deletedIds.push(id);
-      } catch (error) {
-        result.failed.push({ id, error: errorMessage(error) || DELETE_FAILED });
-      }
-    }
-    return result;
-  }
-
-  /** Returns the local agent's framework, the only one with questions, diffs, skills, experts and memory. */
-  getDovrinFramework(): LocalFramework {
-    if (!this.#local) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
-    return this.#local;
+  #requireUser(): UserFrameworks {
+    if (!this.#user) throw new FrameworkError('没有已注册的框架', 'NO_FRAMEWORK');
+    return this.#user;
   }
 }

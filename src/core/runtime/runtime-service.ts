@@ -40,6 +40,7 @@ export class RuntimeService implements AgentControl, UserArea {
   readonly #health: HealthRecord;
   readonly #operations = new SerialQueue();
   #session: Session | undefined;
+  #isCloudActive = false;
   #nextCheck: NodeJS.Timeout | undefined;
   #idleRestart: Promise<unknown> = Promise.resolve();
 
@@ -63,6 +64,7 @@ export class RuntimeService implements AgentControl, UserArea {
     const session = this.#session;
     if (!session) return;
     this.#session = undefined;
+    this.#isCloudActive = false;
     session.end();
     clearTimeout(this.#nextCheck);
     await session.processes.stop(options);
@@ -111,6 +113,11 @@ export class RuntimeService implements AgentControl, UserArea {
 
   acceptFrameworkHealth(health: FrameworkHealth): void {
     this.#health.acceptFrameworkHealth(health);
+  }
+
+  /** While new tasks go to the cloud, the agent is neither checked nor restarted. */
+  setCloudActive(isActive: boolean): void {
+    this.#isCloudActive = isActive;
   }
 
   async probe(): Promise<RuntimeHealth> {
@@ -206,7 +213,7 @@ export class RuntimeService implements AgentControl, UserArea {
   /** Restarts any process that has exited. */
   #checkNow(): void {
     void this.#run(async (session) => {
-      if (!session || session.signal.aborted) return;
+      if (!session || session.signal.aborted || this.#isCloudActive) return;
       const { phase } = await this.probe();
       const waits = session.processes.msUntilStartable();
       if ((phase === 'stopped' || phase === 'error') && waits.agent === 0) await this.#startAndConnect(session);

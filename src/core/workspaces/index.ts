@@ -1,4 +1,3 @@
-export { withoutCloudFiles } from './artifacts/locate.ts';
 export { ConversationArtifactService } from './artifacts/service.ts';
 export { parseClipboardFilePaths } from './browse/clipboard-paths.ts';
 export { FileWatchService } from './browse/file-watch.ts';

@@ -9,11 +9,13 @@ import { PickerButton } from './picker-button.tsx';
 interface PermissionSelectProps {
   value: PermissionProfile;
   disabled: boolean;
+  /** Shows only the icon. */
+  compact?: boolean;
   onChange(profile: PermissionProfile): void;
 }
 
 /** Selects what the agent may do without asking. */
-export function PermissionSelect({ value, disabled, onChange }: PermissionSelectProps) {
+export function PermissionSelect({ value, disabled, compact = false, onChange }: PermissionSelectProps) {
   const [isConfirming, setConfirming] = useState(false);
 
   function choose(profile: PermissionProfile) {
@@ -37,7 +39,7 @@ export function PermissionSelect({ value, disabled, onChange }: PermissionSelect
             aria-label={`权限档位：${label}`}
             data-testid="composer-permission"
           >
-            {label}
+            {!compact && label}
           </PickerButton>
         }
       >

@@ -11,8 +11,8 @@ export function PickerButton({ icon, children, ...props }: PickerButtonProps) {
   return (
     <button type="button" {...props} className={styles.button}>
       {icon}
-      <span className={styles.label}>{children}</span>
-      <ChevronDown />
+      {children && <span className={styles.label}>{children}</span>}
+      {children && <ChevronDown />}
     </button>
   );
 }

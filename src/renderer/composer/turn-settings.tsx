@@ -1,16 +1,23 @@
 import { Cloud, Folder } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import type { Conversation } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
 import { pickerSelection } from '../store/models.ts';
 import { conversationWorkspaceLabel, groupOf } from '../store/sidebar-groups.ts';
+import { EnvSelect } from './env-select.tsx';
+import { LocalChrome } from './local-chrome.tsx';
 import { ModelSelect } from './model-select.tsx';
 import { PermissionSelect } from './permission-select.tsx';
+import { useEnvironmentChoice } from './use-environment-choice.ts';
 import { WorkspaceSelector } from './workspace-selector.tsx';
 import styles from './turn-settings.module.css';
 
-/** The workspace, permission profile and model that the next turn is sent with. */
+/** Below this width the labels would leave no room for the folder's name. */
+const COMPACT_WIDTH = 340;
+
+/** The environment, workspace, permission profile and model that the next turn is sent with. */
 export function TurnSettings({ conversationId }: { conversationId: string | undefined }) {
   const conversation = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
   const newTaskProfile = useAppStore((state) => state.permissionProfile);
@@ -19,6 +26,16 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const setPermissionProfile = useAppStore((state) => state.setPermissionProfile);
   const setModel = useAppStore((state) => state.setModel);
   const refreshModels = useAppStore((state) => state.refreshModels);
+  const { environment, switching, changeEnvironment } = useEnvironmentChoice();
+  const isLocal = (conversation ? envOfConversation(conversation) : environment) === '本地';
+
+  const row = useRef<HTMLDivElement>(null);
+  const [isCompact, setCompact] = useState(false);
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setCompact(entry!.contentRect.width < COMPACT_WIDTH));
+    observer.observe(row.current!);
+    return () => observer.disconnect();
+  }, []);
 
   // A new conversation isn't listed until its first turn is accepted. Until then it uses the new-task settings.
   const isUnlisted = conversationId !== undefined && !conversation;
@@ -27,13 +44,21 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
     : newTaskProfile;
 
   return (
-    <div className={styles.settings}>
-      {conversationId ? <WorkspaceOfConversation conversation={conversation} /> : <WorkspaceSelector />}
-      <PermissionSelect
-        value={permissionProfile}
-        disabled={isUnlisted}
-        onChange={(profile) => setPermissionProfile(profile, conversationId)}
-      />
+    <div ref={row} className={styles.settings}>
+      {conversationId ? (
+        <WorkspaceOfConversation conversation={conversation} isLocal={isLocal} />
+      ) : (
+        <EnvSelect value={environment} switching={switching} onChange={changeEnvironment} />
+      )}
+      <LocalChrome show={isLocal}>
+        {!conversationId && <WorkspaceSelector />}
+        <PermissionSelect
+          value={permissionProfile}
+          disabled={isUnlisted}
+          compact={isCompact}
+          onChange={(profile) => setPermissionProfile(profile, conversationId)}
+        />
+      </LocalChrome>
       <span className={styles.gap} />
       <ModelSelect
         value={model}
@@ -46,17 +71,23 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   );
 }
 
-/** Read-only, because a conversation can't change its workspace. */
-function WorkspaceOfConversation({ conversation }: { conversation: Conversation | undefined }) {
+/** Read-only, because a conversation can't change its environment or workspace. */
+function WorkspaceOfConversation({
+  conversation,
+  isLocal,
+}: {
+  conversation: Conversation | undefined;
+  isLocal: boolean;
+}) {
   const workspace = useAppStore(({ workspaces, selectedWorkspaceId }) => {
     const workspaceId = conversation ? conversation.workspaceId : selectedWorkspaceId;
     return workspaces.find(({ id }) => id === workspaceId);
   });
   const label = useAppStore(({ workspaces }) => conversation && conversationWorkspaceLabel(conversation, workspaces));
   return (
-    <span className={styles.folder} title={workspace?.hostPath} data-testid="composer-folder">
-      {conversation && envOfConversation(conversation) === '云端' ? <Cloud /> : <Folder />}
-      <span className={styles.folderName}>{label ?? groupOf(workspace).label}</span>
+    <span className={styles.folder} title={isLocal ? workspace?.hostPath : undefined} data-testid="composer-folder">
+      {isLocal ? <Folder /> : <Cloud />}
+      <span className={styles.folderName}>{label ?? (isLocal ? groupOf(workspace).label : '云电脑')}</span>
     </span>
   );
 }

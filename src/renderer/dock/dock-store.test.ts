@@ -33,7 +33,7 @@ function setUp(stored: Record<string, unknown> = {}) {
   load('files', { fileBindings: [{ extensions: ['.md', '.pdf'], priority: 50 }] }, { dedupKey });
   load('tree', { singleton: true });
   load('tool');
-  const store = createDockStore({ registry, openExternal, notifyDockTabLimit });
+  const store = createDockStore({ registry, openExternal, notifyDockTabLimit, fetchCloudFile: async () => undefined });
   const tabs = () => store.getState().byConversation.c!.tabs;
   /** The titles, with a star on the active one. */
   const strip = () =>

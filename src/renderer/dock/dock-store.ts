@@ -1,6 +1,6 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import { fileExtension, fileNameFromPath } from '#shared/files/preview-paths';
-import { artifactOpenTarget } from '#shared/files/preview-targets';
+import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { without } from '../store/records.ts';
 import type { DockTabPayload } from './pane.ts';
 import { DOCK_FILES_PLUGIN_ID, DOCK_NEW_TAB_ID, DOCK_TERMINAL_ID, type DockRegistry } from './plugins/registry.ts';
@@ -66,6 +66,8 @@ export interface DockState {
 interface DockStoreDeps {
   registry: DockRegistry;
   openExternal(url: string): void;
+  /** Resolves to the local copy of a cloud file, downloading it if needed, or to undefined. Never rejects. */
+  fetchCloudFile(conversationId: string, url: string): Promise<string | undefined>;
   notifyDockTabLimit(limit: number): void;
 }
 
@@ -82,6 +84,13 @@ export function createDockStore(deps: DockStoreDeps): UseBoundStore<StoreApi<Doc
       const { mountedTabs } = get();
       const mounted = tabIds.filter((id) => id in mountedTabs);
       if (mounted.length > 0) set({ mountedTabs: mounted.reduce((rest, id) => without(rest, id), mountedTabs) });
+    }
+
+    async function openCloudFile(key: string, url: string): Promise<void> {
+      const path = await deps.fetchCloudFile(key, url);
+      if (!path) return;
+      get().revealPreview();
+      get().openFile(key, path);
     }
 
     return {
@@ -144,7 +153,8 @@ export function createDockStore(deps: DockStoreDeps): UseBoundStore<StoreApi<Doc
       openPreview(key, pathOrUrl, hostPath) {
         const target = artifactOpenTarget(pathOrUrl, hostPath);
         if (target.kind === 'file') get().openFile(key, target.path);
-        else get().openBrowser(key, target.url);
+        else if (!remoteFileUrlCandidate(target.url)) get().openBrowser(key, target.url);
+        else void openCloudFile(key, target.url);
       },
       closeTab: (key, tabId) => get().closeTabs(key, [tabId]),
       closeTabs(key, tabIds, activateId) {

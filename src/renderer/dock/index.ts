@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isWebPreviewTarget } from '#shared/files/preview-kinds';
-import { fileUrlToFsPath } from '#shared/files/preview-paths';
+import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget } from '#shared/files/preview-targets';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
@@ -24,6 +24,7 @@ export const dockPackages = createDockPackages({
 export const useDockStore = createDockStore({
   registry: dockRegistry,
   openExternal,
+  fetchCloudFile,
   notifyDockTabLimit: (limit) => showToast(`最多同时打开 ${limit} 个标签页，请先关闭一些`),
 });
 export const watchArtifactFile = createFileWatch(zarn.dock);
@@ -37,6 +38,17 @@ userSwitch.register({
     setFullscreen(false);
   },
 });
+
+async function fetchCloudFile(conversationId: string, url: string): Promise<string | undefined> {
+  try {
+    const known = await zarn.files.locateCloudFile(conversationId, url);
+    if (known) return known;
+    const result = await zarn.files.redownloadCloudFile(conversationId, url, fileNameFromPath(url) || undefined);
+    return result.ok ? result.path : undefined;
+  } catch {
+    return undefined;
+  }
+}
 
 function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);

@@ -5,8 +5,26 @@ import { useAppStore, useHealthStore } from '../store/index.ts';
 import { failureText, isRepairable, isStartingUp, startupText } from './health-texts.ts';
 import styles from './health-banner.module.css';
 
-/** Shows why the agent is not ready. Hidden while it is running. */
+/** Shows why the agent of the chosen environment is not ready. */
 export function HealthBanner() {
+  const isCloudPending = useAppStore((state) => state.environment === '云端' && !state.cloudState?.ready);
+  return isCloudPending ? <CloudBanner /> : <LocalBanner />;
+}
+
+function CloudBanner() {
+  return (
+    <div className={styles.strip} data-open data-undetermined>
+      <div className={styles.clip}>
+        <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
+          <i className={styles.dot} />
+          <span className={styles.text}>云端连接中…</span>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function LocalBanner() {
   const health = useHealthStore((state) => state.health);
   // Tasks in the cloud don't need the local agent.
   const isInCloud = useAppStore((state) => state.environment === '云端');

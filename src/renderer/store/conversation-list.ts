@@ -45,6 +45,11 @@ export function createConversationListSlice(context: StoreContext): Conversation
     void get().refreshConversations(hasResult ? { fromCron: true, cronSessionId: conversationId } : {});
     // The prompt of a scheduled task is not streamed, so read it from history.
     if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
+    // A cloud answer changes after its turn when a file arrives or is rejected.
+    const row = context.findConversation(conversationId);
+    if (!cron && row && envOfConversation(row) === '云端' && conversationId in get().messages) {
+      void get().refreshConversationMessages(conversationId);
+    }
     if (hasResult) context.runs.scheduleMissedDoneRecovery(conversationId);
   });
 

@@ -86,6 +86,7 @@ export function createConversationsSlice(context: StoreContext): ConversationsSl
       activeConversationId: conversationId,
       historySyncing: { ...historySyncing, [conversationId]: true },
     }));
+    zarn.chat.markTopicRead(conversationId).catch(() => undefined);
     timing.markSwitchTiming('activated');
     void get()
       .refreshConversationMessages(conversationId)

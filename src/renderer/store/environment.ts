@@ -1,9 +1,9 @@
-import type { FrameworkId, FrameworkListItem } from '#shared/agent/runtime';
+import type { CloudState, FrameworkId, FrameworkListItem } from '#shared/agent/runtime';
 import type { Environment } from '#shared/chat/chat';
 import { withTimeout } from '#shared/lib/async';
 import { friendlyEnvironmentError } from '../bridge/errors.ts';
 import type { StoreContext } from './context.ts';
-import { writeStored } from './page-storage.ts';
+import { readStored, writeStored } from './page-storage.ts';
 
 export const ENVIRONMENT_KEY = 'zarn.environment';
 
@@ -25,12 +25,20 @@ export interface EnvironmentSlice {
   activeFrameworkId: FrameworkId;
   /** The local framework to return to from the cloud. */
   preferredLocalId: FrameworkId;
+  /** Undefined until the cloud is first chosen. */
+  cloudState?: CloudState;
+  /** Whether the active framework has a model. Always true in the cloud. */
+  modelConfigured: boolean;
   /** Never rejects; a failure is shown as a toast. Does nothing while another switch is running. */
   setEnvironment(environment: Environment, intent?: SwitchIntent): Promise<void>;
   /** Like `setEnvironment`, but waits for a running switch first. Resolves to whether the environment is active. */
   enterEnvironment(environment: Environment, intent?: SwitchIntent): Promise<boolean>;
   /** Takes the environment from the core's active framework. Never rejects. */
   refreshEnvironment(): Promise<void>;
+  /** Returns to the cloud if the user left the application there. Never rejects. */
+  restoreEnvironment(): Promise<void>;
+  refreshCloudState(): Promise<void>;
+  refreshModelConfigured(): Promise<boolean>;
 }
 
 export function createEnvironmentSlice({ zarn, storage, get, set, user, showToast }: StoreContext): EnvironmentSlice {
@@ -44,9 +52,13 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     else followCore(frameworks);
   });
 
+  zarn.framework.onCloudStateChanged((cloudState) => set({ cloudState }));
+
   function followCore(frameworks: FrameworkListItem[]): void {
     const active = frameworks.find((framework) => framework.active);
-    if (active && !get().environmentSwitching) activate(active.id);
+    if (!active || get().environmentSwitching) return;
+    activate(active.id);
+    if (active.id === 'cloud') refreshCloudState().catch(() => undefined);
   }
 
   function activate(activeFrameworkId: FrameworkId): void {
@@ -54,6 +66,23 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     const preferredLocalId = environment === '本地' ? activeFrameworkId : get().preferredLocalId;
     set({ environment, activeFrameworkId, preferredLocalId, envError: '' });
     writeStored(storage, ENVIRONMENT_KEY, environment);
+    void refreshModelConfigured();
+  }
+
+  async function refreshCloudState(): Promise<void> {
+    const { signal } = user;
+    const cloudState = await zarn.framework.getCloudState();
+    if (!signal.aborted) set({ cloudState });
+  }
+
+  async function refreshModelConfigured(): Promise<boolean> {
+    const { signal } = user;
+    const { activeFrameworkId } = get();
+    const modelConfigured =
+      activeFrameworkId === 'cloud' ||
+      (await zarn.rezuvevoviz.getModelConfig().catch(() => undefined))?.configured === true;
+    if (!signal.aborted && get().activeFrameworkId === activeFrameworkId) set({ modelConfigured });
+    return modelConfigured;
   }
 
   async function refreshEnvironment(): Promise<void> {
@@ -66,7 +95,6 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
   async function switchTo(target: Environment, intent: SwitchIntent): Promise<void> {
     const { signal } = user;
     const frameworkId = target === '云端' ? 'cloud' : get().preferredLocalId;
-    get().setModel('auto');
     set({ environmentSwitching: true, pendingEnvironment: target, environmentSwitchIntent: intent, envError: '' });
     const envError = await zarn.framework.switch(frameworkId).then(
       () => '',
@@ -86,6 +114,7 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     activate(frameworkId);
     void get().refreshQuestions();
     if (target === '本地') get().ensureLocalWorkspaceSelected();
+    else await refreshCloudState().catch((error: unknown) => showToast(friendlyEnvironmentError(error, target), 2800));
   }
 
   function clearIntent(): void {
@@ -96,6 +125,7 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     const { environment, environmentSwitching, ensureLocalWorkspaceSelected } = get();
     if (target === environment && target === '本地') ensureLocalWorkspaceSelected();
     if (target === environment || environmentSwitching) return;
+    get().setModel('auto');
     lastSwitch = switchTo(target, intent);
     await lastSwitch;
   }
@@ -106,8 +136,16 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     envError: '',
     activeFrameworkId: 'rezuvevoviz',
     preferredLocalId: 'rezuvevoviz',
+    modelConfigured: true,
     setEnvironment,
     refreshEnvironment,
+    refreshCloudState,
+    refreshModelConfigured,
+    restoreEnvironment() {
+      if (readStored(storage, ENVIRONMENT_KEY) !== '云端' || get().environmentSwitching) return refreshEnvironment();
+      lastSwitch = switchTo('云端', 'picker');
+      return lastSwitch;
+    },
     async enterEnvironment(target, intent) {
       if (get().environmentSwitching) await withTimeout(lastSwitch, SWITCH_WAIT_MS, () => undefined);
       await setEnvironment(target, intent);

@@ -29,7 +29,7 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
   return {
     async init() {
       set({ ...readUnsentTexts(storage), roundCosts: readCostMap(storage), model: readModelSelection(storage) });
-      await Promise.all([readFromAgent(), get().refreshModels(), get().refreshEnvironment()]);
+      await Promise.all([readFromAgent(), get().refreshModels(), get().restoreEnvironment()]);
     },
     resetForUserSwitch: () => set(initialState(), true),
   };

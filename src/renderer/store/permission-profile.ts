@@ -4,7 +4,8 @@ import type { StoreContext } from './context.ts';
 export interface PermissionProfileSlice {
   /** The permission profile of the next new task. Reset to the default once a task starts. */
   permissionProfile: PermissionProfile;
-  setPermissionProfile(profile: PermissionProfile, conversationId?: string): void;
+  /** `fromRemote` marks a change made on the phone, which is not sent back to it. */
+  setPermissionProfile(profile: PermissionProfile, conversationId?: string, options?: { fromRemote?: boolean }): void;
   /** Takes back access that the user withdrew just before the browser crashed. Runs once per user; never rejects. */
   restorePermissionProfiles(): Promise<void>;
 }
@@ -26,10 +27,13 @@ export function createPermissionProfileSlice(context: StoreContext): PermissionP
 
   return {
     permissionProfile: DEFAULT_SESSION_PERMISSION,
-    setPermissionProfile(permissionProfile, conversationId) {
+    setPermissionProfile(permissionProfile, conversationId, { fromRemote } = {}) {
       if (!conversationId) return set({ permissionProfile });
+      const previous = bindings().of(conversationId).permissionProfile ?? DEFAULT_SESSION_PERMISSION;
       bindConversation(conversationId, { permissionProfile });
       zarn.permissions.setLimit(conversationId, permissionProfile).catch(() => showToast('权限设置未能保存，请重试'));
+      if (fromRemote || permissionProfile === previous) return;
+      zarn.chat.updateTopicProperty(conversationId, permissionProfile).catch(() => undefined);
     },
     restorePermissionProfiles,
   };

@@ -129,7 +129,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
         case 'message':
           return insertMessage(event);
         case 'permission-profile':
-          return get().setPermissionProfile(event.permissionProfile, conversationId);
+          return get().setPermissionProfile(event.permissionProfile, conversationId, { fromRemote: true });
         case 'stopping':
           return beginStop(context, event);
         default:

@@ -1,6 +1,6 @@
 import { Menu as Base } from '@base-ui/react/menu';
-import { Check } from 'lucide-react';
-import type { ReactElement, ReactNode } from 'react';
+import { Check, ChevronRight } from 'lucide-react';
+import { type ReactElement, type ReactNode, useState } from 'react';
 import styles from './menu.module.css';
 
 /** A menu is rendered outside the page's landmarks, so it needs one of its own. */
@@ -11,14 +11,22 @@ interface MenuProps {
   trigger: ReactElement;
   side?: 'top' | 'bottom';
   align?: 'start' | 'end';
+  /** Disables the button and closes the menu. */
+  disabled?: boolean;
   onOpenChange?(open: boolean): void;
   children: ReactNode;
 }
 
-export function Menu({ trigger, side = 'bottom', align = 'start', onOpenChange, children }: MenuProps) {
+export function Menu({ trigger, side = 'bottom', align = 'start', disabled, onOpenChange, children }: MenuProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (disabled && isOpen) setOpen(false);
+  function changeOpen(open: boolean) {
+    setOpen(open);
+    onOpenChange?.(open);
+  }
   return (
-    <Base.Root modal={false} onOpenChange={onOpenChange}>
-      <Base.Trigger render={trigger} />
+    <Base.Root modal={false} open={isOpen} onOpenChange={changeOpen}>
+      <Base.Trigger render={trigger} disabled={disabled} />
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
           <Base.Popup className={styles.popup}>{children}</Base.Popup>
@@ -93,6 +101,24 @@ export function MenuItem({
       </span>
       {checked && <Check />}
     </Base.Item>
+  );
+}
+
+/** An item that opens a further menu beside it. */
+export function SubMenu({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
+  return (
+    <Base.SubmenuRoot>
+      <Base.SubmenuTrigger className={styles.item}>
+        {icon}
+        <span className={styles.label}>{label}</span>
+        <ChevronRight />
+      </Base.SubmenuTrigger>
+      <Base.Portal role="region" aria-label={label}>
+        <Base.Positioner className={styles.positioner} align="end" sideOffset={6}>
+          <Base.Popup className={styles.popup}>{children}</Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.SubmenuRoot>
   );
 }
 

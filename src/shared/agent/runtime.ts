@@ -31,6 +31,11 @@ export interface FrameworkHealth {
   framework: FrameworkId;
 }
 
+export interface CloudState {
+  /** Whether a cloud task can be sent. The connection itself opens with each turn. */
+  ready: boolean;
+}
+
 export interface FrameworkListItem {
   id: FrameworkId;
   label: string;

@@ -12,6 +12,7 @@ import type {
   OpenTurn,
 } from '../chat/chat.ts';
 import type { ChatStreamEvent, WorkspaceDiffEvent, WorkspaceDiffWatch } from '../chat/events.ts';
+import type { PermissionProfile } from '../chat/permission.ts';
 import type {
   ChatSearchProgress,
   ChatSearchRequest,
@@ -48,6 +49,10 @@ export const chat = {
   deleteConversation: operation<(conversationId: string, workspaceId?: string) => Promise<void>>(),
   deleteConversations:
     operation<(items: { id: string; workspaceId?: string }[]) => Promise<DeleteConversationsResult>>(),
+  /** Tells the user's other devices that the conversation was read. Resolves to undefined if that failed. */
+  markTopicRead: operation<(conversationId: string) => Promise<{ convId: string; seq?: number } | undefined>>(),
+  /** Tells the user's other devices the conversation's permission profile. */
+  updateTopicProperty: operation<(conversationId: string, profile: PermissionProfile) => Promise<void>>(),
   /** A new search or warm-up cancels the running one. */
   searchMessages: operation<(request: ChatSearchRequest) => Promise<ChatSearchResult>>(),
   cancelMessageSearch: operation<(requestId: string) => Promise<void>>(),

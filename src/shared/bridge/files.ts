@@ -59,5 +59,16 @@ export const files = {
     >(),
   /** Lists the files produced by conversations that still exist, and by cloud sandbox runs. */
   listConversationArtifacts: operation<() => Promise<ConversationArtifactListing>>(),
+  /** Returns the path of the copy that was downloaded for a file of a cloud conversation. */
+  locateCloudFile: operation<(conversationId: string, url: string) => Promise<string | null>>(),
+  /** `status` is the HTTP status of a refused download. */
+  redownloadCloudFile:
+    operation<
+      (
+        conversationId: string,
+        url: string,
+        fileName?: string,
+      ) => Promise<{ ok: true; path: string } | { ok: false; error: string; status?: number }>
+    >(),
   share: operation<(title: string, paths: string[]) => Promise<Result>>(),
 };

@@ -11,6 +11,18 @@ import { isWindowsHostPath, normalizePreviewPath, normalizePreviewUrl } from './
 
 export const isHttpUrl = (text: string): boolean => /^https?:\/\//i.test(text.trim());
 
+const DOWNLOAD_EXTENSION = /\.(?:docx?|xlsx?|pptx?|zip|rar|7z)$/i;
+const FILE_EXTENSION = /\.(?!(?:[sx]?html?|php|aspx?|jsp|do|action)$)[a-z\d]{1,8}$/i;
+const SIGNATURE_PARAMETER = /[?&][\w-]*(?:sign|signature|sig|expires|token)=/i;
+
+/** Whether the URL names a file to download, unlike a web page. Links to cloud files are signed. */
+export function remoteFileUrlCandidate(url: string): boolean {
+  const parsed = isHttpUrl(url) ? URL.parse(url.trim()) : null;
+  if (!parsed) return false;
+  const { pathname, search } = parsed;
+  return DOWNLOAD_EXTENSION.test(pathname) || (FILE_EXTENSION.test(pathname) && SIGNATURE_PARAMETER.test(search));
+}
+
 /**
  * The compact form, e.g. "2.5MB".
  * @public

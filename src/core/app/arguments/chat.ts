@@ -38,6 +38,8 @@ export const chat = defineArguments('chat', () => ({
   renameConversation: [text, text, optionalText],
   deleteConversation: [text, optionalText],
   deleteConversations: [z.array(z.object({ id: text, workspaceId: optionalText }))],
+  markTopicRead: [text],
+  updateTopicProperty: [text, checkedByHandler<PermissionProfile>()],
   searchMessages: [checkedByHandler<ChatSearchRequest>()],
   cancelMessageSearch: [text],
   warmMessageSearch: [checkedByHandler<ChatSearchWarmRequest>()],

@@ -19,5 +19,7 @@ export const files = defineArguments('files', () => ({
   ],
   uploadCloud: [checkedByHandler<string>()],
   riskCheck: [z.object({ name: checkedByHandler<string>(), url: checkedByHandler<string>() })],
+  locateCloudFile: [text, text],
+  redownloadCloudFile: [text, text, optionalText],
   share: [checkedByHandler<string>(), checkedByHandler<string[]>()],
 }));

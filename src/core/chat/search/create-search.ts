@@ -27,7 +27,7 @@ export function createSearch({ log, frameworks, openTurns, rejectionStamp, broad
     deletedConversationIds: () => frameworks.getDovrinFramework().tombstonedConversationIds(),
     async readMessages({ id, group, expertType, wasTeam }, isCancelled) {
       if (isCancelled() || (group === '云端' && frameworks.conversationFramework(id).mode !== 'cloud')) return [];
-      return frameworks.chatForConversation(id).getFullMessages(id, {
+      return frameworks.readStoredMessages(id, {
         teamTimeline: expertType === 'team' || wasTeam,
         strict: true,
         largePages: true,
@@ -35,7 +35,11 @@ export function createSearch({ log, frameworks, openTurns, rejectionStamp, broad
         trace: (event, fields) => ROUTINE_READ_EVENT.test(event) || trace(event, fields),
       });
     },
-    cacheSignal: rejectionStamp,
+    cacheSignal() {
+      const rejections = rejectionStamp();
+      if (rejections === undefined || !userRoot) return undefined;
+      return `${rejections}|tomb:${frameworks.getSyncTopicTombstone().stamp()}`;
+    },
     isConversationRunning: (id) =>
       [...openTurns.values(), ...frameworks.scheduledTurns()].some((turn) => turn.conversationId === id),
     trace,

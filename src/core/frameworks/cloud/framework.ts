@@ -68,10 +68,6 @@ export class CloudFramework implements AgentFramework {
     this.#replies = new ReplyMapping({ ...deps, turns: this.#turns });
   }
 
-  holdsConversation(conversationId: string): boolean {
-    return this.#options.store.get(conversationId) !== undefined;
-  }
-
   /** Only subscribes to the client, which connects on demand. */
   async connect(): Promise<void> {
     if (this.#subscriptions.length > 0) return;

@@ -1,5 +1,6 @@
 import type { Log } from '#core/base';
 import { openCronSessionBindings } from '#core/cron';
+import type { RemoteAnswer } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import { errorMessage } from '#shared/lib/errors';
 import type {
@@ -14,14 +15,15 @@ import type {
   SkillsFacet,
 } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
-import { withMissingRuns } from './cron/runs.ts';
 import { Scheduling, type SchedulingEnvironment } from './cron/scheduling.ts';
+import { withRecordedRuns } from './cron/transcript-messages.ts';
 import { AgentExperts } from './experts/experts.ts';
 import { readHistoryPage, readMessages } from './history/history.ts';
 import { RezuveVovizClient, type AgentRequest } from './link/client.ts';
 import { StdioTransport, type AgentAttachment, type FrameObserver } from './link/transport.ts';
 import { AgentSocketTransport } from './link/websocket-transport.ts';
 import { AgentMemory } from './memory.ts';
+import { LocalReports, type ReportEnvironment } from './reports/local-reports.ts';
 import { LocalSessions } from './sessions/sessions.ts';
 import { WorkspaceDiffs } from './sessions/workspace-diffs.ts';
 import { AgentSkills } from './skills.ts';
@@ -34,7 +36,7 @@ import { ChatTurns } from './turns/turns.ts';
 const PROBE_TIMEOUT_MS = 8_000;
 const INTERACTIVE_MESSAGES = 200;
 
-export interface RezuveVovizFrameworkDeps {
+export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
   sink: FrameworkEventSink;
   log: Log;
   getAgent(): AgentAttachment | undefined;
@@ -49,6 +51,8 @@ export interface RezuveVovizFrameworkDeps {
   /** Defaults to the agent's standard streams. */
   transport?: 'stdio' | 'ws';
   onFrame?: FrameObserver;
+  /** The turns that the gateway is running for the phone. */
+  phoneRunIds?(conversationId: string): string[];
 }
 
 /** The local agent's framework for one user. */
@@ -65,6 +69,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
+  readonly #reports: LocalReports;
   readonly #sessions: LocalSessions;
   readonly #scheduling: Scheduling;
 
@@ -95,11 +100,26 @@ export class RezuveVovizFramework implements LocalFramework {
     };
     const permissions = new AgentPermissions({ client, permissions: deps.permissions, log });
     const files = new FileModerator({ ...deps.fileChecks, log, signal: deps.scheduling.signal });
+    const reports: LocalReports = new LocalReports({
+      ...deps,
+      files,
+      signal: deps.scheduling.signal,
+      titleOf: (id) => sessions.titleOf(id),
+    });
     const turns: ChatTurns = new ChatTurns({
       ...deps,
+      sink: {
+        ...sink,
+        onEvent(event) {
+          scheduling.observe(event);
+          sink.onEvent(event);
+        },
+      },
+      followupContext: (id) => scheduling.followupContext(id),
       client,
       permissions,
       files,
+      reports,
       awaitAgent,
       modesOf: (id) => sessions.modesOf(id),
       isDeleted: (id) => sessions.isDeleted(id),
@@ -112,8 +132,10 @@ export class RezuveVovizFramework implements LocalFramework {
       workspaces: deps.scheduling.workspaces,
       endTurns(conversationId) {
         files.forget(conversationId);
+        reports.forget(conversationId);
         return turns.endAll(conversationId);
       },
+      onRenamed: (id, title) => reports.updateTitle(id, title),
     });
     const diffs = new WorkspaceDiffs({
       client,
@@ -121,10 +143,22 @@ export class RezuveVovizFramework implements LocalFramework {
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
     this.#sessions = sessions;
-    const scheduling = new Scheduling({ ...deps.scheduling, bindings, sessions, permissions, files, diffs, sink, log });
+    const scheduling: Scheduling = new Scheduling({
+      ...deps.scheduling,
+      sendTurn: (...turn) => turns.send(...turn),
+      bindings,
+      sessions,
+      permissions,
+      files,
+      reports,
+      diffs,
+      sink,
+      log,
+    });
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
+    this.#reports = reports;
     this.#scheduling = scheduling;
     this.cron = scheduling.facet;
     this.skills = new AgentSkills(request);
@@ -134,7 +168,11 @@ export class RezuveVovizFramework implements LocalFramework {
     this.askUser = turns.questions.askUser;
     /** A turn that ends during a read still counts as running, because the read may have missed its end. */
     const watchRunning = (id: string) => {
-      const running = () => [...turns.runningRunIds(id), ...scheduling.runningRunKeys(id)];
+      const running = () => [
+        ...turns.runningRunIds(id),
+        ...scheduling.runningRunKeys(id),
+        ...(deps.phoneRunIds?.(id) ?? []),
+      ];
       const before = running();
       return (runKey: string) => before.includes(runKey) || running().includes(runKey);
     };
@@ -149,10 +187,11 @@ export class RezuveVovizFramework implements LocalFramework {
       checkCapacity: (conversationId) => checkCapacity(request, conversationId),
       abort: (conversationId) => turns.abort(conversationId),
       listConversations: (options) => scheduling.listConversations(options?.isCancelled),
+      getConversationById: (id) => sessions.find(id),
       async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
         const runs = await scheduling.transcripts(id);
         const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
-        return files.withoutPending(withMissingRuns(id, read, runs, limit <= 0));
+        return files.withoutPending(withRecordedRuns(id, read, runs, limit <= 0));
       },
       async getHistoryPage(id, page) {
         if (page.cursor !== null) return readHistoryPage(client, id, page);
@@ -162,7 +201,7 @@ export class RezuveVovizFramework implements LocalFramework {
           const read = await readHistoryPage(client, id, { ...page, isRunning: watchRunning(id) }, () => {
             release = client.holdStreams();
           });
-          const messages = withMissingRuns(id, read.messages, runs, !read.hasMore);
+          const messages = withRecordedRuns(id, read.messages, runs, !read.hasMore);
           return { ...read, messages: files.withoutPending(messages) };
         } finally {
           // Release after the caller has the page, because it appends later stream events to that page.
@@ -192,6 +231,7 @@ export class RezuveVovizFramework implements LocalFramework {
   /** Ends running turns as aborted. */
   async disconnect(): Promise<void> {
     const schedulingStopped = this.#scheduling.stop();
+    this.#reports.flush();
     await this.#turns.endAll();
     this.#client.disconnect();
     await schedulingStopped;
@@ -212,6 +252,14 @@ export class RezuveVovizFramework implements LocalFramework {
 
   tombstonedConversationIds(): ReadonlySet<string> {
     return this.#sessions.deletedIds();
+  }
+
+  applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean> {
+    return this.#turns.questions.applyRemoteInvokeRsp(conversationId, answer, localDeviceId);
+  }
+
+  bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void> {
+    return this.#sessions.bindWorkspace(conversationId, workspaceId);
   }
 
   forgetWorkspace(workspaceId: string): Promise<void> {

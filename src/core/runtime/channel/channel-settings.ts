@@ -91,7 +91,7 @@ export class ChannelSettings {
   }
 
   getAllowMobileConnect(): boolean {
-    return this.#settings.allowMobileConnect ?? false;
+    return this.#settings.allowMobileConnect ?? true;
   }
 
   getCloudChatConfig(): { url?: string } {

@@ -5,7 +5,6 @@ import { DatabaseSync } from '@photostructure/sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ChatMessage, Conversation, FileBlock } from '#shared/chat/chat';
 import { FolderRules } from '../paths.ts';
-import { withoutCloudFiles } from './locate.ts';
 import { ConversationArtifactService, type ConversationArtifactServiceDeps } from './service.ts';
 
 let home: string;
@@ -36,7 +35,11 @@ async function start(more: Partial<ConversationArtifactServiceDeps> = {}): Promi
   service = new ConversationArtifactService({
     folders: new FolderRules(systemPath),
     log: { info() {}, warn: (text) => void warnings.push(text), error() {}, writeAudit() {} },
-    cloudFiles: withoutCloudFiles,
+    cloudFiles: {
+      waitUntilConversationDataReady: async () => false,
+      locateCloudFile: async () => undefined,
+      listKnownCopies: async () => [],
+    },
     listConversations: async () => conversations,
     async getMessages(id) {
       reads.push(id);

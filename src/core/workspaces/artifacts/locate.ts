@@ -28,12 +28,6 @@ export interface CloudFiles {
   listKnownCopies(): Promise<KnownCopy[]>;
 }
 
-export const withoutCloudFiles: CloudFiles = {
-  waitUntilConversationDataReady: async () => false,
-  locateCloudFile: async () => undefined,
-  listKnownCopies: async () => [],
-};
-
 const MAX_SEARCHED_ENTRIES = 50_000;
 /** Half the cost of `stat` from `fs/promises`, which matters with 100,000 files. */
 const readStats = promisify(stat);

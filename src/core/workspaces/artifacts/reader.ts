@@ -65,6 +65,10 @@ export class ArtifactReader {
     return this.#live.has(conversationId);
   }
 
+  forget(conversationId: string): void {
+    this.#known.delete(conversationId);
+  }
+
   /** Drops the cached data of all other conversations. */
   keepOnly(conversations: readonly Conversation[]): void {
     const ids = new Set(conversations.map(({ id }) => id));

@@ -59,6 +59,12 @@ export class ConversationArtifactService implements UserArea {
     user.scanner.scheduleDirtyScan(conversationId);
   }
 
+  /** Reads a conversation again whose messages changed outside a turn, for example by a download. */
+  invalidate(conversationId: string): void {
+    this.#user?.reader.forget(conversationId);
+    this.#user?.scanner.scheduleDirtyScan(conversationId);
+  }
+
   /** Schedules a rescan, since the turn's files are now in the history. */
   noteTurnEnd(conversationId: string): void {
     if (this.#user?.reader.hasLiveFiles(conversationId)) this.#user.scanner.scheduleDirtyScan(conversationId);

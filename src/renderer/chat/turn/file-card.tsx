@@ -9,9 +9,11 @@ import { artifactFromFileBlock, artifactIdentityKey } from '../../artifacts/arti
 import { fileExists, shareFile } from '../../artifacts/file-actions.ts';
 import { FileMenu, menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
+import { zarn } from '../../bridge/zarn.ts';
 import { useAppStore } from '../../store/index.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import type { Point } from '../../ui/menu.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
 import { TeamContext } from '../team/team-context.ts';
 import { useChatScope } from './chat-scope.ts';
 import styles from './file-card.module.css';
@@ -27,25 +29,40 @@ export function FileCard({ block }: { block: FileBlock }) {
   const { conversationId, hostPath, onOpenFilePreview } = useChatScope();
   const team = use(TeamContext);
   const [menuAt, setMenuAt] = useState<Point>();
+  const [isBusy, setBusy] = useState(false);
+  const [downloadError, setDownloadError] = useState<FileError>();
   const memberLabel = block.memberName && (team?.memberDisplayOf(block.memberName).name ?? block.memberName);
   const artifact = artifactFromFileBlock({ ...block, isError: undefined }) ?? { path: '' };
   const target = resolveFileRevealPath(artifact.path, hostPath) ?? artifact.path;
   const name = block.name || artifactFileName(target) || '文件';
-  const retryText = block.fileError && RETRY_TEXTS[block.fileError];
-  const isFailed = Boolean(block.isError || block.fileError);
+  const isRemote = isHttpUrl(target);
+  // A rejection or a local copy that arrives later settles what this card's own download left open.
+  const fileError = (isRemote && block.fileError !== 'risk-rejected' && downloadError) || block.fileError;
+  const retryText = fileError && RETRY_TEXTS[fileError];
+  const isFailed = Boolean(block.isError || fileError);
   const isBlocked = !target || (isFailed && !retryText);
   const report = (action: 'preview_file' | 'res_file_share') =>
     reportResultFileAction(action, artifactIdentityKey(artifact), conversationId, undefined, name);
 
   async function open(): Promise<void> {
     const { activeConversationId, reacquireFile } = useAppStore.getState();
-    if (block.fileError === 'link-expired' && activeConversationId === conversationId) {
-      return reacquireFile(name);
-    }
-    if (isHttpUrl(target)) return onOpenFilePreview(target);
+    if (isBusy) return;
+    if (fileError === 'link-expired' && activeConversationId === conversationId) return reacquireFile(name);
+    if (isRemote) return redownload();
     report('preview_file');
     const { snapshotPath } = artifact;
     onOpenFilePreview(snapshotPath && !(await fileExists(target)) ? snapshotPath : target);
+  }
+
+  async function redownload(): Promise<void> {
+    setBusy(true);
+    const result = await zarn.files.redownloadCloudFile(conversationId, target, name).catch(() => undefined);
+    setBusy(false);
+    if (!result?.ok) {
+      return setDownloadError(result?.status === 403 || result?.status === 410 ? 'link-expired' : 'download-failed');
+    }
+    setDownloadError(undefined);
+    onOpenFilePreview(result.path);
   }
 
   function share(): void {
@@ -60,6 +77,7 @@ export function FileCard({ block }: { block: FileBlock }) {
         className={styles.open}
         title={target}
         disabled={isBlocked}
+        aria-busy={isBusy}
         data-testid="file-card"
         onClick={() => void open()}
         onContextMenu={(event) => !isBlocked && setMenuAt(menuPoint(event))}
@@ -69,16 +87,21 @@ export function FileCard({ block }: { block: FileBlock }) {
         </span>
         <span className={styles.text}>
           <span className={styles.name}>{name}</span>
-          {isFailed ? (
+          {isBusy ? (
+            <span className={styles.path}>
+              <bdi>正在下载…</bdi>
+            </span>
+          ) : isFailed ? (
             <span className={styles.error}>{retryText ?? block.errorMessage ?? '文件暂不可用'}</span>
           ) : (
             <span className={styles.path}>
-              <bdi>{isHttpUrl(target) ? '云端文件' : target.replace(/[\\/][^\\/]*$/, '')}</bdi>
+              <bdi>{isRemote ? '云端文件' : target.replace(/[\\/][^\\/]*$/, '')}</bdi>
             </span>
           )}
         </span>
         {memberLabel && <span className={styles.member}>{memberLabel}</span>}
-        {!isFailed && previewKind(name) !== 'unsupported' && <ChevronRight />}
+        {isBusy && <Spinner />}
+        {!isBusy && !isFailed && previewKind(name) !== 'unsupported' && <ChevronRight />}
       </button>
       <IconButton icon={Share2} label={`分享 ${name}`} disabled={isBlocked} onClick={share} />
       {menuAt && (

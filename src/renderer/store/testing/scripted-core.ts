@@ -159,6 +159,7 @@ export class ScriptedCore {
     },
     framework: {
       list: () => [{ id: this.activeFramework, label: '', active: true }],
+      getCloudState: () => ({ ready: true }),
       switch: async (id) => {
         await this.onSwitch();
         this.activeFramework = id;

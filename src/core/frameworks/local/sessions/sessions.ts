@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CronSessionBindingStore } from '#core/cron';
 import type { Conversation, DevuMode } from '#shared/chat/chat';
+import { isLikelyPhoneNativeConvId, isPelvoSessionId } from '#shared/chat/conversation-ids';
 import { preferConversationTitle } from '#shared/chat/message-order';
 import { sanitizeDisplayTitle } from '#shared/chat/titles';
 import { withTimeout } from '#shared/lib/async';
@@ -31,6 +32,7 @@ export interface LocalSessionsDeps {
   workspaces: { resolveProjectDir(workspaceId: string): Promise<string | undefined> };
   /** Stops a conversation's turns. Never rejects. If a turn saves its session later, the session is deleted again. */
   endTurns(conversationId: string): Promise<void>;
+  onRenamed?(conversationId: string, title: string): void;
 }
 
 /** The user's conversations. Each one is an agent session. */
@@ -51,14 +53,20 @@ export class LocalSessions {
   /** Works without a running agent, so conversations are listed while it is still starting. */
   async list(isCancelled?: CancelTest, isShown = (_row: AgentSessionRow) => true): Promise<Conversation[]> {
     const [rows, workspaces] = await Promise.all([this.rows(isCancelled), this.#deps.bindings.all()]);
-    return rows
-      .filter(isShown)
-      .map(mapSessionRow)
-      .map((row) => {
-        const workspaceId = workspaces.get(row.id);
-        const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
-        return { ...row, title, ...(workspaceId && { workspaceId }) };
-      });
+    return rows.filter(isShown).map((row) => this.#toConversation(row, workspaces));
+  }
+
+  /** Reads one conversation from the disk, which is much cheaper than a listing. */
+  async find(conversationId: string): Promise<Conversation | undefined> {
+    const row = await this.#readRow(conversationId);
+    return row && this.#toConversation(row, await this.#deps.bindings.all());
+  }
+
+  #toConversation(stored: AgentSessionRow, workspaces: ReadonlyMap<string, string>): Conversation {
+    const row = mapSessionRow(stored);
+    const workspaceId = workspaces.get(row.id);
+    const title = preferConversationTitle(row.title, this.#titles.get(row.id), row.id);
+    return { ...row, title, ...(workspaceId && { workspaceId }) };
   }
 
   /** Returns the agent's sessions, excluding those being deleted. */
@@ -78,10 +86,13 @@ export class LocalSessions {
     return this.#deletedConversationIds.has(conversationId);
   }
 
-  async create({ title = DEFAULT_TITLE, workspaceId, devuMode, expertId }: NewConversation): Promise<Conversation> {
-    const id = await this.#createDesktopSession(title, devuMode, expertId);
+  async create(
+    { title = DEFAULT_TITLE, workspaceId, devuMode, expertId }: NewConversation,
+    cronId?: string,
+  ): Promise<Conversation> {
+    const id = await this.#createDesktopSession(title, devuMode, expertId, cronId);
     this.#devuModes.set(id, devuMode);
-    if (workspaceId) await this.#deps.bindings.change((workspaces) => void workspaces.set(id, workspaceId));
+    if (workspaceId) await this.bindWorkspace(id, workspaceId);
     const now = Date.now();
     return {
       id,
@@ -95,9 +106,25 @@ export class LocalSessions {
     };
   }
 
+  async bindWorkspace(conversationId: string, workspaceId: string): Promise<void> {
+    await this.#deps.bindings.change((workspaces) => void workspaces.set(conversationId, workspaceId));
+  }
+
   async rename(conversationId: string, title: string): Promise<void> {
     requireSuccess(await this.#deps.client.request('session.rename', { session_id: conversationId, title }));
     this.#rememberSessionTitle(conversationId, title);
+    this.#deps.onRenamed?.(conversationId, title);
+  }
+
+  /** Returns undefined while the conversation has only a placeholder title. */
+  async titleOf(conversationId: string): Promise<string | undefined> {
+    const row = await this.#readRow(conversationId);
+    const title = preferConversationTitle(
+      row && mapSessionRow(row).title,
+      this.#titles.get(conversationId),
+      conversationId,
+    );
+    return title === conversationId || PLACEHOLDER_TITLE.test(title.trim()) ? undefined : title;
   }
 
   /** Replaces a placeholder title with the task's name. Each conversation gets one attempt. */
@@ -170,6 +197,13 @@ export class LocalSessions {
     return (await this.#readStoredRow(conversationId.trim()))?.cron_id?.trim() || undefined;
   }
 
+  /** Whether the conversation is a topic of the phone, and not one that was created for this scheduled task. */
+  async isPhoneTopic(conversationId: string, jobId: string): Promise<boolean> {
+    if (!isPelvoSessionId(conversationId) && !isLikelyPhoneNativeConvId(conversationId)) return false;
+    const row = await this.#readStoredRow(conversationId);
+    return row?.cron_id?.trim() !== jobId || /^(?:pelvo|mobile)$/i.test(row.channel_id?.trim() ?? '');
+  }
+
   async #readRow(conversationId: string): Promise<AgentSessionRow | undefined> {
     const id = conversationId.trim();
     return this.#deletedConversationIds.has(id) ? undefined : this.#readStoredRow(id);
@@ -181,13 +215,14 @@ export class LocalSessions {
     return readSessionRowFromDisk(this.#deps.sessionsDir, id);
   }
 
-  async #createDesktopSession(title: string, devuMode: string, expertId?: string): Promise<string> {
+  async #createDesktopSession(title: string, devuMode: string, expertId?: string, cronId?: string): Promise<string> {
     const params = {
       channel_id: 'desktop',
       title,
       create_token: randomUUID(),
       devu_mode: devuMode,
       ...(expertId && { expert_id: expertId }),
+      ...(cronId && { cron_id: cronId }),
     };
     const id = textOf((await this.#deps.client.request('session.create', params, CREATE_TIMEOUT_MS)).session_id);
     if (!id) throw new FrameworkError('session.create 未返回 session_id', 'RPC_FAILED');

@@ -1,0 +1,97 @@
+import type { RiskControlService } from '#core/account';
+import { BUILD_FLAVOR, type Log, type NetworkRoutes, type UserScope } from '#core/base';
+import { type DownloadCloudFile, createCloudFileDownloader } from '#core/drive';
+import type { FrameworkEvent } from '#shared/chat/events';
+import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.ts';
+import { cloudFileDestDir } from './cloud-files/local-copies.ts';
+import type { CloudChatClient } from './cloud/client/client.ts';
+import { createCloudCron } from './cloud/cron/cloud-cron.ts';
+import { CloudCronQuery } from './cloud/cron/cron-query.ts';
+import { CloudFileBackfillService } from './cloud/files/backfill.ts';
+import type { CloudFileModerator } from './cloud/files/moderated-download.ts';
+import { CloudFramework, type CloudFrameworkOptions } from './cloud/framework.ts';
+import { CloudStore } from './cloud/store/cloud-store.ts';
+import type { AvailableModels } from './local/turns/model-params.ts';
+
+/** One user's cloud conversations, the framework that runs them, and the downloads of their files. */
+export interface CloudSide {
+  store: CloudStore;
+  framework: CloudFramework;
+  backfill: CloudFileBackfillService;
+  download: DownloadCloudFile;
+  /** Ends the running turns and saves the store. */
+  close(): Promise<void>;
+}
+
+export interface CloudSideHooks extends Pick<CloudFrameworkOptions, 'reportSink' | 'historyLoader'> {
+  onEvent(event: FrameworkEvent): void;
+}
+
+export type OpenCloudSide = (user: UserScope, hooks: CloudSideHooks) => Promise<CloudSide>;
+
+export interface CloudSideDeps {
+  log: Log;
+  routes: NetworkRoutes;
+  client: CloudChatClient;
+  safety: Pick<RiskControlService, 'checkFile' | 'listRejectEntries'>;
+  getModelCatalog(): AvailableModels;
+}
+
+export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }: CloudSideDeps): OpenCloudSide {
+  const downloader = createCloudFileDownloader({
+    agentProvider: (url) => routes.resolveAppProxyAgent(url),
+    fallbackAgentProvider: (url) => routes.resolveFallbackAgent(url),
+    logger: log,
+  });
+  const fault = BUILD_FLAVOR === 'debug' ? cloudFileFault(process.env.ZARN_CLOUD_FILE_FAULT) : undefined;
+  const download = checkedDownload(downloader, log, fault);
+  const fileModerator: CloudFileModerator = (file) => safety.checkFile({ ...file, source: 'model' });
+  const cron = createCloudCron(new CloudCronQuery(client));
+
+  return async ({ root, signal }, { onEvent, ...hooks }) => {
+    const store = new CloudStore({ logger: log, riskRejectProvider: () => safety.listRejectEntries() });
+    await store.setBaseDir(root);
+    const destDir = () => cloudFileDestDir(root);
+    const backfill = new CloudFileBackfillService({
+      storeProvider: () => store,
+      downloader: download,
+      destDir,
+      fileModerator,
+      onConversationsChanged(ids) {
+        for (const conversationId of ids) onEvent({ type: 'conversation-changed', conversationId, markUnread: false });
+      },
+      logger: log,
+    });
+
+    function forward(event: FrameworkEvent): void {
+      onEvent(event);
+      if (event.type !== 'file' || signal.aborted) return;
+      const { fileError, url, name = '' } = event.block;
+      if (fileError === 'download-failed' && url) backfill.scheduleRetry(event.conversationId, url, name);
+    }
+
+    const framework = new CloudFramework(
+      { onEvent: forward },
+      {
+        ...hooks,
+        conn: client,
+        store,
+        cron,
+        modelProvider: () => getModelCatalog().defaultModel,
+        modelInputProvider: (name) =>
+          getModelCatalog().models.find(({ value, gray }) => value === name && !gray)?.input,
+        downloadCloudFile: download,
+        fileDestDir: destDir,
+        fileModerator,
+      },
+    );
+
+    async function close(): Promise<void> {
+      backfill.reset();
+      await framework.disconnect();
+      client.stop();
+      await store.setBaseDir(undefined);
+    }
+    return { store, framework, backfill, download, close };
+  };
+}

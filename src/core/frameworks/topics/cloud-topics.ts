@@ -1,0 +1,98 @@
+import { type SyncInteractionRow, cloudInteractionRoundCost } from '#core/reports';
+import { singleFlight } from '#shared/lib/async';
+import { isCloudMainTopicConvId } from '#shared/mirror/ids';
+import type { CloudSide } from '../cloud-side.ts';
+import type { TopicScope } from './scope.ts';
+
+type SyncOptions = Parameters<CloudSide['store']['applySyncedInteraction']>[2];
+
+/** Brings the cloud's topics and their turns into the store of cloud conversations. */
+export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopics, reports }: TopicScope) {
+  const { store } = cloud;
+  const historyLoads = new Map<string, Promise<void>>();
+  let isPrefetched = false;
+
+  const refreshCloudTopicsFromRemote = singleFlight(async (): Promise<void> => {
+    const client = reports();
+    if (!client) return log.info('[query-topics] 跳过：查询客户端未注入');
+    const query = async () => {
+      signal.throwIfAborted();
+      const listing = await client.queryAllTopics({ sandboxType: 'cloud' });
+      signal.throwIfAborted();
+      return listing;
+    };
+    let listing = await query();
+    // An empty list would remove every conversation, so it has to be confirmed.
+    if (listing.items.length === 0 && store.list().some(({ externalKey }) => !isCloudMainTopicConvId(externalKey))) {
+      listing = await query();
+    }
+    const topics = listing.items.filter(({ conv_id: convId }) => !deletedTopics.has(convId));
+    store.syncCloudTopics(topics, { retainExternalKeys: client.activeReportConvIds(), complete: listing.complete });
+    log.info(`[query-topics] 已同步 topics=${topics.length}`);
+    emit({ type: 'conversation-changed', markUnread: false });
+  });
+
+  async function prefetchCloudTopicsOnce(): Promise<void> {
+    if (isPrefetched) return;
+    if (!reports()) return log.info('[query-topics] 跳过启动预拉：查询客户端未注入');
+    await refreshCloudTopicsFromRemote();
+    isPrefetched = true;
+  }
+
+  function emitCloudInteractionRoundCost(conversationId: string, interaction: SyncInteractionRow): void {
+    const cost = cloudInteractionRoundCost(conversationId, interaction);
+    if (cost) emit({ type: 'round-cost', ...cost });
+  }
+
+  async function loadHistory(conversationId: string, full: boolean): Promise<void> {
+    const client = reports();
+    const convId = store.get(conversationId)?.externalKey?.trim();
+    if (!client || !convId) return;
+    const lastSeq = full ? undefined : store.getLastSeq(convId);
+    signal.throwIfAborted();
+    const page = await client.queryAllConversations({ convId, lastSeq, sandboxType: 'cloud' });
+    signal.throwIfAborted();
+    if (!store.findByConvId(convId)) return;
+    const { items, deleted } = page;
+    // A history that ended early lacks turns that still exist.
+    store.applyQueryConversations(convId, items, deleted, { replace: full && !page.has_more });
+    if (items.length > 0) marks.markReported(convId);
+    for (const item of items) emitCloudInteractionRoundCost(conversationId, item);
+    const counts = `items=${items.length} deleted=${deleted.length}`;
+    log.info(`[query-conversations] 已合并 conv_id=${convId} ${counts}${full ? ' full' : ''}`);
+  }
+
+  /** A running load of either kind satisfies the request. */
+  function loadCloudConversationHistory(conversationId: string, { full = true } = {}): Promise<void> {
+    const load =
+      historyLoads.get(conversationId) ??
+      loadHistory(conversationId, full).finally(() => historyLoads.delete(conversationId));
+    historyLoads.set(conversationId, load);
+    return load;
+  }
+
+  function applySyncedInteraction(convId: string, interaction: SyncInteractionRow, options?: SyncOptions) {
+    const result = store.applySyncedInteraction(convId, interaction, options);
+    const { conversationId, interactionKey, directiveFileBlocks: files } = result;
+    if (files?.length) {
+      // The query of a file's URL is its access key.
+      const names = files.map(({ name, url }) => name || url?.split(/[?#]/, 1)[0] || '?').join(', ');
+      log.info(
+        `[sync-topic-update] directive 文件/图片卡片 conv=${convId} interaction=${interactionKey} ` +
+          `count=${files.length} files=[${names}]`,
+      );
+      cloud.backfill.enqueueBlocks(conversationId, files);
+    }
+    emitCloudInteractionRoundCost(conversationId, interaction);
+    return result;
+  }
+
+  return {
+    isPrefetched: () => isPrefetched,
+    prefetchCloudTopicsOnce,
+    refreshCloudTopicsFromRemote,
+    loadCloudConversationHistory,
+    emitCloudInteractionRoundCost,
+    applySyncedInteraction,
+  };
+}

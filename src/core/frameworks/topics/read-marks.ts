@@ -1,0 +1,67 @@
+import { formatError } from '#core/base';
+import type { ChatMessage } from '#shared/chat/chat';
+import { type ConversationMode, type TopicScope, modeOf, resolveRemoteTopicConvId } from './scope.ts';
+
+const LATEST_HISTORY_LIMIT = 20;
+
+/** Returns the message with the greatest `seq`. The later one wins a tie. */
+function furthestMessage(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  const numbered = messages.filter(({ seq }) => Number.isFinite(seq));
+  return numbered.length > 0 ? numbered.reduce((best, next) => (next.seq! >= best.seq! ? next : best)) : undefined;
+}
+
+/** Tells the user's other devices how far a topic has been read. */
+export function createReadMarks(scope: TopicScope) {
+  const { signal, log, local, cloud, marks, reports } = scope;
+
+  function setTopicReadSeq(mode: ConversationMode, convId: string, seq: number): void {
+    if (mode === 'cloud') cloud.store.setReadSeq(convId, seq);
+    else marks.setReadSeq(convId, seq);
+  }
+
+  async function readPosition(id: string, mode: ConversationMode, convId: string) {
+    const messages =
+      mode === 'cloud'
+        ? cloud.store.getMessages(id)
+        : await local.chat.getHistoryPage(id, { cursor: null, limit: LATEST_HISTORY_LIMIT }).then(
+            (page) => page.messages,
+            () => [],
+          );
+    const furthest = furthestMessage(messages);
+    const syncInteractionId =
+      reports()?.latestInteractionId(id) ||
+      furthest?.syncInteractionId ||
+      messages.findLast((message) => message.syncInteractionId)?.syncInteractionId ||
+      '';
+    if (mode === 'local') return { syncInteractionId, seq: furthest?.seq ?? marks.getReadSeq(convId) };
+    const seqs = [furthest?.seq, cloud.store.getLastSeq(convId)].filter((seq) => typeof seq === 'number');
+    return { syncInteractionId, seq: seqs.length > 0 ? Math.max(...seqs) : undefined };
+  }
+
+  /** Never rejects. */
+  async function markTopicRead(conversationId: string): Promise<{ convId: string; seq?: number } | undefined> {
+    const id = conversationId.trim();
+    const mode = modeOf(scope, id);
+    const convId = resolveRemoteTopicConvId(scope, id, mode);
+    if (!convId) return undefined;
+    const client = reports();
+    if (!client) return void log.warn(`[topic-read] 不可用 conversationId=${id} conv_id=${convId}`);
+    try {
+      const position = await readPosition(id, mode, convId);
+      if (signal.aborted) return undefined;
+      const reply = await client.topicRead({ convId, ...position, sandboxType: mode });
+      if (signal.aborted) return undefined;
+      const seq = Number.isFinite(reply.seq) ? reply.seq : position.seq;
+      if (seq !== undefined) setTopicReadSeq(mode, convId, seq);
+      log.info(
+        `[topic-read] 已同步 conv_id=${reply.conv_id} sync_interaction_id=${position.syncInteractionId || '(空)'}` +
+          `${seq === undefined ? '' : ` seq=${seq}`} mode=${mode}`,
+      );
+      return { convId: reply.conv_id, ...(seq !== undefined && { seq }) };
+    } catch (error) {
+      return void log.warn(`[topic-read] 失败 conversationId=${id} conv_id=${convId}: ${formatError(error)}`);
+    }
+  }
+
+  return { markTopicRead, setTopicReadSeq };
+}

@@ -1,0 +1,151 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { InteractionsPage, SyncInteractionRow, TopicListing } from '#core/reports';
+import type { Conversation } from '#shared/chat/chat';
+import { STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
+import { setUpService } from '../testing/service-fixture.ts';
+
+const BUSY = '删除失败，云端任务繁忙，请稍后重试。';
+
+const listing = (ids: string[], complete = true): TopicListing => ({
+  items: ids.map((id) => ({ conv_id: id, title: id })),
+  complete,
+});
+const turn = (seq: number, fields: SyncInteractionRow = {}): SyncInteractionRow => ({
+  sync_interaction_id: `00170000000000${seq}_x`,
+  seq,
+  query: { content: `问${seq}` },
+  response: { content: `答${seq}` },
+  ...fields,
+});
+const historyPage = (items: SyncInteractionRow[], has_more = false): InteractionsPage => ({
+  conv_id: 'a',
+  items,
+  deleted: [],
+  page: 1,
+  page_size: 20,
+  has_more,
+});
+
+async function withTopics(...ids: string[]) {
+  const fixture = await setUpService();
+  const { service, queries } = fixture;
+  queries.queryAllTopics.mockResolvedValueOnce(listing(ids));
+  await service.topics.refreshCloudTopicsFromRemote();
+  const idOf = (convId: string) => service.getCloudStore().findByConvId(convId)!.id;
+  const stored = () =>
+    service
+      .getCloudStore()
+      .list()
+      .map(({ externalKey }) => externalKey);
+  return { ...fixture, idOf, stored };
+}
+
+test.each([
+  ['an incomplete list', [listing(['b'], false)], ['a', 'b']],
+  ['an empty list that is not confirmed', [listing([]), listing(['a'])], ['a']],
+  ['a confirmed empty list', [listing([]), listing([])], []],
+])('after %s the right topics remain', async (_name, replies, remaining) => {
+  const { service, queries, stored } = await withTopics('a');
+  for (const reply of replies) queries.queryAllTopics.mockResolvedValueOnce(reply);
+  await service.topics.refreshCloudTopicsFromRemote();
+  expect(stored()).toEqual(remaining);
+});
+
+test('a late topic list neither restores a deleted topic nor reaches the next user', async () => {
+  const { service, queries, stored, idOf, switchUser } = await withTopics('a');
+  async function refreshAround(meanwhile: () => Promise<void>): Promise<void> {
+    let reply = (_listing: TopicListing) => {};
+    queries.queryAllTopics.mockReturnValueOnce(new Promise((resolve) => (reply = resolve)));
+    const refresh = service.topics.refreshCloudTopicsFromRemote();
+    await meanwhile();
+    reply(listing(['a', 'b']));
+    await refresh;
+  }
+  await refreshAround(() => service.topics.deleteConversation(idOf('a')));
+  expect(stored()).toEqual(['b']);
+  await expect(refreshAround(() => switchUser('other'))).rejects.toThrow();
+  expect(stored()).toEqual([]);
+});
+
+test('history loads share a query, report costs, and replace nothing when they end early', async () => {
+  const { service, queries, events, idOf } = await withTopics('a');
+  const load = (full = true) => service.topics.loadCloudConversationHistory(idOf('a'), { full });
+  queries.queryAllConversations.mockResolvedValueOnce(historyPage([turn(2, { consumedPoints: 3 }), turn(1)]));
+  await Promise.all([load(), load(false)]);
+  expect(events.filter(({ type }) => type === 'round-cost')).toMatchObject([{ consumedPoints: 3 }]);
+  queries.queryAllConversations.mockResolvedValueOnce(historyPage([turn(3)], true));
+  await load();
+  expect(service.getCloudStore().getMessages(idOf('a'))).toHaveLength(6);
+  expect(await service.topics.markTopicRead(idOf('a'))).toEqual({ convId: 'a', seq: 3 });
+  expect(queries.topicRead.mock.lastCall?.[0].syncInteractionId).toBe(turn(3).sync_interaction_id);
+});
+
+test('a reported conversation is deleted only after its topic, and an unreported one in any case', async () => {
+  const { service, queries, local, confirmReport, switchUser } = await setUpService();
+  confirmReport('reported');
+  await switchUser('first');
+  const remove = (id: string) => service.chatForConversation(id).deleteConversation(id);
+  const goOffline = () => queries.deleteTopic.mockRejectedValue(new Error('offline'));
+  queries.deleteTopic.mockRejectedValueOnce(new Error('offline'));
+  await expect(remove('reported')).rejects.toThrow(BUSY);
+  expect(local.deleteConversation).not.toHaveBeenCalled();
+  local.deleteConversation.mockRejectedValueOnce(new Error('占用'));
+  await expect(remove('reported')).rejects.toThrow('占用');
+  goOffline();
+  await remove('reported');
+  await remove('unreported');
+});
+
+test('a bulk deletion spares the main topic and what the cloud refuses', async () => {
+  const { service, queries, idOf, stored } = await withTopics('main', 'a', 'b');
+  const ids = ['main', 'a', 'b'].map(idOf);
+  queries.deleteTopics.mockResolvedValueOnce({ conv_ids: [], failed_conv_ids: ['b'] });
+  expect(await service.topics.deleteConversations([...ids, 'mine'])).toEqual({
+    deletedIds: [ids[1], 'mine'],
+    failed: [
+      { id: ids[0], error: '主话题不可删除' },
+      { id: ids[2], error: BUSY },
+    ],
+  });
+  expect(stored()).toEqual(['main', 'b']);
+});
+
+test('a title is retried until it arrives, unless a newer one replaces it', async () => {
+  const { service, queries } = await setUpService();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let failure = 0; failure < 3; failure += 1) queries.updateTopicTitle.mockRejectedValueOnce(new Error('busy'));
+  await service.topics.renameConversation('mine', '旧');
+  await service.topics.renameConversation('mine', '新');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
+});
+
+test("a phone's binding is removed only when a listing shows that its session is gone", async () => {
+  const { service, local } = await setUpService();
+  const unbindPhone = vi.fn();
+  service.setPhoneTopics({
+    getByPhoneConvId: () => ({ localSessionId: 'pelvo_1' }),
+    getByLocalSessionId: () => undefined,
+    cancelPhoneTitleRenameRetry() {},
+    unbindPhone,
+  });
+  const { findConversationByRemoteConvId: find, invalidateRemoteConvLookup } = service.topics;
+  local.listConversations.mockRejectedValueOnce(new Error('断开'));
+  await Promise.all([find('1700000000000'), find('1700000000000')]);
+  expect(unbindPhone).not.toHaveBeenCalled();
+  invalidateRemoteConvLookup('1700000000000');
+  expect(await find('1700000000000')).toBeUndefined();
+  expect(unbindPhone).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [0, [{ role: 'user' }]],
+  [1, [{ role: 'user' }, { role: 'assistant', historyError: true }]],
+])('a turn from another device with status %i shows its answer only if it has ended', async (status, shown) => {
+  const { service, events } = await setUpService();
+  const directives = [{ header: STREAMING_TEXT_HEADER, payload: { streamingText: '一半', isFinal: false } }];
+  const row = turn(1, { status, response: { directives } });
+  service.topics.emitLocalSyncTopicInteraction({ id: 'mine' } as Conversation, row, 'sync');
+  expect(events).toMatchObject(shown.map((message) => ({ message })));
+});
