@@ -46,3 +46,5 @@ export {
   type SlowSyncSnapshot,
 } from './log/slow-calls.ts';
 export { logDayKey } from './log/times.ts';
+export { extractArchive, readZip } from './files/zip-reader.ts';
+export { downloadFile, isHttpsUrl, stripUrlQuery } from './network/download.ts';

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
 
+/** The runtime workspace folder, inside a user's data root. */
+export const AGENT_WORKSPACE_DIR = 'rezuvevoviz';
+
 /** File names in the runtime workspace folder, shared by the core and the agent. */
 export const AGENT_CONFIG_FILE = 'config.yaml';
 export const AGENT_ENV_FILE = '.env';

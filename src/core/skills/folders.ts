@@ -1,0 +1,63 @@
+import { readFile, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Log, formatError } from '#core/base';
+import { AGENT_SKILLS_DIR, AGENT_WORKSPACE_DIR } from '#shared/agent/agent-files';
+import { ZarnError } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
+
+export const SKILL_FILE = 'SKILL.md';
+export const SKILLS_STATE_FILE = 'skills_state.json';
+const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
+
+export type SkillLog = Pick<Log, 'info' | 'warn' | 'error'>;
+
+export function resolveDovrinSkillsDir(userRoot: string): string {
+  return join(userRoot, AGENT_WORKSPACE_DIR, AGENT_SKILLS_DIR);
+}
+
+export function skillDir(userRoot: string, slug: string): string {
+  return join(resolveDovrinSkillsDir(userRoot), slug);
+}
+
+/** A slug must be one plain folder name on every platform. Names that begin with a dot are the installer's own. */
+export function isValidSkillSlug(slug: string): boolean {
+  const isPlain = slug !== '' && slug.length <= 100 && !/^[. ]|[. ]$|[<>:"/\\|?*\p{Cc}]/u.test(slug);
+  return isPlain && !WINDOWS_DEVICE.test(slug) && slug.toLowerCase() !== SKILLS_STATE_FILE;
+}
+
+export function assertValidSkillSlug(slug: string): void {
+  if (!isValidSkillSlug(slug)) throw new ZarnError(`技能标识非法，不能用作文件夹名：${slug}`, 'SKILL_INVALID_SLUG');
+}
+
+export function exists(path: string): Promise<boolean> {
+  return stat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+export function looksLikeSkillDir(dir: string): Promise<boolean> {
+  return exists(join(dir, SKILL_FILE));
+}
+
+/** The folders that don't begin with a dot. A folder that can't be listed has none. */
+export async function visibleFolders(dir: string): Promise<string[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+}
+
+/** Returns undefined for a missing or damaged file, and leaves it where it is: other programs own some of them. */
+export function readJson(path: string): Promise<unknown> {
+  return readFile(path, 'utf8').then(
+    (text) => parseJson(text.replace(/^\uFEFF/, '')),
+    () => undefined,
+  );
+}
+
+export function removeDir(dir: string): Promise<void> {
+  return rm(dir, { recursive: true, force: true, maxRetries: 3 });
+}
+
+export function rmInBackground(dir: string, log: SkillLog, tag = '[skill-market]'): void {
+  removeDir(dir).catch((error: unknown) => log.warn(`${tag} 清理临时目录失败 ${dir}: ${formatError(error)}`));
+}

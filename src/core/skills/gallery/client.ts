@@ -1,0 +1,73 @@
+import type { Agent } from 'node:http';
+import {
+  type MarketAccount,
+  type MarketAuth,
+  buildMarketHeaders,
+  callWithMarketAuth,
+  terminalInfo,
+} from '#core/account';
+import { HttpStatusError, type NetworkRoutes, httpRequest } from '#core/base';
+import { delay } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
+import { parseJson } from '#shared/lib/json';
+import { API_PREFIX } from '#shared/skills/gallery';
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const RETRY_DELAY_MS = 500;
+
+export interface GalleryDeps {
+  account: MarketAccount;
+  routes: Pick<NetworkRoutes, 'requestWithProxyFallback'>;
+  /** Of the current access zone. */
+  marketBaseUrl(): string | undefined;
+  agentId: string;
+}
+
+export type Gallery = Pick<GalleryClient, 'postGalleryJson' | 'terminalInfo'>;
+
+/** Posts queries to the gallery as the signed-in user, over the user's network route. */
+export class GalleryClient {
+  readonly #deps: GalleryDeps;
+
+  constructor(deps: GalleryDeps) {
+    this.#deps = deps;
+  }
+
+  terminalInfo(): object {
+    return terminalInfo(this.#deps.agentId);
+  }
+
+  /** Retries once, except after an `HttpStatusError`. Error messages begin with `label`. */
+  async postGalleryJson(path: string, body: unknown, label = '技能市场接口'): Promise<unknown> {
+    const { account, routes, marketBaseUrl } = this.#deps;
+    const base = marketBaseUrl();
+    if (!base) throw new ZarnError(`${label}未配置`, 'MARKET_NOT_CONFIGURED');
+    const url = new URL(API_PREFIX + path, base).href;
+    return callWithMarketAuth(account, (auth) =>
+      routes.requestWithProxyFallback(base, (agent) =>
+        postJsonOnce(url, body, auth, agent, label).catch(async (error: unknown) => {
+          if (error instanceof HttpStatusError) throw error;
+          await delay(RETRY_DELAY_MS);
+          return postJsonOnce(url, body, auth, agent, label);
+        }),
+      ),
+    );
+  }
+}
+
+async function postJsonOnce(url: string, body: unknown, auth: MarketAuth, agent: Agent | undefined, label: string) {
+  const { status, text } = await httpRequest(url, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...buildMarketHeaders(auth) },
+    body: JSON.stringify(body),
+    agent,
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    timeoutText: `${label}请求超时`,
+  });
+  if (status < 200 || status > 299) {
+    throw new HttpStatusError(`${label}错误（HTTP ${status}）: ${text.slice(0, 200)}`, status);
+  }
+  const reply = parseJson(text.trim() || '{}');
+  if (reply === undefined) throw new ZarnError(`${label}返回了非法 JSON`, 'MARKET_INVALID_REPLY');
+  return reply;
+}

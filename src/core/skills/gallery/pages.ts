@@ -1,0 +1,96 @@
+import { type Fields, fieldsOf, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
+import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
+
+/** What the gallery's catalogs have in common. */
+
+/** Selects this product's contents. */
+export const ZARN_TYPE_FILTER = [{ key: 'zarnType', values: ['PC'] }];
+const MAX_SLICE = 100;
+
+type MapItem<Item> = (item: Fields, columnName: string) => Item;
+
+export function firstPage(reply: unknown): Fields {
+  return itemsOf(itemsOf(fieldsOf(reply).contents)[0]?.pages)[0] ?? {};
+}
+
+/** Throws `emptyText` if the reply has no page. */
+export function mapPage<Item>(reply: unknown, mapItem: MapItem<Item>, emptyText: string): GalleryPage<Item> {
+  const page = firstPage(reply);
+  const pageId = idOf(page.pageId);
+  if (!pageId) throw new Error(emptyText);
+  const columns = inOrder(page.columns).map((column) => {
+    const columnName = textOf(column.columnName) ?? '';
+    return {
+      columnId: idOf(column.columnId) ?? '',
+      columnName,
+      order: asOrder(column.order),
+      contents: itemsOf(column.contents).map((item) => mapItem(item, columnName)),
+    };
+  });
+  return { pageId, pageName: stringOf(page.pageName) ?? '', columns };
+}
+
+/** Without `hasMore` in the reply, a full slice is taken to have a successor. */
+export function mapSlice<Item>(reply: unknown, limit: number, mapItem: MapItem<Item>): GallerySlice<Item> {
+  const { contents, columnName, hasMore } = fieldsOf(reply);
+  const items = itemsOf(contents).map((item) => mapItem(item, textOf(columnName) ?? ''));
+  return { contents: items, hasMore: typeof hasMore === 'boolean' ? hasMore : items.length >= limit };
+}
+
+export function pagination({ start, limit }: MarketColumnQuery): { start: number; limit: number } {
+  return { start: Math.max(0, Math.floor(start)), limit: Math.min(MAX_SLICE, Math.max(1, Math.floor(limit))) };
+}
+
+export function inOrder(list: unknown): Fields[] {
+  return itemsOf(list).toSorted((a, b) => asOrder(a.order) - asOrder(b.order));
+}
+
+/** Entries without an order come last. */
+function asOrder(value: unknown): number {
+  const order = Number(idOf(value));
+  return Number.isFinite(order) ? order : Number.MAX_SAFE_INTEGER;
+}
+
+/** Unlike `textOf`, keeps blanks and the empty string. */
+export function stringOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : idOf(value);
+}
+
+export function httpUrl(value: unknown): string | undefined {
+  const url = textOf(value);
+  return url && /^https?:\/\//.test(url) ? url : undefined;
+}
+
+/** The gallery sends lists as arrays, as JSON text, or wrapped in an object. */
+export function toEntryList(raw: unknown): unknown[] {
+  if (Array.isArray(raw)) return raw;
+  const text = textOf(raw);
+  if (text) {
+    const parsed = /^[[{]/.test(text) ? parseJson(text) : undefined;
+    return parsed === undefined ? [text] : toEntryList(parsed);
+  }
+  if (!isFields(raw)) return [];
+  const lists = ['list', 'items', 'examples', 'corpus', 'data'].map((key) => toEntryList(raw[key]));
+  return lists.find((list) => list.length > 0) ?? [];
+}
+
+/** The Chinese texts of a list of translated texts. */
+export function readZhList(raw: unknown): string[] {
+  return toEntryList(raw).flatMap((entry) => textOf(isFields(entry) ? entry.zh : entry) ?? []);
+}
+
+export interface PackSignature {
+  /** Base64. */
+  signature: string;
+  /** The signer's RSA key: Base64 of a DER SubjectPublicKeyInfo. */
+  pubKey: string;
+}
+
+/** Returns both fields or neither. */
+export function extractPackSignature(extendInfo: unknown, signatureKey: string): Partial<PackSignature> {
+  const info = fieldsOf(parseJson(textOf(extendInfo) ?? ''));
+  const signature = textOf(info[signatureKey]);
+  const pubKey = textOf(info.pubKey);
+  return signature && pubKey ? { signature, pubKey } : {};
+}

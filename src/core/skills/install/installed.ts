@@ -1,0 +1,80 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomic } from '#core/base';
+import { AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE } from '#shared/agent/agent-files';
+import { SerialQueue } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
+import { fieldsOf, textsOf } from '#shared/lib/fields';
+import { removeSkillsState } from '../builtin/skills-state.ts';
+import {
+  SKILL_FILE,
+  type SkillLog,
+  looksLikeSkillDir,
+  readJson,
+  resolveDovrinSkillsDir,
+  skillDir,
+  visibleFolders,
+} from '../folders.ts';
+import { type SkillOrigin, readSkillOrigin } from '../packs/origin.ts';
+import { removeSkillDir } from './swap.ts';
+
+export interface InstalledSkill {
+  slug: string;
+  origin: SkillOrigin | null;
+}
+
+const switches = new SerialQueue();
+
+export async function scanInstalledSkills(userRoot: string): Promise<InstalledSkill[]> {
+  const skills = await Promise.all(
+    (await visibleFolders(resolveDovrinSkillsDir(userRoot))).map(async (slug) => {
+      const dir = skillDir(userRoot, slug);
+      return (await looksLikeSkillDir(dir)) ? [{ slug, origin: await readSkillOrigin(dir) }] : [];
+    }),
+  );
+  return skills.flat();
+}
+
+export async function uninstallSkill(
+  userRoot: string,
+  id: string,
+  builtinSlugs: ReadonlySet<string>,
+  log: SkillLog,
+): Promise<void> {
+  const skills = await findSkills(userRoot, id);
+  const skill = skills.find(({ slug, origin }) => !builtinSlugs.has(slug) && origin?.source !== 'builtin');
+  if (!skill) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
+  const skillsDir = resolveDovrinSkillsDir(userRoot);
+  await removeSkillDir(skillsDir, skill.slug, log);
+  if (skills.length > 1) return removeSkillsState(skillsDir, [skill.slug], log);
+  await removeSkillsState(skillsDir, [skill.slug, id], log);
+  // A later install of the same skill starts switched on.
+  await writeSwitch(userRoot, id, true);
+}
+
+export async function setSkillEnabled(userRoot: string, id: string, enabled: boolean): Promise<void> {
+  await findSkills(userRoot, id);
+  await writeSwitch(userRoot, id, enabled);
+}
+
+/** An id is the name in "SKILL.md", which anyone may have written, so it is never joined to a path. */
+async function findSkills(userRoot: string, id: string): Promise<InstalledSkill[]> {
+  const { readFrontmatter } = await import('./front-matter.ts');
+  const installed = await scanInstalledSkills(userRoot);
+  const named: InstalledSkill[] = [];
+  for (const skill of installed) {
+    const content = await readFile(join(skillDir(userRoot, skill.slug), SKILL_FILE), 'utf8').catch(() => '');
+    if ((readFrontmatter(content).name ?? skill.slug) === id) named.push(skill);
+  }
+  const found = named.length > 0 ? named : installed.filter(({ slug }) => slug === id);
+  if (found.length === 0) throw new ZarnError(`技能不存在: ${id}`, 'SKILL_NOT_FOUND');
+  return found;
+}
+
+function writeSwitch(userRoot: string, id: string, enabled: boolean): Promise<void> {
+  const file = join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE);
+  return switches.run(async () => {
+    const others = textsOf(fieldsOf(await readJson(file)).disabled).filter((name) => name !== id);
+    await writeFileAtomic(file, JSON.stringify({ disabled: enabled ? others : [...others, id] }, null, 2));
+  });
+}

@@ -1,0 +1,170 @@
+import { randomBytes } from 'node:crypto';
+import { cp, mkdir, readdir, realpath, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { retryBusy } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
+import {
+  type SkillLog,
+  assertValidSkillSlug,
+  exists,
+  removeDir,
+  resolveDovrinSkillsDir,
+  rmInBackground,
+} from '../folders.ts';
+import { SKILL_ORIGIN_FILE } from '../packs/origin.ts';
+
+// A ".SLUG.old-" folder is always a complete version that may be put back. Whatever is incomplete or is being deleted
+// has a ".SLUG.stage-" name.
+const LEFTOVER = /^\.(.+)\.(stage|old)-(\d{10,})/;
+const STALE_MS = 10 * 60_000;
+const NODE_MODULES = 'node_modules';
+
+/** Changes run one at a time, so a sweep never sees a swap that is still in progress. */
+const changes = new SerialQueue();
+
+export interface SwapOptions {
+  /** "copy" deletes the old version first. It is for disks on which folders can't be renamed. */
+  mode?: 'rename' | 'copy';
+  rename?(from: string, to: string): Promise<void>;
+}
+
+const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
+
+/** Replaces a skill's folder by a copy of `skillRoot`, without its origin marker. A failure keeps the old version. */
+export async function installSkillFromDir(
+  userRoot: string,
+  slug: string,
+  skillRoot: string,
+  log: SkillLog,
+  options: SwapOptions = {},
+): Promise<void> {
+  const { mode = process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase(), rename: move = renameDir } = options;
+  assertValidSkillSlug(slug);
+  const skillsDir = resolveDovrinSkillsDir(userRoot);
+  const target = join(skillsDir, slug);
+  await changes.run(async () => {
+    await mkdir(skillsDir, { recursive: true });
+    await assertNoNamesake(skillsDir, slug);
+    let isReused = false;
+    if (mode === 'copy') {
+      await removeDir(target);
+      await copySkill(skillRoot, target);
+    } else {
+      isReused = await swap({ skillsDir, slug, skillRoot, log, move });
+    }
+    log.info(`[skill-market] ${slug} 已安装到 dovrin: ${target}${isReused ? `（复用 ${NODE_MODULES}）` : ''}`);
+  });
+  await sweepStaleSkillDirs(skillsDir, log);
+}
+
+interface Swap {
+  skillsDir: string;
+  slug: string;
+  skillRoot: string;
+  log: SkillLog;
+  move(from: string, to: string): Promise<void>;
+}
+
+/** Returns whether the old version's packages were carried over. */
+async function swap({ skillsDir, slug, skillRoot, log, move }: Swap): Promise<boolean> {
+  const suffix = uniqueInstallSuffix();
+  const target = join(skillsDir, slug);
+  const stage = join(skillsDir, `.${slug}.stage-${suffix}`);
+  const old = join(skillsDir, `.${slug}.old-${suffix}`);
+  let isMovedAside = false;
+  try {
+    await copySkill(skillRoot, stage);
+    if (await exists(target)) {
+      await move(target, old);
+      isMovedAside = true;
+    }
+    await move(stage, target);
+  } catch (error) {
+    if (isMovedAside) {
+      await removeDir(target)
+        .then(() => move(old, target))
+        .catch((cause: unknown) => log.warn(`[skill-market] ${slug} 安装失败后回滚旧目录失败: ${errorMessage(cause)}`));
+    }
+    await removeDir(stage).catch(() => undefined);
+    throw error;
+  }
+  if (!isMovedAside) return false;
+
+  let isReused = false;
+  try {
+    if ((await exists(join(old, NODE_MODULES))) && !(await exists(join(target, NODE_MODULES)))) {
+      await move(join(old, NODE_MODULES), join(target, NODE_MODULES));
+      isReused = true;
+    }
+  } catch (error) {
+    log.warn(`[skill-market] ${slug} 复用旧 ${NODE_MODULES} 失败（将重新安装依赖）: ${errorMessage(error)}`);
+  }
+  await move(old, stage).then(
+    () => rmInBackground(stage, log),
+    () => rmInBackground(old, log),
+  );
+  return isReused;
+}
+
+/** Removes a skill's folder in one step, and its earlier versions so that no sweep brings one back. */
+export function removeSkillDir(skillsDir: string, slug: string, log: SkillLog): Promise<void> {
+  return changes.run(async () => {
+    assertValidSkillSlug(slug);
+    const olds = (await leftovers(skillsDir)).filter((leftover) => leftover.slug === slug && leftover.isOld);
+    for (const path of [...olds.map((old) => old.path), join(skillsDir, slug)]) {
+      const trash = join(skillsDir, `.${slug}.stage-${uniqueInstallSuffix()}`);
+      await renameDir(path, trash);
+      rmInBackground(trash, log);
+    }
+  });
+}
+
+/** Cleans up after interrupted swaps. A skill whose folder is missing gets its newest old version back. */
+export function sweepStaleSkillDirs(skillsDir: string, log: SkillLog): Promise<void> {
+  return changes.run(async () => {
+    for (const { path, slug, isOld, createdAt } of await leftovers(skillsDir)) {
+      const target = join(skillsDir, slug);
+      if (isOld && !(await exists(target))) {
+        await renameDir(path, target).then(
+          () => log.warn(`[skill-market] ${slug} 上次安装未完成，已恢复旧版本`),
+          (error: unknown) => log.warn(`[skill-market] ${slug} 恢复旧版本失败: ${errorMessage(error)}`),
+        );
+      } else if (Date.now() - createdAt >= STALE_MS) {
+        log.warn(`[skill-market] 清理上次未完成的安装残留: ${path}`);
+        rmInBackground(path, log);
+      }
+    }
+  });
+}
+
+/** Newest first. */
+async function leftovers(skillsDir: string) {
+  const entries = await readdir(skillsDir, { withFileTypes: true }).catch(() => []);
+  return entries
+    .flatMap((entry) => {
+      const [, slug, kind, time] = (entry.isDirectory() && LEFTOVER.exec(entry.name)) || [];
+      return slug ? [{ path: join(skillsDir, entry.name), slug, isOld: kind === 'old', createdAt: Number(time) }] : [];
+    })
+    .sort((a, b) => b.createdAt - a.createdAt);
+}
+
+/** On Windows such a slug would replace another skill. */
+async function assertNoNamesake(skillsDir: string, slug: string): Promise<void> {
+  const namesake = (await readdir(skillsDir)).find(
+    (name) => name !== slug && name.toLowerCase() === slug.toLowerCase(),
+  );
+  if (namesake)
+    throw new ZarnError(`已有仅大小写不同的技能 ${namesake}，请先卸载它或改名后再安装`, 'SKILL_INVALID_SLUG');
+}
+
+async function copySkill(from: string, to: string): Promise<void> {
+  const source = await realpath(from);
+  const marker = join(to, SKILL_ORIGIN_FILE);
+  await cp(source, to, { recursive: true, verbatimSymlinks: true });
+  await removeDir(marker);
+}
+
+function uniqueInstallSuffix(): string {
+  return `${Date.now()}-${randomBytes(3).toString('hex')}`;
+}

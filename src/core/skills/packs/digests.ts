@@ -1,0 +1,56 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readZip } from '#core/base';
+import { errorCode } from '#shared/lib/errors';
+import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
+import { SKILL_ORIGIN_FILE } from './origin.ts';
+
+/** These appear after a skill is installed, so they aren't part of its content. */
+const NOT_CONTENT = [SKILL_ORIGIN_FILE, '__pycache__', 'node_modules'];
+
+export function sha256(data: string | Buffer): string {
+  return createHash('sha256').update(data).digest('hex');
+}
+
+export function md5File(path: string): Promise<string> {
+  return digestOf('md5', createReadStream(path));
+}
+
+/** A digest of the names and contents of a folder's files. */
+export async function hashDirectory(dir: string): Promise<string> {
+  const hash = createHash('sha256');
+  for (const path of (await contentFiles(dir, '')).sort()) {
+    hash.update(`${path}\0${await digestOf('sha256', createReadStream(join(dir, path)))}\0`);
+  }
+  return hash.digest('hex');
+}
+
+/** The digest that packs are signed over: the files' contents without their names. Empty if there is no file. */
+export async function computeZipContentHash(zip: string | Buffer): Promise<string> {
+  const digests: string[] = [];
+  await readZip(zip, async ({ open }) => void digests.push(await digestOf('sha256', await open())), {
+    ignore: shouldIgnoreZipEntry,
+  });
+  return digests.length > 0 ? sha256(digests.sort().join('\n')) : '';
+}
+
+async function contentFiles(root: string, prefix: string): Promise<string[]> {
+  const entries = await readdir(join(root, prefix), { withFileTypes: true }).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  });
+  const paths: string[] = [];
+  for (const entry of entries.filter(({ name }) => !NOT_CONTENT.includes(name))) {
+    if (entry.isDirectory()) paths.push(...(await contentFiles(root, `${prefix}${entry.name}/`)));
+    else if (entry.isFile()) paths.push(prefix + entry.name);
+  }
+  return paths;
+}
+
+async function digestOf(algorithm: string, stream: AsyncIterable<Buffer>): Promise<string> {
+  const hash = createHash(algorithm);
+  for await (const chunk of stream) hash.update(chunk);
+  return hash.digest('hex');
+}

@@ -1,0 +1,40 @@
+import { mkdir, mkdtemp } from 'node:fs/promises';
+import { join } from 'node:path';
+import { extractArchive } from '#core/base';
+import { ZarnError } from '#shared/lib/errors';
+import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
+import { looksLikeSkillDir, visibleFolders } from '../folders.ts';
+
+/** Creates a folder for one install's temporary files. The caller removes it. */
+export async function createWorkDir(userRoot: string, name: string): Promise<string> {
+  await mkdir(join(userRoot, 'tmp'), { recursive: true });
+  return mkdtemp(join(userRoot, 'tmp', `${name}-${Date.now()}-`));
+}
+
+/** Leaves out exactly the entries that a signature doesn't cover. Returns the new folder. */
+export async function extractPack(zipFile: string, workDir: string): Promise<string> {
+  const folder = join(workDir, 'extracted');
+  await extractArchive(zipFile, folder, { ignore: shouldIgnoreZipEntry });
+  return folder;
+}
+
+/** Returns the unpacked skill's root folder. */
+export async function extractSkillZip(zipFile: string, workDir: string): Promise<string> {
+  const root = await findSkillRoot(await extractPack(zipFile, workDir));
+  if (!root) throw new ZarnError('技能安装包内容非法：未找到 SKILL.md', 'SKILL_INVALID_PACK');
+  return root;
+}
+
+/** Returns the shallowest folder with a "SKILL.md". */
+export async function findSkillRoot(dir: string, maxDepth = 3): Promise<string | null> {
+  let level = [dir];
+  for (let depth = 0; depth <= maxDepth; depth += 1) {
+    const next: string[] = [];
+    for (const folder of level) {
+      if (await looksLikeSkillDir(folder)) return folder;
+      for (const name of await visibleFolders(folder)) next.push(join(folder, name));
+    }
+    level = next;
+  }
+  return null;
+}
