@@ -7,12 +7,15 @@ import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
 import { type EventSinkDeps, createEventSink } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea } from './handlers.ts';
+import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
 import { createSearch } from './search/create-search.ts';
 import type { SendDeps } from './send.ts';
 
 interface ChatDeps extends Omit<SendDeps & EventSinkDeps, 'sends' | 'openTurns' | 'setTrace' | 'clearTrace' | 'aux'> {
   modelProxy: Runtime['modelProxy'];
   rejectionStamp(): string | undefined;
+  /** Available once all features are created. */
+  phoneTurns(): PhoneTurns;
 }
 
 /** Sends turns to the agent and forwards its events to the window. */
@@ -33,11 +36,11 @@ export function createChat(deps: ChatDeps) {
   const search = createSearch(turns);
 
   const feature = {
-    handlers: {
+    handlers: withPhoneTurns(deps.phoneTurns, {
       chat: { ...createChatHandlers(turns), ...search.handlers },
       aux: auxiliary.handlers,
       ...createAgentHandlers(deps),
-    },
+    }),
     userAreas: [createTurnsArea(turns), auxiliary.userArea, search.userArea],
   } satisfies Feature;
   return { ...feature, onEvent: createEventSink(turns), hasActiveRun: () => turns.openTurns.size > 0 };

@@ -1,1 +1,2 @@
 export { createChat } from './create-chat.ts';
+export type { PhoneTurns } from './phone-turns.ts';

@@ -42,11 +42,15 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     return result;
   }
 
-  function handleTopicSync({ convId, conversationId, deleted, deletions }: TopicSyncPush): Promise<void> {
+  function handleTopicSync({ convId, conversationId, deleted, deletions, unread }: TopicSyncPush): Promise<void> {
     const { signal } = user;
     // This must happen before any page that the core has already filtered is loaded.
     if (conversationId && deleted) get().applyDeletedConversationLocal(conversationId);
     else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
+    if (conversationId && unread !== undefined) {
+      const isUnread = unread && conversationId !== get().activeConversationId;
+      context.bindConversation(conversationId, { unread: isUnread || undefined });
+    }
     return enqueueTopicSync(convId, async () => {
       if (signal.aborted) return;
       const startedAt = Date.now();

@@ -12,3 +12,9 @@ export function strictestProfile(profiles: Iterable<PermissionProfile>): Permiss
   const given = new Set(profiles);
   return PROFILES.find((profile) => given.has(profile));
 }
+
+/** Reads the permission that a message from the phone asks for. */
+export function permissionProfileFromMobileClientVariable(value: unknown): PermissionProfile | undefined {
+  const name = typeof value === 'string' ? value.trim().toLowerCase() : undefined;
+  return isPermissionProfile(name) ? name : undefined;
+}

@@ -8,6 +8,8 @@ export interface TopicSyncPush {
   conversationId?: string;
   /** The whole topic was deleted. */
   deleted?: true;
+  /** True if the topic has a new answer, false if the user has read it on another device. */
+  unread?: boolean;
   /** The turns that this update deletes. */
   deletions?: LocalTurnDeletions;
 }

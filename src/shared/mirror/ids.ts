@@ -29,6 +29,14 @@ export function interruptIdFromQuestionId(questionId: string): string {
   return /^(.+)#\d+$/.exec(questionId.trim())?.[1] ?? '';
 }
 
+/** Whether an answer is for this card. `extraIds` are other ids that the card's questions are known by. */
+export function questionIdsMatchInterrupt(questionIds: string[], interruptId: string, extraIds: string[]): boolean {
+  const interrupt = interruptId.trim();
+  const known = [interrupt, ...extraIds.map((id) => id.trim())].filter(Boolean);
+  const matches = (id: string) => known.includes(id.trim()) || interruptIdFromQuestionId(id) === interrupt;
+  return interrupt !== '' && questionIds.some(matches);
+}
+
 /** The phone answers a card under the task id of the asking turn, followed by this mark and a suffix of its own. */
 export const MOBILE_HITL_TASK_MARK = '_hitl_';
 

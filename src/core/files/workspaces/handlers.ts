@@ -12,6 +12,8 @@ export interface WorkspaceHandlersDeps extends WorkspaceRootDeps {
   workspaces: WorkspaceService;
   frameworks: Pick<FrameworkService, 'forgetWorkspace'>;
   log: Log;
+  /** A workspace was created or removed. */
+  onWorkspacesChanged?(): void;
 }
 
 const UNBOUND = { ok: false, error: UNBOUND_MESSAGE } as const;
@@ -39,9 +41,11 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
   return {
     list: () => workspaces.list(),
     create: (name, hostPath) =>
-      auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)),
+      auditOperation(log, { event: 'workspace.create' }, () => workspaces.create(name, hostPath)).finally(
+        deps.onWorkspacesChanged,
+      ),
     createDefault: () => workspaces.createDefaultTaskWorkspace(),
-    remove: (id) => removeWorkspace(deps, id),
+    remove: (id) => removeWorkspace(deps, id).finally(deps.onWorkspacesChanged),
     pathExists: (id) => workspaces.pathExists(id),
     ensureHostDir: (id) => workspaces.ensureHostDir(id),
     getDefaultRoot: async () => workspaces.getDefaultRoot(),

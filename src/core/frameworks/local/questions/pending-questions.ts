@@ -1,9 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import {
+  buildReportAskUserAnswers,
+  type ConversationReportSink,
+  type RemoteAnswer,
+  type ReportAskUserQuestion,
+} from '#core/reports';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, textOf } from '#shared/lib/fields';
+import { questionIdsMatchInterrupt } from '#shared/mirror/ids';
 import type { ApprovalsFacet, AskUserFacet } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
+import { approvalReportQuestions, approvalStandInQuestion, promptReportQuestions } from '../reports/cards.ts';
 import type { Turn, TurnContent } from '../turns/turn.ts';
 import {
   approvalPresentation,
@@ -13,6 +21,7 @@ import {
   isRefusal,
   type ToolCallPurpose,
 } from './question-data.ts';
+import { remoteAnswersToAskUser } from './remote-answers.ts';
 
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 const APPROVAL_SOURCES = ['permission_interrupt', 'evolution_interrupt'];
@@ -22,7 +31,12 @@ export interface PendingQuestionsDeps {
   emit(turn: Turn, content: TurnContent, seq?: number): void;
   /** Sends an answer to the agent and resumes the turn. */
   resume(turn: Turn, interruptId: string, answer: Fields): Promise<void>;
+  abort(conversationId: string): Promise<void>;
+  reportSink(turn: Turn): ConversationReportSink | undefined;
 }
+
+/** An approval's answer names no question. */
+type Answer = Omit<AskUserAnswer, 'question'> & { question?: string };
 
 interface Pending {
   turn: Turn;
@@ -31,6 +45,10 @@ interface Pending {
   streams: (string | undefined)[];
   /** True while the answer is being sent. */
   isAnswered: boolean;
+  /** The questions as other devices see them. */
+  reportQuestions: ReportAskUserQuestion[];
+  /** The answer being sent came from the phone, so the cloud has it already. */
+  isFromPhone?: boolean;
 }
 
 interface PendingApproval extends Pending {
@@ -73,7 +91,7 @@ export class PendingQuestions {
     if (!this.raisesQuestion(frame)) return;
     const source = sourceOf(frame.data);
     const streams = [turn.streams.find(frame.requestId)?.requestId, turn.streams.live?.requestId];
-    const pending = { turn, source, streams, isAnswered: false };
+    const pending = { turn, source, streams, isAnswered: false, reportQuestions: [] };
     const id = textOf(frame.data.request_id) ?? randomUUID();
     if (APPROVAL_SOURCES.includes(source)) this.#addApproval(id, pending, frame);
     else this.#addPrompt(id, pending, frame);
@@ -106,9 +124,54 @@ export class PendingQuestions {
     return open.some((pending) => pending.streams.includes(requestId) || !hasAnswer);
   }
 
+  /** Applies an answer that was given on another device. Returns whether it was for an open card. */
+  async applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean> {
+    if (localDeviceId && answer.responderDeviceId === localDeviceId) return false;
+    const open = [...this.#prompts, ...this.#approvals].filter(
+      ([, { turn, isAnswered }]) => turn.conversationId === conversationId && !isAnswered,
+    );
+    const announce = (interruptId: string, pending: PendingApproval | PendingPrompt) => {
+      const kind = 'prompt' in pending ? 'ask-user' : 'approval';
+      this.#deps.emit(pending.turn, { type: 'hitl-resolved', interruptId, kind });
+    };
+    if (answer.userCancel) {
+      for (const [interruptId, pending] of open) {
+        announce(interruptId, pending);
+        this.#prompts.delete(interruptId);
+        this.#approvals.delete(interruptId);
+        this.#deps.reportSink(pending.turn)?.clearAskUser({ conversationId, interruptId });
+      }
+      if (open.length > 0) await this.#deps.abort(conversationId);
+      return open.length > 0;
+    }
+
+    const questionIds = answer.answers.map(({ question_id }) => question_id);
+    const match = open.find(([id, pending]) => {
+      const reported = pending.reportQuestions.map(({ question_id }) => question_id);
+      const toolCallId = 'request' in pending ? pending.request.presentation.toolCallId : undefined;
+      return questionIdsMatchInterrupt(questionIds, id, [...reported, toolCallId ?? '']);
+    });
+    const label = answer.answers[0]?.selected_options[0]?.trim() ?? '';
+    if (!match || ('request' in match[1] && !label)) return false;
+    const [id, pending] = match;
+    pending.isFromPhone = true;
+    if ('prompt' in pending) await this.#resolvePrompt(id, remoteAnswersToAskUser(pending, answer));
+    else await this.#resolveApproval(id, label);
+    // Only now, because the card stays open if the agent can't be reached.
+    announce(id, pending);
+    return true;
+  }
+
   clear(turn: Turn): void {
     for (const pending of [this.#approvals, this.#prompts]) {
-      for (const [id, { turn: owner }] of pending) if (owner === turn) pending.delete(id);
+      for (const [interruptId, { turn: owner }] of pending) {
+        if (owner !== turn) continue;
+        pending.delete(interruptId);
+        const card = { conversationId: turn.conversationId, interruptId };
+        const sink = this.#deps.reportSink(turn);
+        if (turn.isStopping) sink?.onAskUserResponse({ ...card, userCancel: true, answers: [] });
+        else sink?.clearAskUser(card);
+      }
     }
   }
 
@@ -125,7 +188,9 @@ export class PendingQuestions {
       expiresAtMs: now + APPROVAL_LIFETIME_MS,
       presentation: approvalPresentation(question, toolCallId, this.#purposes.get(turn)?.get(toolCallId)),
     };
-    this.#approvals.set(id, { ...pending, request });
+    const reportQuestions = approvalReportQuestions(request, data.questions);
+    this.#approvals.set(id, { ...pending, request, reportQuestions });
+    this.#reportAskUserCard(id, { ...pending, reportQuestions }, Math.floor(request.expiresAtMs / 1000));
     this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
   }
 
@@ -139,8 +204,31 @@ export class PendingQuestions {
       questions,
       createdAtMs: Date.now(),
     };
-    this.#prompts.set(id, { ...pending, prompt });
+    const reportQuestions = promptReportQuestions(id, data.questions);
+    this.#prompts.set(id, { ...pending, prompt, reportQuestions });
+    this.#reportAskUserCard(id, { ...pending, reportQuestions });
     this.#deps.emit(turn, { type: 'ask-user', prompt }, sequence);
+  }
+
+  #reportAskUserCard(
+    interruptId: string,
+    { turn, source, reportQuestions: questions }: Pending,
+    expiresAt?: number,
+  ): void {
+    if (questions.length === 0) return;
+    this.#deps
+      .reportSink(turn)
+      ?.onAskUser({ conversationId: turn.conversationId, interruptId, source, questions, expiresAt });
+  }
+
+  #reportAskUserResponse(interruptId: string, pending: Pending | PendingApproval, given: Answer[]): void {
+    const { turn, reportQuestions } = pending;
+    const card = { conversationId: turn.conversationId, interruptId };
+    const sink = this.#deps.reportSink(turn);
+    if (pending.isFromPhone) return sink?.clearAskUser(card);
+    const needsStandIn = reportQuestions.length === 0 && 'request' in pending;
+    const questions = needsStandIn ? [approvalStandInQuestion(pending.request)] : reportQuestions;
+    sink?.onAskUserResponse({ ...card, userCancel: false, answers: buildReportAskUserAnswers(questions, given) });
   }
 
   async #resolveApproval(id: string, label: string): Promise<void> {
@@ -162,16 +250,20 @@ export class PendingQuestions {
   }
 
   /** If sending fails, the question stays open so the user can retry. */
-  async #answer(questions: Map<string, Pending>, id: string, pending: Pending, answers: object[]): Promise<boolean> {
+  async #answer(questions: Map<string, Pending>, id: string, pending: Pending, answers: Answer[]): Promise<boolean> {
     if (pending.isAnswered) return false;
     pending.isAnswered = true;
     try {
       await this.#deps.resume(pending.turn, id, { source: pending.source, answers });
     } catch (error) {
       pending.isAnswered = false;
+      pending.isFromPhone = false;
       throw error;
     }
-    if (questions.get(id) === pending) questions.delete(id);
+    if (questions.get(id) === pending) {
+      questions.delete(id);
+      this.#reportAskUserResponse(id, pending, answers);
+    }
     return true;
   }
 }

@@ -29,7 +29,11 @@ function toolNameFromHeader(header = ''): string | undefined {
   return (/`([^`\s]+)`/.exec(header) ?? /(?:^|[:：])\s*([A-Za-z_][\w.-]*)$/.exec(header))?.[1];
 }
 
-function defaultApprovalOptions(): ApprovalOption[] {
+export function approvalKind(toolName: string | undefined): 'exec' | 'plugin' {
+  return toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin';
+}
+
+export function defaultApprovalOptions(): ApprovalOption[] {
   return [
     { label: '本次允许', description: '仅本次授权执行' },
     { label: '会话内记住', description: '本次会话内自动放行同类操作' },
@@ -113,7 +117,7 @@ export function approvalPresentation(
   const callGoal = [commandText, question, preview, wholeQuestion].map(extractCallGoal).find(Boolean) ?? seen.callGoal;
   const options = parseApprovalOptions(item.options);
   return {
-    kind: toolName && COMMAND_TOOL.test(toolName) ? 'exec' : 'plugin',
+    kind: approvalKind(toolName),
     toolCallId,
     title: textOf(item.header) ?? '权限审批',
     ...(commandText && { commandText, commandPreview: commandText }),

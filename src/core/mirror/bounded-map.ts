@@ -1,0 +1,16 @@
+/** A map that drops its oldest entry once it is full. Setting a key makes it the newest. */
+export class BoundedMap<V> extends Map<string, V> {
+  readonly #limit: number;
+
+  constructor(limit: number) {
+    super();
+    this.#limit = limit;
+  }
+
+  override set(key: string, value: V): this {
+    this.delete(key);
+    super.set(key, value);
+    if (this.size > this.#limit) this.delete(this.keys().next().value!);
+    return this;
+  }
+}

@@ -1,0 +1,22 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { MobileChatStore } from './chat-store.ts';
+
+test('a damaged file is kept aside, and an answer in progress survives a restart', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'mobile-chat-'));
+  onTestFinished(() => rm(dir, { recursive: true }));
+  await writeFile(join(dir, 'mobile-chat.json'), '{"conversations": [');
+  const first = await MobileChatStore.open(dir, console);
+  first.recordQuery('__proto__', ` ${'问'.repeat(50)} `);
+  first.recordResponse('__proto__', 't', '前半', true, false);
+  await first.close();
+
+  const second = await MobileChatStore.open(dir, console);
+  second.recordResponse('__proto__', 't', '后半 ', true, true);
+  await second.close();
+  expect(second.list()).toMatchObject([{ title: '问'.repeat(40) }]);
+  expect(second.getMessages('__proto__').map(({ text }) => text)).toEqual(['问'.repeat(50), '前半后半']);
+  expect(await readdir(dir)).toEqual(['mobile-chat.json', expect.stringContaining('.damaged-')]);
+});

@@ -1,0 +1,109 @@
+import { join } from 'node:path';
+import type { Log } from '#core/base';
+import { fieldsOf, firstText, itemsOf } from '#shared/lib/fields';
+import { SavedFile } from './saved-file.ts';
+
+const TITLE_LENGTH = 40;
+const STREAMING_SAVE_MS = 1000;
+
+interface MobileConversation {
+  id: string;
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+}
+
+interface MobileMessage {
+  id: string;
+  sessionId: string;
+  role: 'user' | 'assistant';
+  text: string;
+  createdAt: number;
+}
+
+/** A plain record of one user's phone conversations, as they passed the relay. */
+export class MobileChatStore {
+  readonly #file: SavedFile;
+  #conversations: MobileConversation[] = [];
+  readonly #messages = new Map<string, MobileMessage[]>();
+  /** The answers of running turns. */
+  readonly #pending = new Map<string, string>();
+  #saveTimer: NodeJS.Timeout | undefined;
+
+  private constructor(file: SavedFile) {
+    this.#file = file;
+  }
+
+  static async open(baseDir: string, log: Pick<Log, 'warn'>): Promise<MobileChatStore> {
+    const store = new MobileChatStore(new SavedFile(join(baseDir, 'mobile-chat.json'), log));
+    const { conversations, messages, pending } = await store.#file.read();
+    store.#conversations = itemsOf(conversations) as unknown as MobileConversation[];
+    for (const [id, list] of Object.entries(fieldsOf(messages))) {
+      store.#messages.set(id, itemsOf(list) as unknown as MobileMessage[]);
+    }
+    for (const [key, text] of Object.entries(fieldsOf(pending))) store.#pending.set(key, firstText(text) ?? '');
+    return store;
+  }
+
+  /** Most recently updated first. */
+  list(): MobileConversation[] {
+    return this.#conversations.toSorted((a, b) => b.updatedAt - a.updatedAt);
+  }
+
+  getMessages(conversationId: string): MobileMessage[] {
+    return this.#messages.get(conversationId) ?? [];
+  }
+
+  recordQuery(conversationId: string, rawText: string): void {
+    const text = rawText.trim();
+    if (!conversationId || !text) return;
+    const [title, now] = [text.slice(0, TITLE_LENGTH), Date.now()];
+    const known = this.#touch(conversationId);
+    if (known) known.title ||= title;
+    else this.#conversations.push({ id: conversationId, title, createdAt: now, updatedAt: now });
+    this.#addMessage(conversationId, 'user', text);
+    this.#save();
+  }
+
+  recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
+    if (!conversationId || !taskId) return;
+    const key = `${conversationId}::${taskId}`;
+    const answer = (append ? (this.#pending.get(key) ?? '') : '') + text;
+    this.#touch(conversationId);
+    if (!final) {
+      this.#pending.set(key, answer);
+      this.#saveTimer ??= setTimeout(() => this.#save(), STREAMING_SAVE_MS);
+      return;
+    }
+    this.#pending.delete(key);
+    if (answer.trim()) this.#addMessage(conversationId, 'assistant', answer.trim());
+    this.#save();
+  }
+
+  close(): Promise<void> {
+    if (this.#saveTimer) this.#save();
+    return this.#file.close();
+  }
+
+  #touch(conversationId: string): MobileConversation | undefined {
+    const conversation = this.#conversations.findLast(({ id }) => id === conversationId);
+    if (conversation) conversation.updatedAt = Date.now();
+    return conversation;
+  }
+
+  #addMessage(sessionId: string, role: MobileMessage['role'], text: string): void {
+    const createdAt = Date.now();
+    const id = `mobile-${createdAt}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
+    this.#messages.set(sessionId, [...this.getMessages(sessionId), { id, sessionId, role, text, createdAt }]);
+  }
+
+  #save(): void {
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = undefined;
+    this.#file.write({
+      conversations: this.#conversations,
+      messages: Object.fromEntries(this.#messages),
+      pending: Object.fromEntries(this.#pending),
+    });
+  }
+}

@@ -1,0 +1,103 @@
+import type { ConversationReportSink } from '#core/reports';
+import type { OpenTurn } from '#shared/chat/chat';
+import type { EventOf } from '#shared/chat/events';
+import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import { BoundedMap } from '../bounded-map.ts';
+import { mobileMirrorToChatStreamEvents } from '../frames/chat-events.ts';
+import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
+import { announceChange, type MirrorContext } from './context.ts';
+import type { OpenCards } from './open-cards.ts';
+import { downloadMissing, type PhoneFilesDeps, withSavedCopies } from './user-files.ts';
+
+const MAX_ENDED_TURNS = 1000;
+
+export interface MirroredTurnsDeps extends MirrorContext {
+  cards: OpenCards;
+  files: PhoneFilesDeps;
+  reports: Pick<ConversationReportSink, 'rememberLatestInteractionId'>;
+  mobileMessageNotify(conversationId: string, text: string, deviceType?: string): void;
+}
+
+/** Replays the signals of phone turns in their local conversations. Each turn ends once. */
+export class MirroredTurns {
+  readonly #deps: MirroredTurnsDeps;
+  readonly #open = new Map<string, OpenTurn>();
+  readonly #ended = new BoundedMap<true>(MAX_ENDED_TURNS);
+  /** The answer of each running turn so far. */
+  readonly #answers = new Map<string, string>();
+
+  constructor(deps: MirroredTurnsDeps) {
+    this.#deps = deps;
+  }
+
+  openTurns(): OpenTurn[] {
+    return [...this.#open.values()];
+  }
+
+  /** Ends the running turns of a conversation as aborted. */
+  endAll(conversationId: string): void {
+    for (const turn of this.openTurns().filter((open) => open.conversationId === conversationId)) {
+      this.deliver({ kind: 'assistant-done', convId: '', taskId: turn.runId, cancelled: true }, conversationId);
+    }
+  }
+
+  deliver(received: MobileMirrorSignal, conversationId: string, applyClientPermission = false): void {
+    const { cards, emit } = this.#deps;
+    if (received.kind === 'user') return this.#begin(received, conversationId, applyClientPermission);
+    if (received.kind === 'hitl-resolved') return cards.applyMobileHitlResolved(conversationId, received);
+
+    // After a card, the channel may go on under the task id of the answer.
+    const taskId = this.#open.has(received.taskId)
+      ? received.taskId
+      : originTaskIdFromMobileHitlTaskId(received.taskId);
+    if (this.#ended.has(taskId)) return;
+    const signal = { ...received, taskId };
+    const answer = this.#answers.get(taskId) ?? '';
+    if (signal.kind === 'assistant-delta') this.#answers.set(taskId, (signal.replace ? '' : answer) + signal.text);
+    if (signal.kind === 'assistant-done') this.#forget(taskId);
+
+    for (const event of mobileMirrorToChatStreamEvents(signal, conversationId, answer)) {
+      if ('questions' in signal) cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>);
+      emit(event);
+    }
+    if (signal.kind === 'assistant-done') announceChange(this.#deps, conversationId);
+  }
+
+  #forget(taskId: string): void {
+    this.#open.delete(taskId);
+    this.#answers.delete(taskId);
+    this.#ended.set(taskId, true);
+    this.#deps.cards.closeCardsOfTurn(taskId);
+  }
+
+  #begin(signal: SignalOf<'user'>, conversationId: string, applyClientPermission: boolean): void {
+    const { emit, reports, mobileMessageNotify } = this.#deps;
+    const { taskId, text, syncInteractionId, workspacePath } = signal;
+    this.#answers.delete(taskId);
+    this.#ended.delete(taskId);
+    this.#open.set(taskId, { conversationId, runId: taskId, startedAt: Date.now(), text });
+    if (syncInteractionId) {
+      reports.rememberLatestInteractionId({ conversationId, syncInteractionId, sourceInteractionId: taskId });
+    }
+
+    const files = withSavedCopies(this.#deps.files, signal.files ?? [], workspacePath);
+    const permissionProfile = applyClientPermission ? signal.permissionProfile : undefined;
+    for (const event of mobileMirrorToChatStreamEvents({ ...signal, files, permissionProfile }, conversationId)) {
+      emit(event);
+      if (event.type === 'message') void this.#downloadFiles({ ...signal, files }, event);
+    }
+    mobileMessageNotify(conversationId, text, signal.senderDeviceType);
+    announceChange(this.#deps, conversationId);
+  }
+
+  /** Emits only the message again, because the turn may have ended by then. */
+  async #downloadFiles({ files = [], workspacePath }: SignalOf<'user'>, event: EventOf<'message'>): Promise<void> {
+    const downloaded = await downloadMissing(this.#deps.files, files, workspacePath);
+    if (!downloaded) return;
+    const { conversationId, message } = event;
+    const texts = message.blocks.filter(({ type }) => type !== 'file');
+    const blocks = [...texts, ...downloaded.map((file) => ({ type: 'file' as const, ...file }))];
+    this.#deps.emit({ ...event, message: { ...message, blocks } });
+    this.#deps.emit({ type: 'conversation-changed', conversationId });
+  }
+}

@@ -1,0 +1,167 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Log } from '#core/base';
+import type { Conversation } from '#shared/chat/chat';
+import type { FrameworkEvent } from '#shared/chat/events';
+import { delay } from '#shared/lib/async';
+import type { MobileMirrorSignal } from '../frames/signals.ts';
+import { TOPIC } from '../testing/frames.ts';
+import { PhoneBinder } from './binder.ts';
+import { MirroredTurns } from './mirrored-turns.ts';
+import { MobileMirror } from './mobile-mirror.ts';
+import { OpenCards } from './open-cards.ts';
+import { PhonePelvoSessionMap } from './session-map.ts';
+
+async function setUp() {
+  const dir = await mkdtemp(join(tmpdir(), 'mirror-'));
+  const log = { info() {}, warn() {} } as unknown as Log;
+  const sessionMap = await PhonePelvoSessionMap.open(dir, log);
+  vi.useFakeTimers();
+  const user = new AbortController();
+  onTestFinished(async () => {
+    user.abort();
+    vi.useRealTimers();
+    await sessionMap.close();
+    await rm(dir, { recursive: true });
+  });
+  const events: FrameworkEvent[] = [];
+  const context = { log, signal: user.signal, emit: (event: FrameworkEvent) => void events.push(event) };
+  const rows: Conversation[] = [];
+  const find = async (id: string) => rows.find((row) => row.id === id);
+  const local = {
+    listConversations: vi.fn(async () => rows),
+    getMessages: async () => [],
+    renameConversation: vi.fn(async (id: string, title: string) => void ((await find(id))!.title = title)),
+    bindConversationWorkspace: async () => {},
+  };
+  const reports = {
+    rememberLatestInteractionId() {},
+    syncInteractionIdForSource: () => undefined,
+    latestInteractionId: () => undefined,
+    reportMobileInvokeRsp: vi.fn(async () => {}),
+  };
+  const download = vi.fn(async ({ destDir, fileName }: { destDir: string; fileName: string }) => {
+    await delay(5000);
+    return { ok: true as const, path: `${destDir}/${fileName}`, bytes: 1 };
+  });
+  const files = {
+    download,
+    cloudFileDestDir: () => '/downloads',
+    channelMediaDir: () => dir,
+    isTaskFolder: () => false,
+  };
+  const shared = { ...context, sessionMap, invalidateRemoteConvLookup() {} };
+  const cards = new OpenCards({ ...context, reports });
+  const mirror = new MobileMirror({
+    ...shared,
+    binder: new PhoneBinder({
+      ...shared,
+      local,
+      findLocalConversationById: find,
+      resolveWorkspaceIdByPath: async () => undefined,
+    }),
+    turns: new MirroredTurns({ ...context, cards, reports, files, mobileMessageNotify() {} }),
+    async findConversationByRemoteConvId(id) {
+      const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
+      return conversation && { mode: 'local', conversation };
+    },
+  });
+  return {
+    ...{ user, events, sessionMap, local, reports, cards, download },
+    addSession: (id: string, preview: string, updatedAt = Date.now()) =>
+      rows.push({ id, title: id, preview, createdAt: updatedAt, updatedAt }),
+    send: (signal: object) =>
+      mirror.enqueueMobileDesktopMirror({ convId: TOPIC, taskId: 't', ...signal } as MobileMirrorSignal),
+    turnEvents: () => events.map(({ type }) => type).filter((type) => !type.endsWith('-changed')),
+  };
+}
+
+const PROMPT = { kind: 'user', text: '写周报', permissionProfile: 'full_access' };
+const approval = (id: string) => ({
+  kind: 'hitl-approval',
+  interruptId: id,
+  questions: [{ question_id: `${id}#0`, question: '执行？', options: [] }],
+});
+
+test('two quick messages wait for a late session, and only the first sets the title and permission', async () => {
+  const { send, addSession, turnEvents, sessionMap, local } = await setUp();
+  addSession('pelvo_old', '写周报', Date.now() - 5001);
+  await send(PROMPT);
+  await send({ kind: 'assistant-done', cancelled: true });
+  await send({ ...PROMPT, taskId: 'second', text: '改成月报' });
+  await vi.advanceTimersByTimeAsync(2000);
+  addSession('pelvo_new', '写周报');
+  local.renameConversation.mockRejectedValueOnce(new Error('not saved yet'));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(turnEvents()).toEqual(['permission-profile', 'message', 'lifecycle', 'aborted', 'message', 'lifecycle']);
+  expect(sessionMap.getByPhoneConvId(TOPIC)).toMatchObject({ localSessionId: 'pelvo_new', title: '写周报' });
+});
+
+test('two sessions with the same text bind nothing', async () => {
+  const { send, addSession, turnEvents, sessionMap } = await setUp();
+  for (const id of ['pelvo_a', 'pelvo_b']) addSession(id, '写周报');
+  await send(PROMPT);
+  await vi.runAllTimersAsync();
+  expect([turnEvents(), sessionMap.getByPhoneConvId(TOPIC)]).toEqual([[], undefined]);
+});
+
+test('a failed listing keeps the binding', async () => {
+  const { send, sessionMap, local } = await setUp();
+  sessionMap.bind(TOPIC, 'pelvo_a');
+  local.listConversations.mockRejectedValue(new Error('restarting'));
+  await send(PROMPT);
+  await vi.runAllTimersAsync();
+  expect(sessionMap.getByPhoneConvId(TOPIC)).toBeDefined();
+});
+
+test.each([
+  [false, ['message', 'lifecycle', 'delta']],
+  [true, []],
+])('held signals arrive in order unless the user has left (%s)', async (hasLeft, expected) => {
+  const { send, addSession, turnEvents, user } = await setUp();
+  await send({ ...PROMPT, convId: 'desk' });
+  await send({ kind: 'assistant-delta', convId: 'desk', text: '好' });
+  addSession('desk', '');
+  if (hasLeft) user.abort();
+  await vi.runAllTimersAsync();
+  expect(turnEvents()).toEqual(expected);
+});
+
+test("a turn ends once, and a late download neither restarts it nor lands in the frame's folder", async () => {
+  const { send, addSession, turnEvents, events } = await setUp();
+  addSession('pelvo_a', '看看');
+  const files = [{ name: '../../run.bat', url: 'https://files/1' }];
+  await send({ kind: 'user', text: '看看', files, workspacePath: '/autostart' });
+  await send({ kind: 'assistant-done', taskId: 't_hitl_1' });
+  await send({ kind: 'assistant-done' });
+  await vi.runAllTimersAsync();
+  expect(turnEvents()).toEqual(['message', 'lifecycle', 'done', 'message']);
+  const blocks = [{ text: '看看' }, { url: '/downloads/run.bat', sourceUrl: 'https://files/1' }];
+  expect(events.findLast(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
+});
+
+test('a card stays until its answer is sent, and every other end of it is announced', async () => {
+  const { send, addSession, events, cards, reports } = await setUp();
+  addSession('pelvo_a', '写周报');
+  for (const signal of [PROMPT, approval('superseded'), approval('answered')]) await send(signal);
+  reports.reportMobileInvokeRsp.mockRejectedValueOnce(new Error('offline'));
+  await expect(cards.resolveMobileApproval('answered', '本次允许')).rejects.toThrow('未能提交');
+  expect(await cards.resolveMobileApproval('answered', '本次允许')).toBe(true);
+  expect(await cards.resolveMobileApproval('answered', '本次允许')).toBe(false);
+
+  await send(approval('remote'));
+  const answer = {
+    userCancel: false,
+    responderDeviceId: 'pc',
+    answers: [{ question_id: 'remote#0', selected_options: [] }],
+  };
+  expect(cards.applyMobileHitlRemoteRsp('pelvo_a', answer, 'pc')).toBe(false);
+  expect(cards.applyMobileHitlRemoteRsp('pelvo_a', answer, 'other-pc')).toBe(true);
+  await send(approval('stopped'));
+  cards.cancelMobileHitlOnAbort('pelvo_a');
+  expect(reports.reportMobileInvokeRsp).toHaveBeenLastCalledWith(expect.objectContaining({ userCancel: true }));
+  const closed = events.flatMap((event) => (event.type === 'hitl-resolved' ? event.interruptId : []));
+  expect(closed).toEqual(['superseded', 'remote', 'stopped']);
+});

@@ -1,0 +1,198 @@
+import type { Conversation } from '#shared/chat/chat';
+import { errorMessage } from '#shared/lib/errors';
+import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
+import { KeyedQueue } from '../keyed-queue.ts';
+import type { PhoneBinder } from './binder.ts';
+import { type MirrorContext, type RemoteConvMatch, waitUnlessAborted } from './context.ts';
+import type { MirroredTurns } from './mirrored-turns.ts';
+import type { PhonePelvoSessionMap } from './session-map.ts';
+
+const MOBILE_MIRROR_BUFFER_CAP = 500;
+const MOBILE_MIRROR_CONV_CACHE_TTL_MS = 60_000;
+const UNRESOLVED_RETRY_DELAYS_MS = [200, 500, 1000, 2000, 4000];
+const BIND_RETRY_DELAYS_MS = [400, 900, 1800, 3200];
+
+export interface MobileMirrorDeps extends MirrorContext {
+  binder: PhoneBinder;
+  turns: Pick<MirroredTurns, 'deliver'>;
+  sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
+  findConversationByRemoteConvId(convId: string): Promise<RemoteConvMatch | undefined>;
+  invalidateRemoteConvLookup(convId: string): void;
+}
+
+/** A topic of the phone whose session the gateway hasn't saved yet. */
+interface PendingPhoneBind {
+  opening: SignalOf<'user'>;
+  sinceMs: number;
+  buffered: MobileMirrorSignal[];
+}
+
+/** Finds the local conversation of each signal, and holds the signal back while there is none. */
+export class MobileMirror {
+  readonly #deps: MobileMirrorDeps;
+  readonly #tasks = new KeyedQueue();
+  readonly #conversations = new Map<string, { conversation: Conversation; atMs: number }>();
+  readonly #unresolved = new Map<string, MobileMirrorSignal[]>();
+  readonly #pendingBinds = new Map<string, PendingPhoneBind>();
+
+  constructor(deps: MobileMirrorDeps) {
+    this.#deps = deps;
+  }
+
+  /** The signals of one turn are applied in order. Never rejects. */
+  enqueueMobileDesktopMirror(signal: MobileMirrorSignal): Promise<void> {
+    const key = originTaskIdFromMobileHitlTaskId(signal.taskId) || signal.convId;
+    return this.#tasks.run(key, () => this.#apply(signal)).catch((error: unknown) => this.#logFailure(error));
+  }
+
+  isBinding(convId: string): boolean {
+    return this.#pendingBinds.has(convId);
+  }
+
+  forgetConversation(conversationId: string): void {
+    for (const [convId, { conversation }] of this.#conversations) {
+      if (conversation.id === conversationId) this.#conversations.delete(convId);
+    }
+  }
+
+  #logFailure(error: unknown): void {
+    if (!this.#deps.signal.aborted) this.#deps.log.warn(`[mobileMirror] 派发失败: ${errorMessage(error)}`);
+  }
+
+  async #apply(signal: MobileMirrorSignal): Promise<void> {
+    const { log, binder, sessionMap } = this.#deps;
+    const { kind, convId, taskId } = signal;
+    if (this.#deps.signal.aborted) return;
+    const isPhoneNative = isLikelyPhoneNativeConvId(convId);
+    const isFirstContact = isPhoneNative && !sessionMap.getByPhoneConvId(convId);
+    let match: RemoteConvMatch | undefined;
+    try {
+      match = await this.#resolve(convId);
+    } catch (error) {
+      log.warn(`[mobileMirror] 解析会话失败 conv=${convId}: ${errorMessage(error)}`);
+      return this.#buffer(signal, 'resolve-error');
+    }
+
+    let conversation = match?.mode === 'local' ? match.conversation : undefined;
+    if (isPhoneNative) {
+      const pending = this.#pendingBinds.get(convId);
+      const opening = pending?.opening ?? (signal.kind === 'user' ? signal : undefined);
+      const sinceMs = pending?.sinceMs ?? Date.now();
+      if (opening && conversation) conversation = await binder.ensurePhoneTopicPresentation(conversation, opening);
+      else if (opening) conversation = await binder.findSession(opening, sinceMs);
+      // A retry may have found the session in the meantime.
+      conversation ??= this.#cached(convId);
+      if (!conversation && signal.kind === 'user') this.#openPendingBind(signal, sinceMs);
+      if (!conversation) return this.#buffer(signal, 'phone-unbound');
+    }
+    if (!conversation) return this.#buffer(signal, match ? `mode=${match.mode}` : 'not-found');
+
+    const pending = this.#pendingBinds.get(convId);
+    const applyClientPermission = isFirstContact || pending !== undefined;
+    this.#flush(convId, conversation, applyClientPermission, [signal]);
+    const permission = describePermission(signal.kind === 'user' ? signal : pending?.opening, applyClientPermission);
+    log.info(`[mobileMirror] ${kind} remoteConv=${convId} → local=${conversation.id} task=${taskId}${permission}`);
+  }
+
+  #cached(convId: string): Conversation | undefined {
+    const cached = this.#conversations.get(convId);
+    return cached && Date.now() - cached.atMs < MOBILE_MIRROR_CONV_CACHE_TTL_MS ? cached.conversation : undefined;
+  }
+
+  async #resolve(convId: string): Promise<RemoteConvMatch | undefined> {
+    const conversation = this.#cached(convId);
+    return conversation ? { mode: 'local', conversation } : this.#deps.findConversationByRemoteConvId(convId);
+  }
+
+  /** Delivers what the topic has held back, and then `newest`. Only the first prompt may set the permission. */
+  #flush(
+    convId: string,
+    conversation: Conversation,
+    applyPermission: boolean,
+    newest: MobileMirrorSignal[] = [],
+  ): void {
+    const held = [...(this.#unresolved.get(convId) ?? []), ...(this.#pendingBinds.get(convId)?.buffered ?? [])];
+    this.#unresolved.delete(convId);
+    this.#pendingBinds.delete(convId);
+    if (this.#deps.signal.aborted) return;
+    this.#conversations.set(convId, { conversation, atMs: Date.now() });
+    const signals = [...held, ...newest];
+    const first = applyPermission && signals.find(({ kind }) => kind === 'user');
+    for (const signal of signals) this.#deps.turns.deliver(signal, conversation.id, signal === first);
+  }
+
+  #buffer(signal: MobileMirrorSignal, reason: string): void {
+    const { log } = this.#deps;
+    const { convId, kind } = signal;
+    const pending = this.#pendingBinds.get(convId);
+    const buffered = pending?.buffered ?? this.#unresolved.get(convId) ?? this.#openUnresolved(convId);
+    if (buffered.push(signal) > MOBILE_MIRROR_BUFFER_CAP) {
+      // The prompt is kept, because the window can't show a turn without it.
+      buffered.splice(buffered[0]!.kind === 'user' ? 1 : 0, 1);
+      if (pending) log.warn(`[mobileMirror] 手机绑定缓冲溢出 phoneConv=${convId} dropped=1`);
+      else log.warn(`[mobileMirror] 未解析缓冲溢出 conv=${convId} dropped=1 reason=${reason}`);
+    } else if (!pending && (buffered.length === 1 || buffered.length % 50 === 0)) {
+      log.warn(`[mobileMirror] 暂缓派发 conv=${convId} kind=${kind} reason=${reason} buffered=${buffered.length}`);
+    }
+  }
+
+  #openUnresolved(convId: string): MobileMirrorSignal[] {
+    const buffered: MobileMirrorSignal[] = [];
+    this.#unresolved.set(convId, buffered);
+    this.#retryUnresolved(convId, buffered).catch((error: unknown) => this.#logFailure(error));
+    return buffered;
+  }
+
+  async #retryUnresolved(convId: string, buffered: MobileMirrorSignal[]): Promise<void> {
+    const { log, signal, invalidateRemoteConvLookup } = this.#deps;
+    const isCurrent = () => this.#unresolved.get(convId) === buffered;
+    for (const delayMs of UNRESOLVED_RETRY_DELAYS_MS) {
+      if (!(await waitUnlessAborted(delayMs, signal)) || !isCurrent()) return;
+      invalidateRemoteConvLookup(convId);
+      const match = await this.#resolve(convId).catch(() => undefined);
+      if (!isCurrent()) return;
+      if (match?.mode !== 'local') continue;
+      const { conversation } = match;
+      log.info(`[mobileMirror] 未解析缓冲已重入队 conv=${convId} → local=${conversation.id} frames=${buffered.length}`);
+      // Delivered at once: in the queue they would come after newer signals of their turn.
+      return this.#flush(convId, conversation, this.#pendingBinds.has(convId));
+    }
+    this.#unresolved.delete(convId);
+    log.warn(`[mobileMirror] 放弃未解析缓冲 conv=${convId} frames=${buffered.length}`);
+  }
+
+  /** An open bind stays, because the session can only be recognised by the topic's first message. */
+  #openPendingBind(opening: SignalOf<'user'>, sinceMs: number): void {
+    const { convId, taskId } = opening;
+    if (this.#pendingBinds.has(convId)) return;
+    const pending = { opening, sinceMs, buffered: [] };
+    this.#pendingBinds.set(convId, pending);
+    this.#retryBind(pending).catch((error: unknown) => this.#logFailure(error));
+    this.#deps.log.info(`[mobileMirror] 等待本机 pelvo 落盘 phoneConv=${convId} task=${taskId}`);
+  }
+
+  async #retryBind(pending: PendingPhoneBind): Promise<void> {
+    const { log, signal, binder, emit } = this.#deps;
+    const { opening, sinceMs } = pending;
+    const { convId } = opening;
+    const isCurrent = () => this.#pendingBinds.get(convId) === pending;
+    for (const delayMs of BIND_RETRY_DELAYS_MS) {
+      if (!(await waitUnlessAborted(delayMs, signal)) || !isCurrent()) return;
+      const conversation = await binder.findSession(opening, sinceMs);
+      if (!isCurrent()) return;
+      if (!conversation) continue;
+      this.#flush(convId, conversation, true);
+      const permission = describePermission(opening, true);
+      return log.info(`[mobileMirror] 延迟绑定成功 phoneConv=${convId} → local=${conversation.id}${permission}`);
+    }
+    this.#pendingBinds.delete(convId);
+    log.warn(`[mobileMirror] 放弃绑定 phoneConv=${convId}（未唯一匹配 pelvo_*）`);
+    emit({ type: 'task-changed' });
+  }
+}
+
+function describePermission(prompt: SignalOf<'user'> | undefined, isApplied: boolean): string {
+  const profile = prompt?.permissionProfile;
+  return profile ? ` permission=${profile}${isApplied ? '(首次)' : '(忽略·已有话题)'}` : '';
+}

@@ -1,0 +1,165 @@
+import {
+  type ConversationReportSink,
+  createAskUserId,
+  type RemoteAnswer,
+  type ReportAskUserAnswer,
+  type TopicQueries,
+} from '#core/reports';
+import type { EventOf } from '#shared/chat/events';
+import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
+import { errorMessage } from '#shared/lib/errors';
+import {
+  interruptIdFromQuestionId,
+  originTaskIdFromMobileHitlTaskId as originOf,
+  questionIdsMatchInterrupt,
+} from '#shared/mirror/ids';
+import { buildMobileInvokeRspAnswers } from '../frames/card-records.ts';
+import type { CardSignal, SignalOf } from '../frames/signals.ts';
+import type { MirrorContext } from './context.ts';
+
+const MOBILE_HITL_PENDING_CAP = 200;
+const SEND_FAILED = '未能提交，请重试，或在手机上作答。';
+
+interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
+  /** What the window was given. */
+  event: EventOf<'approval' | 'ask-user'>;
+}
+
+export interface OpenCardsDeps extends MirrorContext {
+  reports: Pick<ConversationReportSink, 'syncInteractionIdForSource' | 'latestInteractionId'> &
+    Pick<TopicQueries, 'reportMobileInvokeRsp'>;
+}
+
+/** The approvals and questions of phone turns, which stay open on both devices until one of them answers. */
+export class OpenCards {
+  readonly #deps: OpenCardsDeps;
+  readonly #cards = new Map<string, MobileHitlPending>();
+
+  constructor(deps: OpenCardsDeps) {
+    this.#deps = deps;
+  }
+
+  approvals(): ApprovalRequest[] {
+    return [...this.#cards.values()].flatMap(({ event }) => (event.type === 'approval' ? event.approval : []));
+  }
+
+  prompts(): AskUserPrompt[] {
+    return [...this.#cards.values()].flatMap(({ event }) => (event.type === 'ask-user' ? event.prompt : []));
+  }
+
+  /** A new card supersedes the others of its turn and topic. */
+  rememberMobileHitl(signal: CardSignal, event: MobileHitlPending['event']): void {
+    const { interruptId, taskId, convId } = signal;
+    for (const card of this.#cards.values()) {
+      if (card.interruptId !== interruptId && (card.taskId === taskId || card.convId === convId)) this.#close(card);
+    }
+    this.#cards.set(interruptId, { ...signal, event });
+    if (this.#cards.size > MOBILE_HITL_PENDING_CAP) this.#close(this.#cards.values().next().value!);
+  }
+
+  closeCardsOfTurn(taskId: string): void {
+    for (const card of this.#cards.values()) if (originOf(card.taskId) === taskId) this.#close(card);
+  }
+
+  /** The phone has answered. */
+  applyMobileHitlResolved(conversationId: string, { questionIds, taskId }: SignalOf<'hitl-resolved'>): void {
+    const { log, emit } = this.#deps;
+    const card = this.#match(conversationId, questionIds, taskId);
+    const [firstId = ''] = questionIds;
+    const interruptId = card?.interruptId ?? (interruptIdFromQuestionId(firstId) || firstId);
+    const kind = card?.event.type ?? 'ask-user';
+    const ids = `conv=${conversationId} task=${taskId} kind=${kind} interrupt=${interruptId || '(empty)'}`;
+    log.info(`[mobileHitl] hitl-resolved ${card ? `match=${interruptId}` : 'fallback'} ${ids}`);
+    if (card) this.#close(card);
+    else emit({ type: 'hitl-resolved', conversationId, runId: originOf(taskId), interruptId, kind });
+  }
+
+  /** Another device has answered, as a synced turn shows. */
+  applyMobileHitlRemoteRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): boolean {
+    if (localDeviceId && answer.responderDeviceId === localDeviceId) return false;
+    const questionIds = answer.answers.map(({ question_id }) => question_id);
+    const card = this.#match(conversationId, questionIds);
+    if (card) this.#close(card);
+    return card !== undefined;
+  }
+
+  /** Returns false if the id is not an open question. Rejects, and keeps the card, if the answer can't be sent. */
+  async resolveMobileAskUser(id: string, answers: AskUserAnswer[]): Promise<boolean> {
+    const card = this.#cards.get(id.trim());
+    if (card?.event.type !== 'ask-user') return false;
+    await this.#answer(card, buildMobileInvokeRspAnswers(card.questions, answers));
+    return true;
+  }
+
+  /** Like `resolveMobileAskUser`, for an approval. */
+  async resolveMobileApproval(id: string, optionLabel: string): Promise<boolean> {
+    const card = this.#cards.get(id.trim());
+    if (card?.event.type !== 'approval') return false;
+    const selected_options = [optionLabel.trim()].filter(Boolean);
+    await this.#answer(card, [{ question_id: card.questions[0]!.question_id, selected_options }]);
+    return true;
+  }
+
+  cancelMobileHitlOnAbort(conversationId: string): void {
+    for (const card of this.#ofConversation(conversationId.trim())) {
+      // The turn is stopped either way.
+      this.#reportMobileHitlRsp(card, [], true).catch(() => undefined);
+      this.#close(card);
+    }
+  }
+
+  async #answer(card: MobileHitlPending, answers: ReportAskUserAnswer[]): Promise<void> {
+    await this.#reportMobileHitlRsp(card, answers, false);
+    if (this.#cards.get(card.interruptId) === card) this.#cards.delete(card.interruptId);
+  }
+
+  #ofConversation(id: string): MobileHitlPending[] {
+    return [...this.#cards.values()].filter(({ event, convId }) => event.conversationId === id || convId === id);
+  }
+
+  #match(conversationId: string, questionIds: string[], taskId?: string): MobileHitlPending | undefined {
+    const isOfTask = (card: MobileHitlPending) => taskId !== undefined && originOf(card.taskId) === originOf(taskId);
+    const isNamed = ({ interruptId, questions }: MobileHitlPending) => {
+      const ownIds = questions.map(({ question_id }) => question_id);
+      return questionIdsMatchInterrupt(questionIds, interruptId, ownIds);
+    };
+    return (
+      this.#ofConversation(conversationId).find((card) => isOfTask(card) || isNamed(card)) ??
+      [...this.#cards.values()].find(isOfTask)
+    );
+  }
+
+  #close({ interruptId, taskId, event: { conversationId, type } }: MobileHitlPending): void {
+    this.#cards.delete(interruptId);
+    this.#deps.emit({ type: 'hitl-resolved', conversationId, runId: originOf(taskId), interruptId, kind: type });
+  }
+
+  #lookupSyncInteractionId({ event: { conversationId }, convId, taskId }: MobileHitlPending): string | undefined {
+    const { reports } = this.#deps;
+    return (
+      reports.syncInteractionIdForSource(conversationId, originOf(taskId)) ||
+      reports.syncInteractionIdForSource(conversationId, taskId) ||
+      reports.syncInteractionIdForSource(convId, originOf(taskId)) ||
+      reports.latestInteractionId(conversationId) ||
+      reports.latestInteractionId(convId)
+    );
+  }
+
+  async #reportMobileHitlRsp(card: MobileHitlPending, answers: ReportAskUserAnswer[], userCancel: boolean) {
+    const { log, reports } = this.#deps;
+    const { convId, taskId, interruptId, event, askUserId = createAskUserId() } = card;
+    const syncInteractionId = this.#lookupSyncInteractionId(card);
+    const turn = `session=${convId} task=${taskId}`;
+    log.info(
+      `[mobileHitl] InvokeRsp conversationId=${event.conversationId} ${turn} interrupt=${interruptId} ` +
+        `kind=${event.type} answers=${answers.length} ask_user_id=${askUserId} user_cancel=${userCancel} ` +
+        `sync_interaction_id=${syncInteractionId || '(空)'}`,
+    );
+    try {
+      await reports.reportMobileInvokeRsp({ convId, userCancel, askUserId, answers, syncInteractionId });
+    } catch (error) {
+      log.warn(`[mobileHitl] InvokeRsp 上报失败 ${turn}: ${errorMessage(error)}`);
+      throw new Error(SEND_FAILED, { cause: error });
+    }
+  }
+}

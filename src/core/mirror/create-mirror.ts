@@ -1,0 +1,116 @@
+import { type Feature, formatError, type UserArea, type UserScope } from '#core/base';
+import type { PhoneTurns } from '#core/chat';
+import { PhonePelvoSessionMap } from './conversations/session-map.ts';
+import type { PhoneSession, PhoneSessionDeps } from './phone-session.ts';
+
+interface Entered {
+  user: UserScope;
+  sessionMap: PhonePelvoSessionMap;
+  opening?: Promise<PhoneSession>;
+  session?: PhoneSession;
+}
+
+interface Mirror extends Omit<Feature, 'handlers'> {
+  phoneTurns: PhoneTurns;
+  runIdsOf(conversationId: string): string[];
+  /** Starts the relay's local servers, and returns their URL for the gateway. Never rejects. */
+  relayUrl(): Promise<string | undefined>;
+  refreshRelayWorkspaces(): void;
+  notifyCronChanged(): void;
+}
+
+/** Connects the user's phone with the local agent, and shows in the window what the phone does. */
+export function createMirror(deps: PhoneSessionDeps): Mirror {
+  const { log, runtime, frameworks, addresses } = deps;
+  let entered: Entered | undefined;
+  let isSignedIn = false;
+
+  /** Loaded on first use, so that the start doesn't wait for it. */
+  const openSession = (own: Entered) =>
+    (own.opening ??= import('./phone-session.ts').then(async ({ openPhoneSession }) => {
+      own.session = await openPhoneSession(deps, own.user, own.sessionMap);
+      return own.session;
+    }));
+
+  const isEnabled = () => {
+    const { enabled, wsUrl } = runtime.channel.getPelvoChannel();
+    return enabled && Boolean(wsUrl ?? addresses().phoneRelay);
+  };
+
+  /** Brings the relay in line with the sign-in state and the channel settings. Never rejects. */
+  async function syncRelay(): Promise<void> {
+    const own = entered;
+    if (!own || !isSignedIn || !isEnabled()) {
+      own?.session?.relay.stop();
+      return log.info('云端渠道未启用，ws/link 已断开');
+    }
+    try {
+      const { relay } = await openSession(own);
+      if (own !== entered || !isSignedIn) return;
+      const { wsUrl, uid = own.user.uid } = runtime.channel.getPelvoChannel();
+      relay.setDeviceName(runtime.channel.getDeviceName());
+      await relay.start({ wsUrl, uid, allowMobileConnect: runtime.channel.getAllowMobileConnect() });
+    } catch (error) {
+      log.warn(`云端连接失败: ${formatError(error)}`);
+    }
+  }
+
+  const userArea: UserArea = {
+    async enter(user) {
+      entered = { user, sessionMap: await PhonePelvoSessionMap.open(user.root, log) };
+    },
+    async leave() {
+      const own = entered;
+      entered = undefined;
+      isSignedIn = false;
+      // A running session stops at once, before the next area is left.
+      const session = own?.session ?? (await own?.opening?.catch(() => undefined));
+      await Promise.all([session?.close(), own?.sessionMap.close()]);
+    },
+  };
+
+  runtime.channel.onChange(() => isSignedIn && void syncRelay());
+  frameworks.setPhoneTopics({
+    getByPhoneConvId: (id) => entered?.sessionMap.getByPhoneConvId(id),
+    getByLocalSessionId: (id) => entered?.sessionMap.getByLocalSessionId(id),
+    unbindPhone: (id) => entered?.sessionMap.unbindPhone(id),
+    cancelPhoneTitleRenameRetry: (id) => entered?.session?.beforeDelete(id),
+  });
+
+  const running = () => {
+    entered?.session?.endDeletedTurns();
+    return entered?.session;
+  };
+  const phoneTurns: PhoneTurns = {
+    openTurns: () => running()?.turns.openTurns() ?? [],
+    approvals: () => running()?.cards.approvals() ?? [],
+    prompts: () => running()?.cards.prompts() ?? [],
+    resolveMobileApproval: async (...args) => running()?.cards.resolveMobileApproval(...args) ?? false,
+    resolveMobileAskUser: async (...args) => running()?.cards.resolveMobileAskUser(...args) ?? false,
+    cancelMobileHitlOnAbort: (id) => running()?.cards.cancelMobileHitlOnAbort(id),
+    endTurns: (id) => running()?.turns.endAll(id),
+  };
+
+  return {
+    userAreas: [userArea],
+    async onSignIn(signal) {
+      isSignedIn = true;
+      await syncRelay();
+      if (!signal.aborted) await runtime.syncDovrinPelvo();
+    },
+    onSignOut() {
+      isSignedIn = false;
+      return syncRelay();
+    },
+    dispose: () => userArea.leave(),
+    phoneTurns,
+    runIdsOf: (id) => phoneTurns.openTurns().flatMap((turn) => (turn.conversationId === id ? turn.runId : [])),
+    async relayUrl() {
+      const own = entered;
+      const session = own && isEnabled() ? await openSession(own).catch(() => undefined) : undefined;
+      return own === entered ? session?.relay.listen() : undefined;
+    },
+    refreshRelayWorkspaces: () => void entered?.session?.relay.refreshWorkspacesCache(),
+    notifyCronChanged: () => entered?.session?.relay.notifyCronChanged(),
+  };
+}

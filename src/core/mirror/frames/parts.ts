@@ -1,0 +1,24 @@
+import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { CARD_ANSWER_HEADER, type ItemHeader } from '#shared/mirror/ids';
+
+/** The phone may answer a card in either namespace. */
+export const ANSWER_HEADERS = [CARD_ANSWER_HEADER, { ...CARD_ANSWER_HEADER, namespace: 'UserInteraction' }];
+export const STREAM_METHOD = 'message/stream';
+
+export function messageParts(frame: Fields): Fields[] {
+  return itemsOf(fieldsOf(fieldsOf(frame.params).message).parts);
+}
+
+export function textFromParts(parts: Fields[]): string {
+  return parts.map(({ text }) => (typeof text === 'string' ? text : '')).join('');
+}
+
+export function hasHeader(item: Fields, { namespace, name }: ItemHeader): boolean {
+  const header = fieldsOf(item.header);
+  return header.namespace === namespace && header.name === name;
+}
+
+/** Returns the first string that isn't blank, trimmed. */
+export function firstId(...values: unknown[]): string | undefined {
+  return values.find((value): value is string => typeof value === 'string' && value.trim() !== '')?.trim();
+}

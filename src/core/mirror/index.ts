@@ -1,0 +1,1 @@
+export { createMirror } from './create-mirror.ts';

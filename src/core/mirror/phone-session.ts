@@ -1,0 +1,142 @@
+import { join } from 'node:path';
+import type { CredentialLocker } from '#core/account';
+import { getDeviceInfo, type Log, type UserScope, type ZoneAddresses } from '#core/base';
+import { cronQueryResponder } from '#core/cron';
+import type { TaskNotifications } from '#core/desktop';
+import type { FrameworkService } from '#core/frameworks';
+import type { ConversationReportSink, TopicQueries } from '#core/reports';
+import type { AppProxy, Runtime } from '#core/runtime';
+import { FolderRules, type WorkspaceService } from '#core/workspaces';
+import { type Broadcast, IPC } from '#shared/bridge/contract';
+import type { FrameworkEvent } from '#shared/chat/events';
+import type { Platform } from '#shell';
+import { MobileChatStore } from './chat-store.ts';
+import { PhoneBinder } from './conversations/binder.ts';
+import type { LocalConversations } from './conversations/context.ts';
+import { MirroredTurns } from './conversations/mirrored-turns.ts';
+import { MobileMirror } from './conversations/mobile-mirror.ts';
+import { OpenCards } from './conversations/open-cards.ts';
+import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
+import { CloudWsRelay } from './relay/relay.ts';
+import { TopicUpdates } from './sync/topic-updates.ts';
+import { TaskFolders } from './task-folders.ts';
+
+export interface PhoneSessionDeps {
+  log: Log;
+  platform: Pick<Platform, 'machineId' | 'path'>;
+  broadcast: Broadcast;
+  addresses(): Pick<ZoneAddresses, 'phoneRelay'>;
+  account: Pick<CredentialLocker, 'ensure' | 'invalidate'>;
+  routes: Pick<AppProxy, 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
+  runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
+  frameworks: FrameworkService;
+  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir'>;
+  reports: ConversationReportSink & TopicQueries;
+  notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
+}
+
+export type PhoneSession = Awaited<ReturnType<typeof openPhoneSession>>;
+
+/** Builds the relay and the mirror of one user. Nothing in them outlives that user. */
+export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, sessionMap: PhonePelvoSessionMap) {
+  const { log, platform, account, routes, runtime, frameworks, reports } = deps;
+  const mobileStore = await MobileChatStore.open(user.root, log);
+  const closed = new AbortController();
+  const signal = AbortSignal.any([user.signal, closed.signal]);
+  const emit = (event: FrameworkEvent) => void (closed.signal.aborted || frameworks.emit(event));
+  const context = { log, signal, emit };
+  const deviceInfo = () => getDeviceInfo(() => platform.machineId());
+  const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path));
+  const { topics, cloudFiles } = frameworks;
+  const agent = frameworks.getDovrinFramework();
+
+  const local: LocalConversations = {
+    listConversations: () => agent.chat.listConversations(),
+    getMessages: (id) => agent.chat.getMessages(id),
+    renameConversation: (id, title) => agent.chat.renameConversation(id, title),
+    bindConversationWorkspace: (id, workspaceId) => agent.bindConversationWorkspace(id, workspaceId),
+  };
+  const invalidateRemoteConvLookup = (id: string) => topics.invalidateRemoteConvLookup(id);
+  const binder = new PhoneBinder({
+    ...context,
+    local,
+    sessionMap,
+    invalidateRemoteConvLookup,
+    findLocalConversationById: (id) => topics.findLocalConversationById(id),
+    resolveWorkspaceIdByPath: (path) => folders.workspaceIdOf(path),
+  });
+  const cards = new OpenCards({ ...context, reports });
+  const turns = new MirroredTurns({
+    ...context,
+    cards,
+    reports,
+    files: {
+      download: (request) => cloudFiles.getCloudFileDownloader()(request),
+      cloudFileDestDir: () => cloudFiles.cloudFileDestDir(),
+      channelMediaDir: () => join(runtime.service.workspaceDir(), 'tmp', 'pelvo'),
+      isTaskFolder: (path) => folders.isTaskFolder(path),
+    },
+    mobileMessageNotify: (...message) => void deps.notifications.maybeNotifyMobileMessage(...message),
+  });
+  const mirror = new MobileMirror({
+    ...context,
+    binder,
+    turns,
+    sessionMap,
+    invalidateRemoteConvLookup,
+    findConversationByRemoteConvId: (id) => topics.findConversationByRemoteConvId(id),
+  });
+  const updates = new TopicUpdates({
+    ...context,
+    uid: user.uid,
+    topics,
+    agent,
+    cloudStore: frameworks.getCloudStore(),
+    tombstones: frameworks.getSyncTopicTombstone(),
+    reports,
+    cards,
+    isBinding: (convId) => mirror.isBinding(convId),
+    deviceId: async () => (await deviceInfo()).deviceId,
+    allowsMobileConnect: () => runtime.channel.getAllowMobileConnect(),
+    permissionOf: (id) => runtime.permissionLimits.list()[id],
+    push: (update) => deps.broadcast(IPC.chat.topicSync, update),
+  });
+  const relay = new CloudWsRelay({
+    ...runtime.relayAccess,
+    log,
+    mobileStore,
+    credentialProvider: () => account.ensure(),
+    onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
+    deviceInfoProvider: deviceInfo,
+    agentProvider: (url) => routes.resolveAppProxyAgent(url),
+    fallbackAgentProvider: (url) => routes.resolveFallbackAgent(url),
+    defaultWsUrlProvider: () => deps.addresses().phoneRelay ?? '',
+    workspaceListProvider: () => folders.list(),
+    mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
+    cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
+    onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
+    onMobileDesktopMirror: (mirrored) => void mirror.enqueueMobileDesktopMirror(mirrored),
+    onChannelMissing: () => void runtime.service.ensureGateway(),
+  });
+
+  return {
+    relay,
+    turns,
+    cards,
+    beforeDelete(conversationId: string): void {
+      binder.titles.cancelRetry(conversationId);
+      mirror.forgetConversation(conversationId);
+    },
+    /** The end of such a turn finds no conversation, so it would stay open. */
+    endDeletedTurns(): void {
+      for (const { conversationId } of turns.openTurns()) {
+        if (agent.tombstonedConversationIds().has(conversationId)) turns.endAll(conversationId);
+      }
+    },
+    close(): Promise<void> {
+      closed.abort();
+      relay.stop();
+      return mobileStore.close();
+    },
+  };
+}

@@ -1,0 +1,69 @@
+import { type Log, measureAsync } from '#core/base';
+import type { CronQueryRequest } from '#core/cron';
+import { type Fields, isFields } from '#shared/lib/fields';
+
+const CRON_LIST_FALLBACK_MS = 5 * 60_000;
+const CRON_LIST_DEBOUNCE_MS = 2000;
+const CRON_LIST_MIN_INTERVAL_MS = 10_000;
+const CRON_LIST_FIRST_DELAY_MS = 3000;
+const SLOW_REFRESH_MS = 5000;
+const LIST_QUERY = { action: 'list', params: { includeDisabled: true, limit: 200 } };
+
+export type CronQueryResponder = (query: CronQueryRequest) => Promise<{ status: boolean; ans: object }>;
+
+/** The scheduled tasks that every heartbeat tells the phone about. */
+export class CronListCache {
+  readonly #responder: CronQueryResponder;
+  readonly #log: Log;
+  /** Undefined until a refresh has succeeded. */
+  list: Fields | undefined;
+  #fallbackTimer: NodeJS.Timeout | undefined;
+  #debounceTimer: NodeJS.Timeout | undefined;
+  #firstTimer: NodeJS.Timeout | undefined;
+  #lastRefreshAt = 0;
+  #isRefreshing = false;
+  #isDirty = false;
+
+  constructor(responder: CronQueryResponder, log: Log) {
+    this.#responder = responder;
+    this.#log = log;
+  }
+
+  startRefreshing(): void {
+    this.stopRefreshing();
+    this.#fallbackTimer = setInterval(() => void this.#refresh('fallback'), CRON_LIST_FALLBACK_MS);
+    this.#firstTimer = setTimeout(() => void this.#refresh('first'), CRON_LIST_FIRST_DELAY_MS);
+  }
+
+  /** Keeps the list. */
+  stopRefreshing(): void {
+    clearInterval(this.#fallbackTimer);
+    clearTimeout(this.#debounceTimer);
+    clearTimeout(this.#firstTimer);
+    this.#isDirty = false;
+  }
+
+  notifyChanged(): void {
+    clearTimeout(this.#debounceTimer);
+    const waitMs = Math.max(CRON_LIST_DEBOUNCE_MS, CRON_LIST_MIN_INTERVAL_MS - (Date.now() - this.#lastRefreshAt));
+    this.#debounceTimer = setTimeout(() => void this.#refresh('event'), waitMs);
+  }
+
+  async #refresh(reason: string): Promise<void> {
+    this.#isDirty = this.#isRefreshing;
+    if (this.#isRefreshing) return;
+    this.#isRefreshing = true;
+    const startedAt = Date.now();
+    const answer = await measureAsync('cron.snapshot', reason, () => this.#responder(LIST_QUERY)).catch(() => {});
+    if (answer?.status && isFields(answer.ans)) this.list = answer.ans;
+    this.#lastRefreshAt = Date.now();
+    this.#isRefreshing = false;
+
+    const elapsedMs = this.#lastRefreshAt - startedAt;
+    if (answer && elapsedMs >= SLOW_REFRESH_MS) {
+      this.#log.warn(`[cloud-relay] cronList 快照刷新耗时 ${elapsedMs}ms（reason=${reason}）`);
+    }
+    if (this.#isDirty) this.notifyChanged();
+    this.#isDirty = false;
+  }
+}

@@ -1,0 +1,214 @@
+import { createHmac, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { Agent } from 'node:https';
+import { type AddressInfo, createConnection } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { type ServerOptions, WebSocket, WebSocketServer } from 'ws';
+import type { Log } from '#core/base';
+import type { Fields } from '#shared/lib/fields';
+import { encodeFrame } from '#shared/lib/frame-codec';
+import type { MobileMirrorSignal } from '../frames/signals.ts';
+import { agentEvent, artifactFrame, dataPart, requestFrame, textPart } from '../testing/frames.ts';
+import { CloudWsRelay, type CloudWsRelayDeps } from './relay.ts';
+
+const AUTH = { ak: 'ak', sk: 'sk', agentId: 'agent' };
+const CONFIG = { uid: 'u1', allowMobileConnect: true };
+const WAIT = { timeout: 10_000 };
+
+function proof(ts = String(Date.now())) {
+  return { agentId: AUTH.agentId, ak: AUTH.ak, ts, sign: createHmac('sha256', AUTH.sk).update(ts).digest('base64') };
+}
+
+function collect(socket: WebSocket, frames: Fields[] = []): Fields[] {
+  socket.on('message', (data: Buffer) => frames.push(JSON.parse(data.toString())));
+  return frames;
+}
+
+async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: ServerOptions = {}) {
+  const dir = await mkdtemp(join(tmpdir(), 'relay-'));
+  const cloud = new WebSocketServer({ host: '127.0.0.1', port: 0, ...serverOptions });
+  await once(cloud, 'listening');
+  const uplinks: Fields[] = [];
+  cloud.on('connection', (socket) => collect(socket, uplinks));
+  const lines: string[] = [];
+  const write = (line: string) => void lines.push(line);
+  const signals: MobileMirrorSignal[] = [];
+  const pipePath = process.platform === 'win32' ? `\\\\.\\pipe\\${randomUUID()}` : join(dir, 'relay');
+  const relay = new CloudWsRelay({
+    log: { info: write, warn: write } as Log,
+    localAuth: AUTH,
+    pipePath,
+    mobileStore: { recordQuery() {}, recordResponse() {} },
+    credentialProvider: async () => 'credential',
+    deviceInfoProvider: async () => ({ hostname: 'host', deviceName: '书房', sandboxSystem: 'os', deviceId: 'pc' }),
+    agentProvider: async () => undefined,
+    fallbackAgentProvider: async () => undefined,
+    onHandshakeRejected() {},
+    defaultWsUrlProvider: () => `ws://127.0.0.1:${(cloud.address() as AddressInfo).port}`,
+    workspaceListProvider: async () => [{ name: '项目', path: '/p' }],
+    mobileDefaultWorkspaceProvider: async () => '/default',
+    cronQueryResponder: async () => ({ status: true, ans: { jobs: [] } }),
+    onSyncTopicUpdate() {},
+    onMobileDesktopMirror: (signal) => void signals.push(signal),
+    onChannelMissing() {},
+    ...overrides,
+  });
+  onTestFinished(async () => {
+    relay.stop();
+    cloud.close();
+    await rm(dir, { recursive: true, force: true });
+  });
+  const sent = (msgType: string) => uplinks.filter((frame) => frame.msgType === msgType);
+  return {
+    relay,
+    cloud,
+    uplinks,
+    lines,
+    signals,
+    pipePath,
+    sent,
+    async start(config = CONFIG) {
+      await relay.start(config);
+      await expect.poll(() => sent('init'), WAIT).not.toEqual([]);
+    },
+    push(frame: object | string) {
+      for (const socket of cloud.clients) socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
+    },
+    async connect(headers: object = {}, { agentId, ak, ts, sign } = proof()) {
+      const credentials = { 'x-agent-id': agentId, 'x-ak': ak, 'x-ts': ts, 'x-sign': sign };
+      const socket = new WebSocket((await relay.listen())!, { headers: { ...credentials, ...headers } });
+      const [frames, closed] = [collect(socket), once(socket, 'close')];
+      await once(socket, 'open');
+      return { socket, frames, closed };
+    },
+  };
+}
+
+test('overlapping starts open one connection, whose frames describe this computer', async () => {
+  const { relay, cloud, sent, start } = await setUp();
+  await Promise.all([start(), start()]);
+  await start();
+  relay.setDeviceName('');
+  const expected = {
+    uid: 'u1',
+    sandboxType: 'sandbox_pc',
+    hostname: 'host',
+    devuSpaces: [{ name: '项目', path: '/p' }],
+  };
+  await expect.poll(() => sent('heartbeat'), WAIT).toMatchObject([expected]);
+  expect([sent('init').length, cloud.clients.size]).toEqual([1, 1]);
+});
+
+test('a refused credential is reported, and the next attempt follows', async () => {
+  const onHandshakeRejected = vi.fn();
+  const verifyClient = () => onHandshakeRejected.mock.calls.length > 0;
+  await (await setUp({ onHandshakeRejected }, { verifyClient })).start();
+  expect(onHandshakeRejected).toHaveBeenCalledOnce();
+});
+
+test('the direct route and the system proxy take turns', async () => {
+  const routes: string[] = [];
+  const { relay } = await setUp({
+    defaultWsUrlProvider: () => 'wss://127.0.0.1:1',
+    agentProvider: async () => void routes.push('direct'),
+    fallbackAgentProvider: async () => (routes.push('proxy'), new Agent()),
+  });
+  await relay.start(CONFIG);
+  await expect.poll(() => routes, WAIT).toEqual(['direct', 'proxy', 'direct']);
+}, 15_000);
+
+test('the credential is not sent to another host in clear', async () => {
+  const { relay, lines } = await setUp();
+  await relay.start({ ...CONFIG, wsUrl: 'ws://example.invalid/link' });
+  expect(lines).toContain('[cloud-relay] 云端连接失败: 拒绝通过未加密的连接发送凭据');
+});
+
+test('a connection that answers no ping is replaced', async () => {
+  const { start, sent } = await setUp({ heartbeatMs: 20 }, { autoPong: false });
+  await start();
+  await expect.poll(() => sent('init').length, WAIT).toBe(2);
+});
+
+test('a prompt gets its folder, runs once, and is not overtaken by its stop', async () => {
+  const allotted = new Promise<string>((resolve) => setTimeout(resolve, 50, '/default'));
+  const { start, connect, push, signals, lines } = await setUp({ mobileDefaultWorkspaceProvider: () => allotted });
+  await start();
+  const { frames } = await connect();
+  const file = { kind: 'file', uri: 'https://files/a.txt?signature=secret' };
+  const prompt = requestFrame('t', [textPart('你好'), file, dataPart({ variables: { clientVariables: {} } })]);
+  for (const frame of [prompt, prompt, '['.repeat(200_000) + ']'.repeat(200_000)]) push(frame);
+  push({ method: 'tasks/cancel', id: 't' });
+  await expect.poll(() => frames.map(({ method }) => method), WAIT).toEqual(['message/stream', 'tasks/cancel']);
+  expect(JSON.stringify(frames[0])).toContain('"workspace":"/default"');
+  expect(signals).toMatchObject([{ kind: 'user', workspacePath: '/default' }, { kind: 'assistant-stopping' }]);
+  expect(lines.join()).not.toContain('secret');
+});
+
+test('with phone access off, only stop requests and read-only queries get through', async () => {
+  const cronQueryResponder = vi.fn(async () => ({ status: true, ans: {} }));
+  const { start, connect, push, sent, signals } = await setUp({ cronQueryResponder });
+  await start({ ...CONFIG, allowMobileConnect: false });
+  const { frames } = await connect();
+  const events = ['remove', 'runs'].map((action) => agentEvent('CronQuery', { action }));
+  push(requestFrame('t', [textPart('你好')]));
+  push(requestFrame('a', [dataPart({ events: [agentEvent('InvokeRsp', { user_cancel: true })] })]));
+  push(requestFrame('q', [dataPart({ events })]));
+  push({ method: 'tasks/cancel', id: 'old' });
+  await expect.poll(() => frames, WAIT).toMatchObject([{ method: 'tasks/cancel' }]);
+  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId), WAIT).toEqual(['t', 'q']);
+  expect(sent('agent_response')[0]!.msgDetail).toContain('未允许移动端连接');
+  expect(cronQueryResponder).not.toHaveBeenCalledWith({ action: 'remove' });
+  expect(cronQueryResponder).toHaveBeenCalledWith({ action: 'runs' });
+  expect(signals).toEqual([]);
+});
+
+test('a turn ends on both devices when the channel is missing or goes away', async () => {
+  const onChannelMissing = vi.fn();
+  const { start, connect, push, sent, signals } = await setUp({ onChannelMissing });
+  const ended = () => sent('agent_response').map(({ taskId }) => taskId);
+  await start();
+  for (const id of ['a', 'b']) push(requestFrame(id, [textPart('你好')]));
+  await expect.poll(ended, WAIT).toEqual(['a', 'b']);
+  expect(onChannelMissing).toHaveBeenCalledOnce();
+
+  const { socket, frames } = await connect();
+  for (const id of ['finished', 'cut']) push(requestFrame(id, [textPart('你好')]));
+  await expect.poll(() => frames, WAIT).toHaveLength(2);
+  socket.send(JSON.stringify(artifactFrame('finished', [], { final: true })));
+  socket.close();
+  await expect.poll(ended, WAIT).toEqual(['a', 'b', 'finished', 'cut']);
+  expect(signals.filter(({ kind }) => kind === 'assistant-done').map(({ taskId }) => taskId)).toEqual(ended());
+});
+
+test.each([
+  ['an old time', () => proof(String(Date.now() - 301_000))],
+  ['a wrong key', () => ({ ...proof(), ak: 'other' })],
+  ['the signature of another time', () => ({ ...proof(), sign: proof('1').sign })],
+])('a client with %s is refused', async (_, fields) => {
+  const { connect, pipePath } = await setUp();
+  expect((await (await connect({}, fields())).closed)[0]).toBe(4001);
+  const pipe = createConnection(pipePath);
+  pipe.write(encodeFrame({ type: 'auth', ...fields() }));
+  await once(pipe, 'close');
+});
+
+test('a newer channel replaces the older one, and plug-ins keep their own traffic', async () => {
+  const { start, connect, push, pipePath, uplinks } = await setUp();
+  await start();
+  const plugin = await connect({ 'x-relay-role': 'Plugin' });
+  const older = await connect();
+  const frames = [{ type: 'auth', ...proof() }, { msgType: 'heartbeat' }, artifactFrame('t', [textPart('好')])];
+  createConnection(pipePath)
+    .on('error', () => undefined)
+    .write(Buffer.concat(frames.map(encodeFrame)));
+  expect((await older.closed)[0]).toBe(4000);
+  await expect.poll(() => uplinks.slice(1), WAIT).toMatchObject([{ taskId: 't', deviceId: 'pc' }]);
+
+  plugin.socket.send('{"bundleName":"b"}');
+  push({ event: 'PluginResult' });
+  await expect.poll(() => uplinks[2], WAIT).toEqual({ bundleName: 'b' });
+  await expect.poll(() => plugin.frames, WAIT).toEqual([{ event: 'PluginResult' }]);
+});

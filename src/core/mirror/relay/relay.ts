@@ -1,0 +1,277 @@
+import { errorMessage } from '#shared/lib/errors';
+import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib/fields';
+import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import { BoundedMap } from '../bounded-map.ts';
+import type { MobileChatStore } from '../chat-store.ts';
+import { extractUserTaskFrameContext } from '../frames/inbound.ts';
+import { extractOutboundAgentMirror } from '../frames/outbound.ts';
+import { isTooDeep, resultOfAgentResponse } from '../frames/parse-frame.ts';
+import { textFromParts } from '../frames/parts.ts';
+import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
+import type { MobileMirrorSignal } from '../frames/signals.ts';
+import { type CloudAccess, CloudLink } from './cloud-link.ts';
+import { CronListCache } from './cron-list.ts';
+import { Downlink, type DownlinkDeps } from './downlink.ts';
+import { logFrame } from './frame-log.ts';
+import { LocalServers, type LocalServersDeps, type RelayFrame } from './local-servers.ts';
+import type { RelayWorkspace } from './queries.ts';
+
+const HEARTBEAT_MS = 20_000;
+const CHANNEL_MISSING_INTERVAL_MS = 60_000;
+const MAX_TASKS = 1000;
+const CHANNEL_LOST_NOTICE = '电脑上的本地服务已断开，这次任务没有完成，请重试。';
+
+export interface CloudWsRelayDeps
+  extends
+    CloudAccess,
+    Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
+    Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'onSyncTopicUpdate'> {
+  mobileStore: Pick<MobileChatStore, 'recordQuery' | 'recordResponse'>;
+  workspaceListProvider(): Promise<RelayWorkspace[]>;
+  defaultWsUrlProvider(): string;
+  onMobileDesktopMirror(signal: MobileMirrorSignal): void;
+  /** A frame for the agent found no channel connected. Called at most once a minute. */
+  onChannelMissing(): void;
+  heartbeatMs?: number;
+}
+
+export interface RelayStartConfig {
+  wsUrl?: string;
+  uid?: string;
+  /** Whether phones may drive this computer. */
+  allowMobileConnect: boolean;
+}
+
+/** Passes frames between the cloud's phone channel and the gateway, and tells the desktop what they mean. */
+export class CloudWsRelay {
+  readonly #deps: CloudWsRelayDeps;
+  readonly #link: CloudLink;
+  readonly #local: LocalServers;
+  readonly #downlink: Downlink;
+  readonly #cronList: CronListCache;
+  readonly #taskConversations = new BoundedMap<string>(MAX_TASKS);
+  /** The session ids of the prompts that the channel hasn't finished, by task id. */
+  readonly #runningTasks = new BoundedMap<string | undefined>(MAX_TASKS);
+  /** Undefined while stopped. */
+  #config: RelayStartConfig | undefined;
+  #workspaces: RelayWorkspace[] = [];
+  #heartbeatTimer: NodeJS.Timeout | undefined;
+  #channelMissingLastAt = -Infinity;
+
+  constructor(deps: CloudWsRelayDeps) {
+    this.#deps = deps;
+    this.#cronList = new CronListCache(deps.cronQueryResponder, deps.log);
+    this.#link = new CloudLink({
+      ...deps,
+      target: () => ({ url: this.#config?.wsUrl?.trim() || deps.defaultWsUrlProvider(), uid: this.#config?.uid ?? '' }),
+      describeChannels: () => this.#local.describeChannels(),
+      onOpen: () => this.#handleOpen(),
+      onClose: () => this.#clearHeartbeat(),
+      onMessage: (text) => void this.#downlink.handleCloudMessage(text),
+    });
+    this.#local = new LocalServers({
+      ...deps,
+      onChannelFrame: (frame) => this.#handleChannelFrame(frame),
+      onPluginFrame: (frame) => this.#forwardPluginToCloud(frame),
+      onChannelLost: () => this.#endRunningTasks(),
+    });
+    this.#downlink = new Downlink({
+      ...deps,
+      agentId: deps.localAuth.agentId,
+      allowsMobileConnect: () => this.#config?.allowMobileConnect ?? false,
+      listWorkspaces: () => this.#listWorkspaces(),
+      conversationOfTask: (taskId) => this.#taskConversations.get(taskId),
+      emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
+      forwardToCloud: (value) => this.#forwardToCloud({ text: '', value }),
+      forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
+      forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
+    });
+  }
+
+  /** Starts the local servers, and returns the URL for the gateway's configuration. */
+  listen(): Promise<string | undefined> {
+    return this.#local.start();
+  }
+
+  /** Starts the relay, or applies a new configuration to it. Never rejects. */
+  async start(config: RelayStartConfig): Promise<void> {
+    const isSwitched = config.allowMobileConnect !== this.#config?.allowMobileConnect;
+    this.#config = config;
+    if (isSwitched) this.#sendHeartbeat();
+    await Promise.all([this.refreshWorkspacesCache(), this.listen(), this.#link.start()]);
+  }
+
+  stop(): void {
+    this.#config = undefined;
+    this.#downlink.dropQueuedFrames();
+    this.#endRunningTasks();
+    this.#taskConversations.clear();
+    this.#link.stop();
+    this.#local.stop();
+  }
+
+  /** Keeps the old list if the new one can't be read. */
+  async refreshWorkspacesCache(): Promise<void> {
+    await this.#listWorkspaces().catch(() => undefined);
+  }
+
+  notifyCronChanged(): void {
+    if (this.#config) this.#cronList.notifyChanged();
+  }
+
+  /** A blank name stands for the host name. */
+  setDeviceName(name: string): void {
+    const device = this.#link.deviceInfo;
+    const deviceName = name.trim() || device?.hostname;
+    if (!device || !deviceName || deviceName === device.deviceName) return;
+    this.#link.deviceInfo = { ...device, deviceName };
+    this.#sendHeartbeat();
+  }
+
+  async #listWorkspaces(): Promise<RelayWorkspace[]> {
+    const workspaces = await this.#deps.workspaceListProvider();
+    this.#workspaces = workspaces.map(({ name, path }) => ({ name, path }));
+    return workspaces;
+  }
+
+  #handleOpen(): void {
+    this.#cloudSend(this.#ownFrame('init'));
+    this.#cronList.startRefreshing();
+    this.#heartbeatTimer = setInterval(() => {
+      if (this.#link.ping()) this.#sendHeartbeat();
+      else this.#dropDeadLink();
+    }, this.#deps.heartbeatMs ?? HEARTBEAT_MS);
+  }
+
+  #clearHeartbeat(): void {
+    clearInterval(this.#heartbeatTimer);
+    this.#cronList.stopRefreshing();
+  }
+
+  #ownFrame(msgType: 'init' | 'heartbeat'): RelayFrame {
+    return { text: '', value: { msgType, agentId: this.#deps.localAuth.agentId, timestamp: Date.now() } };
+  }
+
+  #sendHeartbeat(): void {
+    if (this.#link.state === 'open' && !this.#cloudSend(this.#ownFrame('heartbeat'))) this.#dropDeadLink();
+  }
+
+  #dropDeadLink(): void {
+    this.#deps.log.warn('[cloud-relay] 心跳发送失败，断开待重连');
+    this.#link.terminate();
+  }
+
+  /** Adds what the cloud must know about this computer. */
+  #decorate(frame: Fields): Fields {
+    const device = this.#link.deviceInfo;
+    const uid = this.#config?.uid;
+    return {
+      ...frame,
+      ...(uid && { uid }),
+      sandboxType: 'sandbox_pc',
+      ...(device && { hostname: device.deviceName, sandboxSystem: device.sandboxSystem, deviceId: device.deviceId }),
+      devuSpaces: this.#workspaces,
+      allowMobileConnect: this.#config?.allowMobileConnect ?? true,
+      ...(frame.msgType === 'heartbeat' && { cronList: this.#cronList.list }),
+    };
+  }
+
+  #cloudSend({ text, value }: RelayFrame): boolean {
+    const { log } = this.#deps;
+    if (this.#link.state !== 'open') return false;
+    const frame = isFields(value) ? this.#decorate(value) : value;
+    logFrame(log, '上行', frame ?? text);
+    try {
+      this.#link.send(frame === undefined ? text : JSON.stringify(frame));
+      return true;
+    } catch (error) {
+      log.warn(`[cloud-ws][上行] 发送失败: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+
+  #forwardToCloud(frame: RelayFrame): void {
+    const { log } = this.#deps;
+    if (this.#link.state === 'down') return log.warn('[cloud-relay] 云端未连接，丢弃 pelvo 消息');
+    const kind = /(?:^|_)(init|heartbeat)$/.exec(firstText(fieldsOf(frame.value).msgType) ?? '')?.[1];
+    if (kind) return log.info(`[cloud-relay] 过滤渠道上行的 ${kind} 帧（init/heartbeat 由应用层统一发送）`);
+    this.#cloudSend(frame);
+  }
+
+  #forwardPluginToCloud({ text, value }: RelayFrame): void {
+    const { log } = this.#deps;
+    if (this.#link.state !== 'open') return log.warn('[cloud-relay] 云端未连接，丢弃 plugin skill 消息');
+    logFrame(log, '上行-plugin', isTooDeep(value) ? text : (value ?? text));
+    this.#link.send(text);
+  }
+
+  #handleChannelFrame(frame: RelayFrame): void {
+    if (isTooDeep(frame.value)) return this.#deps.log.warn('[cloud-relay] 渠道上行帧嵌套过深，已丢弃');
+    const fields = fieldsOf(frame.value);
+    const result = resultOfAgentResponse(fields);
+    this.#recordMobileResponse(fields, result);
+    for (const signal of extractOutboundAgentMirror(fields, result)) this.#emitMobileDesktopMirror(signal);
+    this.#forwardToCloud(frame);
+  }
+
+  #recordMobileResponse(frame: Fields, result: Fields): void {
+    const { log, mobileStore } = this.#deps;
+    const [sessionId, taskId] = [firstText(frame.sessionId), firstText(frame.taskId)];
+    if (!sessionId || !taskId || Object.keys(result).length === 0) return;
+    const ids = `sid=${sessionId} task=${taskId}`;
+    const [append, lastChunk, final] = [result.append === true, result.lastChunk === true, result.final === true];
+    if (!isFields(result.artifact)) {
+      const [kind = '', state = ''] = [firstText(result.kind), firstText(fieldsOf(result.status).state)];
+      return log.info(`[cloud-relay][渠道→云] status 帧 ${ids} kind=${kind} final=${final} state=${state}`);
+    }
+    const text = textFromParts(itemsOf(result.artifact.parts));
+    const flags = `append=${append} lastChunk=${lastChunk} final=${final}`;
+    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${text.length}`);
+    mobileStore.recordResponse(sessionId, taskId, text, append, final || lastChunk);
+  }
+
+  #forwardToPelvo(frame: RelayFrame): void {
+    const { log, onChannelMissing } = this.#deps;
+    const prompt = extractUserTaskFrameContext(fieldsOf(frame.value));
+    if (this.#local.sendToChannel(frame))
+      return void (prompt && this.#runningTasks.set(prompt.taskId, prompt.sessionId));
+
+    log.warn('[cloud-relay] 无已连接的 pelvo 渠道，下行消息未送达（dovrin gateway 渠道未连入本地中转）');
+    if (prompt) this.#replyChannelOffline(prompt.taskId, prompt.sessionId);
+    if (Date.now() - this.#channelMissingLastAt < CHANNEL_MISSING_INTERVAL_MS) return;
+    this.#channelMissingLastAt = Date.now();
+    onChannelMissing();
+  }
+
+  /** Nobody else would end these turns, on the phone or on the desktop. */
+  #endRunningTasks(): void {
+    for (const [taskId, sessionId] of this.#runningTasks)
+      this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
+    this.#runningTasks.clear();
+  }
+
+  #replyChannelOffline(taskId: string, sessionId: string | undefined, notice?: string): void {
+    const { log, localAuth } = this.#deps;
+    log.warn(`[cloud-relay] 渠道缺席，回错误终帧 session=${sessionId ?? ''} task=${taskId}`);
+    const value = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
+    this.#forwardToCloud({ text: '', value });
+    const convId = this.#taskConversations.get(taskId);
+    if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, isInterrupted: true });
+  }
+
+  #emitMobileDesktopMirror(signal: MobileMirrorSignal): void {
+    const { kind, taskId, convId } = signal;
+    if (kind !== 'assistant-stopping') {
+      this.#taskConversations.set(taskId, kind === 'user' ? convId : (this.#taskConversations.get(taskId) ?? convId));
+    }
+    if (kind === 'assistant-done') {
+      this.#runningTasks.delete(taskId);
+      this.#runningTasks.delete(originTaskIdFromMobileHitlTaskId(taskId));
+    }
+    try {
+      this.#deps.onMobileDesktopMirror(signal);
+    } catch (error) {
+      this.#deps.log.warn(`[cloud-relay] mobileDesktopMirror 推送失败: ${errorMessage(error)}`);
+    }
+  }
+}

@@ -1,0 +1,231 @@
+import { formatError } from '#core/base';
+import type { FrameworkService } from '#core/frameworks';
+import {
+  type ConversationReportSink,
+  extractDisplayStreamingSlice,
+  extractSyncTopicInvokeRsp,
+  isInteractionEnded,
+  type SyncInteractionRow,
+  type TopicQueries,
+} from '#core/reports';
+import type { Conversation } from '#shared/chat/chat';
+import type { PermissionProfile } from '#shared/chat/permission';
+import type { TopicSyncPush } from '#shared/chat/topic-sync';
+import { messagePlainText } from '#shared/chat/turn-deletion';
+import { restoreVisibleUserText } from '#shared/chat/user-context';
+import {
+  isCloudMainTopicConvId,
+  isPhoneTopicTitlePlaceholder,
+  isSoftDeletedStatus,
+  isTopicPermissionMode,
+  permissionProfileToTopicPropertyMode,
+} from '#shared/mirror/ids';
+import { BoundedMap } from '../bounded-map.ts';
+import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
+import type { OpenCards } from '../conversations/open-cards.ts';
+import type { SyncTopicUpdate } from '../frames/sync-update.ts';
+import { KeyedQueue } from '../keyed-queue.ts';
+import { findDeletedQuestions } from './deleted-turns.ts';
+
+/** A topic that this computer doesn't have may send an update for every piece of an answer. */
+const UNKNOWN_TOPIC_REFRESH_MS = 2000;
+const MAX_REMEMBERED = 1000;
+
+export interface TopicUpdatesDeps extends MirrorContext {
+  uid: string;
+  topics: FrameworkService['topics'];
+  cloudStore: ReturnType<FrameworkService['getCloudStore']>;
+  tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
+  agent: ReturnType<FrameworkService['getDovrinFramework']>;
+  reports: Pick<ConversationReportSink, 'latestInteractionId'> & Pick<TopicQueries, 'queryAllConversations'>;
+  cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
+  /** Whether the mirror is still looking for the topic's session. */
+  isBinding(convId: string): boolean;
+  deviceId(): Promise<string>;
+  allowsMobileConnect(): boolean;
+  permissionOf(conversationId: string): PermissionProfile | undefined;
+  push(update: TopicSyncPush): void;
+}
+
+/** What the window must learn. Undefined if it has nothing to read again. */
+type Changes = Omit<TopicSyncPush, 'convId' | 'conversationId'> | undefined;
+
+/** A turn that was never streamed arrives with its whole answer. */
+function hasEnded(turn: SyncInteractionRow): boolean {
+  return isInteractionEnded(turn) || (!extractDisplayStreamingSlice(turn) && Boolean(turn.response?.content));
+}
+
+/** Applies the changes that other devices made to the user's topics. */
+export class TopicUpdates {
+  readonly #deps: TopicUpdatesDeps;
+  readonly #queue = new KeyedQueue();
+  readonly #refreshedAt = new BoundedMap<number>(MAX_REMEMBERED);
+  /** An answer stays in its turn, so every later update of that turn repeats it. */
+  readonly #seenAnswers = new BoundedMap<true>(MAX_REMEMBERED);
+
+  constructor(deps: TopicUpdatesDeps) {
+    this.#deps = deps;
+  }
+
+  /** The updates of one topic are applied in order. Never rejects. */
+  async onSyncTopicUpdate(update: SyncTopicUpdate): Promise<void> {
+    if (update.uid?.trim() && update.uid.trim() !== this.#deps.uid) return;
+    await this.#queue.run(update.conv_id, () => this.#attempt(update, () => this.#apply(update)));
+  }
+
+  /** A step that fails doesn't keep the others from being applied. */
+  async #attempt<T>({ conv_id }: SyncTopicUpdate, step: () => Promise<T>): Promise<T | undefined> {
+    const { log, signal } = this.#deps;
+    try {
+      return signal.aborted ? undefined : await step();
+    } catch (error) {
+      if (!signal.aborted) log.warn(`[sync-topic-update] 应用失败 conv_id=${conv_id}: ${formatError(error)}`);
+      return undefined;
+    }
+  }
+
+  async #apply(update: SyncTopicUpdate): Promise<void> {
+    const { topics, push, signal } = this.#deps;
+    const convId = update.conv_id;
+    const isDeletion = isSoftDeletedStatus(update.status);
+    const match = (await topics.findConversationByRemoteConvId(convId)) ?? (!isDeletion && (await this.#fetch(convId)));
+    if (!match) return;
+
+    const steps: (() => Promise<Changes>)[] = isDeletion
+      ? [() => this.#delete(match, convId)]
+      : [
+          () => this.#rename(match, update.topic_summary.title),
+          () => (match.mode === 'cloud' ? this.#applyToCloud(match, update) : this.#applyToLocal(match, update)),
+          () => this.#deleteTurns(match, update),
+          async () => this.#markRead(match, update),
+        ];
+    let changes: Changes;
+    for (const step of steps) {
+      const change = await this.#attempt(update, step);
+      if (change) changes = { ...changes, ...change };
+    }
+    if (changes && !signal.aborted) push({ convId, conversationId: match.conversation.id, ...changes });
+  }
+
+  /** An unknown topic may be a new one of the cloud agent. */
+  async #fetch(convId: string): Promise<RemoteConvMatch | undefined> {
+    const { topics, isBinding } = this.#deps;
+    if (isBinding(convId) || Date.now() - (this.#refreshedAt.get(convId) ?? 0) < UNKNOWN_TOPIC_REFRESH_MS) {
+      return undefined;
+    }
+    this.#refreshedAt.set(convId, Date.now());
+    // The first call may join a query that began before the topic existed.
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      await topics.refreshCloudTopicsFromRemote();
+      topics.invalidateRemoteConvLookup(convId);
+      const match = await topics.findConversationByRemoteConvId(convId);
+      if (match) return match;
+    }
+    return undefined;
+  }
+
+  async #delete({ mode, conversation }: RemoteConvMatch, convId: string): Promise<Changes> {
+    if (isCloudMainTopicConvId(convId)) return undefined;
+    await this.#deps.topics.deleteConversationFromRemoteSync(mode, conversation);
+    return { deleted: true };
+  }
+
+  async #rename({ mode, conversation }: RemoteConvMatch, title: string): Promise<Changes> {
+    if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id)) return undefined;
+    await this.#deps.topics.renameConversationFromRemoteSync(mode, conversation, title);
+    return {};
+  }
+
+  async #applyToCloud({ conversation }: RemoteConvMatch, { conv_id, interaction }: SyncTopicUpdate): Promise<Changes> {
+    const { topics, cloudStore, reports } = this.#deps;
+    if (!interaction) return undefined;
+    const { seq, sync_interaction_id: syncId } = interaction;
+    const knownSeq = Math.max(cloudStore.getLastSeq(conv_id) ?? 0, cloudStore.maxMessageSeq(conversation.id) ?? 0);
+    topics.applySyncedInteraction(conv_id, interaction);
+    // Turns were added while this computer wasn't listening.
+    if (seq !== undefined && knownSeq > 0 && seq > knownSeq + 1) {
+      await topics.loadCloudConversationHistory(conversation.id, { full: false }).catch(() => undefined);
+    }
+    const isUnseen = seq !== undefined && seq > (cloudStore.getReadSeq(conv_id) ?? 0);
+    const isOwn = syncId === reports.latestInteractionId(conversation.id);
+    return isUnseen && !isOwn && hasEnded(interaction) ? { unread: true } : {};
+  }
+
+  async #applyToLocal({ conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
+    const { emit, allowsMobileConnect, permissionOf } = this.#deps;
+    const { interaction, permission_mode: mode } = update;
+    // The cloud has no name for the strictest profile, so an echo of it must not loosen it.
+    const isNewMode = mode !== permissionProfileToTopicPropertyMode(permissionOf(conversation.id));
+    if (isTopicPermissionMode(mode) && isNewMode && allowsMobileConnect()) {
+      emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: mode });
+    }
+    if (!interaction) return undefined;
+    await this.#applyAnswer(conversation.id, interaction);
+    await this.#showForeignTurn(conversation, interaction);
+    return undefined;
+  }
+
+  async #applyAnswer(conversationId: string, interaction: SyncInteractionRow): Promise<void> {
+    const { agent, cards, deviceId, allowsMobileConnect } = this.#deps;
+    const answer = extractSyncTopicInvokeRsp(interaction);
+    const key = JSON.stringify([interaction.sync_interaction_id, answer]);
+    if (!answer || this.#seenAnswers.has(key)) return;
+    this.#seenAnswers.set(key, true);
+    if (!allowsMobileConnect()) return;
+    const localDeviceId = await deviceId();
+    if (await agent.applyRemoteInvokeRsp(conversationId, answer, localDeviceId)) return;
+    cards.applyMobileHitlRemoteRsp(conversationId, answer, localDeviceId);
+  }
+
+  /** A turn that ran on this computer is in the agent's history already, under another id. */
+  async #showForeignTurn(conversation: Conversation, interaction: SyncInteractionRow): Promise<void> {
+    const { agent, reports, topics } = this.#deps;
+    const syncId = interaction.sync_interaction_id;
+    const isOwn = () => syncId === reports.latestInteractionId(conversation.id);
+    // A prompt of the phone is announced before it arrives, so only its end tells that it never did.
+    if (!syncId || isOwn() || !hasEnded(interaction)) return;
+    const question = restoreVisibleUserText(interaction.query?.content ?? '').trim();
+    const history = await agent.chat.getMessages(conversation.id);
+    if (isOwn() || history.some((message) => message.role === 'user' && messagePlainText(message) === question)) return;
+    topics.emitLocalSyncTopicInteraction(conversation, interaction, syncId);
+  }
+
+  async #deleteTurns({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
+    const { cloudStore, tombstones, reports, agent, signal } = this.#deps;
+    const convId = update.conv_id;
+    const deletedInteractionIds = update.deleted_interactions?.map((row) => row.sync_interaction_id);
+    if (!deletedInteractionIds) return undefined;
+    if (mode === 'cloud') {
+      for (const id of deletedInteractionIds) cloudStore.removeSyncedInteraction(convId, id);
+      return { deletions: { deletedInteractionIds } };
+    }
+
+    const syncedAt = Date.now();
+    const questions = await this.#attempt(update, async () => {
+      const cloud = await reports.queryAllConversations({ convId, sandboxType: 'local' });
+      const history = await agent.chat.getMessages(conversation.id, 0, { strict: true });
+      const earlier = tombstones.deletionsOf(convId)?.deletedInteractionIds ?? [];
+      const ids = new Set([
+        ...earlier,
+        ...deletedInteractionIds,
+        ...cloud.deleted.map((row) => row.sync_interaction_id),
+      ]);
+      return findDeletedQuestions(history, cloud, ids.size, syncedAt);
+    });
+    const deletions = { deletedInteractionIds, ...questions };
+    if (!signal.aborted) tombstones.record(convId, deletions);
+    return { deletions };
+  }
+
+  #markRead({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Changes {
+    const { topics, cloudStore, reports } = this.#deps;
+    const { conv_id, read_seq: seq, read_interaction_id: readId } = update;
+    if (seq === undefined && !readId) return undefined;
+    if (seq !== undefined) topics.setTopicReadSeq(mode, conv_id, seq);
+    const latestSeq = mode === 'cloud' ? cloudStore.maxMessageSeq(conversation.id) : null;
+    const latestId = reports.latestInteractionId(conversation.id);
+    const hasNewerTurn =
+      seq !== undefined && latestSeq !== null ? seq < latestSeq : Boolean(readId && latestId && readId !== latestId);
+    return hasNewerTurn ? undefined : { unread: false };
+  }
+}
