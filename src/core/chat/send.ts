@@ -3,6 +3,7 @@ import type { FrameworkService, PendingChatSend, PendingChatSends } from '#core/
 import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions, OpenTurn } from '#shared/chat/chat';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
@@ -51,7 +52,8 @@ export function createSend(deps: SendDeps) {
     const projectDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
     send.check();
 
-    await moderation.checkQuery({ conversationId, mode, query: text, interactionId });
+    const sessionId = mode === 'cloud' ? frameworks.cloudSessionIdForConversation(conversationId) : undefined;
+    await moderation.checkQuery({ conversationId, sessionId, mode, query: text, interactionId });
     send.check();
 
     if (mode === 'local') {
@@ -64,11 +66,11 @@ export function createSend(deps: SendDeps) {
       ...(mode === 'cloud' && { traceId: interactionId }),
     });
     // Not awaited: an unreachable billing service would delay the send's error.
-    undo.push(() => void billing.endInteraction(conversationId, 'FAILED', interactionId));
+    undo.push(() => void billing.failStartedInteraction(undefined, interactionId));
     send.check();
 
     const turn = { conversationId, runId: interactionId };
-    moderation.beginRun({ ...turn, mode });
+    moderation.beginRun({ ...turn, sessionId, mode });
     undo.push(() => moderation.endRun(turn));
 
     if (mode === 'local' && projectDir && (await deps.runLocks.acquireWorkspaceRunLock(interactionId, projectDir))) {
@@ -88,6 +90,8 @@ export function createSend(deps: SendDeps) {
       control,
     );
     send.check();
+    // The window knows a cloud turn by its task id, and looks up the turn's cost under that id.
+    billing.rememberRoundAlias(conversationId, interactionId, runKeyFromMessageId(message.id) ?? message.id);
     if (message.syncInteractionId) moderation.attachRunSyncId(turn, message.syncInteractionId);
     if (moderation.currentSeq(conversationId) === 1) {
       const attachmentNames = options.attachments?.map(({ name }) => name);

@@ -16,6 +16,7 @@ let files: string[];
 let events: RiskEvent[];
 let pings: string[];
 let stopped: string[];
+let redacted: string[];
 let risk: RiskControlService;
 
 const user = (name: string): UserScope => {
@@ -35,12 +36,13 @@ function createRiskControl(enabled = true): RiskControlService {
     emitLiveness: (conversationId, runId) => pings.push(`${conversationId}/${runId}`),
     emitRiskEvent: (event) => events.push(event),
     abortRun: async (conversationId) => void stopped.push(conversationId),
+    redactPersistedCloud: ({ conversationId }) => void redacted.push(conversationId),
   });
 }
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'risk-'));
-  [checked, files, events, pings, stopped] = [[], [], [], [], []];
+  [checked, files, events, pings, stopped, redacted] = [[], [], [], [], [], []];
   moderate = async ({ answerText = '', questionText = '' }) =>
     (answerText + questionText).includes('坏') ? { securityResult: 'REJECT' } : {};
   risk = createRiskControl();
@@ -147,6 +149,19 @@ test('late events from one turn do not affect the next', async () => {
   risk.observeStreamText(turn('r2'), '长'.repeat(500));
   await settled();
   expect([risk.isRejected(turn('r2')), stopped]).toEqual([true, ['c']]);
+});
+
+test('a cloud turn is checked under its topic id, and its stored answer is redacted after a late rejection', async () => {
+  const cloud = { conversationId: 'c', sessionId: 'topic', mode: 'cloud' } as const;
+  await risk.checkQuery({ ...cloud, query: '你好', interactionId: 'r1' });
+  risk.beginRun({ ...cloud, runId: 'r1' });
+  risk.observeStreamText({ conversationId: 'c' }, '坏');
+  risk.gateTerminalEvent({ conversationId: 'c' }, () => {});
+  await settled();
+  expect(checked.map(({ sessionId }) => sessionId)).toEqual(['topic', 'topic']);
+  expect([redacted, stopped]).toEqual([['c'], []]);
+  const stored = { ...answer('cloud-copy', '坏'), syncInteractionId: 'r1' };
+  expect(risk.withholdRejected('c', [stored])).toMatchObject([{ riskRejected: true }]);
 });
 
 test('a final report waits until its answer has been moderated', async () => {

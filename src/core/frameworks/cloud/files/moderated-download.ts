@@ -77,7 +77,7 @@ export function createCloudFileModerator(
 ): CloudFileModerator {
   return async (file) => {
     if (safety.isRejectedFilePath(file.url)) return 'reject';
-    const verdict = await safety.checkFile({ ...file, source: 'agent' });
+    const verdict = await safety.checkFile({ ...file, source: 'model' });
     if (verdict === 'reject') safety.recordFileReject({ path: file.url, name: file.name });
     return verdict;
   };

@@ -1,0 +1,86 @@
+import { once } from 'node:events';
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { type RequestListener, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type CloudFileDownloaderOptions, DOWNLOAD_CANCELED, createCloudFileDownloader } from './downloader.ts';
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/file?signature=secret`;
+}
+
+async function setUp(listener: RequestListener, options: Partial<CloudFileDownloaderOptions> = {}) {
+  const destDir = await mkdtemp(join(tmpdir(), 'download-'));
+  onTestFinished(() => rm(destDir, { recursive: true, force: true }));
+  const logged: string[] = [];
+  const logger = { info: (line: string) => void logged.push(line), warn: (line: string) => void logged.push(line) };
+  const direct = async () => undefined;
+  const download = createCloudFileDownloader({
+    agentProvider: direct,
+    fallbackAgentProvider: direct,
+    logger,
+    ...options,
+  });
+  return { download, logged, request: { url: await serve(listener), destDir, fileName: 'a.txt' } };
+}
+
+test('simultaneous downloads of one name each get a file of their own', async () => {
+  let count = 0;
+  const { download, request } = await setUp((_request, response) => response.end(String(count++)));
+  await Promise.all([download(request), download(request), download(request)]);
+  const names = await readdir(request.destDir);
+  expect(names).toEqual(['a (1).txt', 'a (2).txt', 'a.txt']);
+  const contents = await Promise.all(names.map((name) => readFile(join(request.destDir, name), 'utf8')));
+  expect(contents.toSorted()).toEqual(['0', '1', '2']);
+});
+
+test('headers do not follow a redirect to another origin', async () => {
+  const seen: unknown[] = [];
+  const location = await serve(({ headers }, response) => response.end(String(seen.push(headers.authorization))));
+  const { download, request } = await setUp(({ headers }, response) => {
+    seen.push(headers.authorization);
+    response.writeHead(302, { location }).end();
+  });
+  expect(await download({ ...request, headers: { Authorization: 'token' } })).toMatchObject({ ok: true });
+  expect(seen).toEqual(['token', undefined]);
+});
+
+test.each([
+  [[410], 410, 1],
+  [[500, 403], 403, 1],
+  [[500, 502, 503], 503, 3],
+])('the statuses %j end with %i and %i texts', async (statuses, status, texts) => {
+  const left = [...statuses];
+  const { download, request } = await setUp((_request, response) => response.writeHead(left.shift() ?? 200).end());
+  const result = await download(request);
+  expect(result).toMatchObject({ ok: false, status });
+  expect(!result.ok && result.error.split('；')).toHaveLength(texts);
+});
+
+test.each<[string, RequestListener, Partial<CloudFileDownloaderOptions>?]>([
+  ['重定向次数过多', ({ url }, response) => response.writeHead(302, { location: url }).end()],
+  ['不支持的下载地址', (_request, response) => response.writeHead(302, { location: 'file:///etc/passwd' }).end()],
+  ['文件超过下载上限（4 B）', (_request, response) => response.end('12345'), { maxBytes: 4 }],
+  ['下载超时', (_request, response) => response.write('1'), { timeoutMs: 50 }],
+  ['；', (_request, response) => response.writeHead(200, { 'content-length': 9 }).write('1', () => response.destroy())],
+])('the failure "%s" leaves no file and no signature in the log', async (text, listener, options) => {
+  const { download, request, logged } = await setUp(listener, options);
+  expect(await download(request)).toEqual({ ok: false, error: expect.stringContaining(text) });
+  expect(await readdir(request.destDir)).toEqual([]);
+  expect(logged.join('\n')).not.toContain('secret');
+});
+
+test('a cancelled download is not retried', async () => {
+  let requests = 0;
+  const { download, request } = await setUp((_request, response) => response.write(String(++requests)));
+  const progress: unknown[] = [];
+  const onProgress = (...counts: unknown[]) => progress.push(counts, download.cancel('t'));
+  expect(await download({ ...request, transferId: 't', onProgress })).toEqual({ ok: false, error: DOWNLOAD_CANCELED });
+  expect([progress, requests, download.cancel('t')]).toEqual([[[1, null], true], 1, false]);
+  expect(await readdir(request.destDir)).toEqual([]);
+});
