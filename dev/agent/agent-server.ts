@@ -3,6 +3,7 @@ import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { AlternateReply } from './alternate-reply.ts';
 import { Approvals } from './approvals.ts';
+import type { AskGateway } from './cron-tool.ts';
 import type { Dialect } from './dialect.ts';
 import { ExpertPackages } from './expert-packages.ts';
 import { Experts } from './experts.ts';
@@ -32,6 +33,7 @@ export interface AgentServerOptions {
   workspace: string;
   rules: string;
   proxyKey: string;
+  askGateway?: AskGateway;
   /** The pipe of the desktop app's expert repository. */
   expertPipe?: string;
 }

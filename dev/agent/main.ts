@@ -2,6 +2,7 @@ import { dirname, join, relative } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { AgentServer, type RequestEnvelope } from './agent-server.ts';
 import { servePipe } from './channel.ts';
+import { gatewayAt } from './cron-tool.ts';
 import { readDialect } from './dialect.ts';
 import { frameWriter, readFrames } from './frames.ts';
 import { runGateway } from './gateway.ts';
@@ -34,6 +35,7 @@ function runAgent(): (frame: unknown) => void {
         workspace,
         rules: readBuiltinRules(packagedResources),
         proxyKey: frame.proxyKey ?? '',
+        askGateway: gatewayAt(frame.pipes?.cron, token),
         expertPipe: frame.pipes?.expertRepo,
       });
       if (frame.ostrum) startMemory(frame.ostrum.serviceToken);

@@ -1,5 +1,6 @@
 import type { AgentFile } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
+import type { AskGateway } from './cron-tool.ts';
 import type { Expert } from './expert-packages.ts';
 import type { Level, Permissions } from './settings.ts';
 
@@ -24,6 +25,7 @@ export interface ToolContext {
   /** Like `askUser`, with a request ID that identifies what is being confirmed. */
   confirm(id: string, questions: AskedQuestion[]): Promise<AskUserAnswer[]>;
   readSkill(name: string): string;
+  askGateway?: AskGateway;
   experts: { installed(): Expert[]; bind(expert: Expert): void };
   /** Has a member of the conversation's team do the task, and returns their reply. */
   assign(memberId: string, task: string): Promise<string>;

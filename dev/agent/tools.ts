@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { cronCreateJob } from './cron-tool.ts';
 import { planExperts } from './plan-experts.ts';
 import { runCommand } from './run-command.ts';
 import type { Level, Permissions } from './settings.ts';
@@ -134,6 +135,7 @@ export const TOOLS: Record<string, Tool> = {
       return { output: await context.assign(text(args, 'member'), text(args, 'task')) };
     },
   },
+  cron_create_job: cronCreateJob,
   update_todos: {
     description: 'Show the user the current to-do list of the task; always send the whole list.',
     parameters: {

@@ -24,6 +24,7 @@ export interface TurnDeps {
   rules: string;
   proxyKey: string;
   approvals: Approvals;
+  askGateway?: ToolContext['askGateway'];
 }
 
 export interface TurnOptions {
@@ -262,6 +263,7 @@ export class Turn {
       askUser: (questions) => this.#ask('ask_user_interrupt', questions),
       confirm: (id, questions) => this.#ask('confirm_interrupt', questions, id),
       readSkill: this.#options.readSkill,
+      askGateway: this.#deps.askGateway,
       experts: this.#options.experts,
       assign: (memberId, task) => this.#assign(memberId, task),
     };

@@ -62,6 +62,16 @@ const QUESTIONS = [
 
 const SCENES: Scene[] = [
   {
+    trigger: '创建定时任务',
+    shows: '在这台电脑上创建一个定时任务：问题里有「每月」就在每月 1 日，否则每天，都在 9 点',
+    play({ question, results: [result] }) {
+      if (result !== undefined) return { text: `定时任务的创建结果：${quote(result)}` };
+      const description = question.replace(/^.*创建定时任务[：:]?|每[天月]/gs, '').trim() || '问候我';
+      const cron_expr = question.includes('每月') ? '0 9 1 * *' : '0 9 * * *';
+      return { tools: [{ name: 'cron_create_job', args: { name: description.slice(0, 12), description, cron_expr } }] };
+    },
+  },
+  {
     trigger: '模型错误',
     shows: '模型服务拒绝请求：400、401、429 或 503，由问题里的数字决定',
     play: ({ question }) => ({ status: Number(/\b(400|401|429|503)\b/.exec(question)?.[0] ?? 503) }),

@@ -2,18 +2,34 @@ export { type CronJobMeta, type CronJobMetaStore, NEW_JOB_META, compactMeta, ope
 export {
   type CronJobPatch,
   type GatewayCronJobRow,
+  claimDesktopCronJob,
   cronJobListFingerprint,
   gatewayRowCorrections,
   isGatewayCronJobRow,
   isUserCronJob,
   mapGatewayCronJob,
   reconcileCronMetaFromGateway,
+  resolveCronTaskPrompt,
+  resolveDesktopCronExpr,
   secondsToMs,
   toCronJobCreateParams,
   toCronJobPatch,
 } from './job-rows.ts';
 export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
-export { extractCronQueries } from './protocol/queries.ts';
+export { CRON_QUERY_HEADER, extractCronQueries } from './protocol/queries.ts';
 export { buildCronQueryCommand, cronQueryResponder } from './protocol/responder.ts';
 export type { CronQueryRequest } from './protocol/queries.ts';
+export {
+  flattenQueryTimeListAns,
+  mapCloudCronJob,
+  mapCloudCronRun,
+  toCloudJobDefinition,
+  toCloudPatch,
+} from './protocol/cloud-records.ts';
+export { buildCronFollowupContext, cronFollowupTaskBrief } from './followup-context.ts';
+export { mergeCronTranscriptIntoHistory } from './history-merge.ts';
+export type { CronJobRpc } from './job-rpc.ts';
+export { CronJobFileStore } from './desktop/job-file.ts';
+export { CronRunFileStore } from './desktop/run-file.ts';
+export { DesktopCronScheduler } from './desktop/scheduler.ts';

@@ -76,6 +76,12 @@ export class CronSessionTranscriptStore {
     return (await this.#file.get(sessionId))?.runs ?? [];
   }
 
+  /** Maps run ids to their conversations. The first conversation that has a run wins. */
+  async runSessionIdMap(): Promise<Map<string, string>> {
+    const sessions = [...(await this.#file.all())].reverse();
+    return new Map(sessions.flatMap(([sessionId, { runs }]) => runs.map(({ runId }) => [runId, sessionId] as const)));
+  }
+
   /** Omitted or empty fields keep their stored values. */
   upsert(sessionId: string, run: CronRunTranscript): Promise<void> {
     return this.#file.change((sessions) => {

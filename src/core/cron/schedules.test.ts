@@ -50,6 +50,12 @@ test.each<[Partial<StoredSchedule> & { expression: string }, TaskSchedule]>([
     { expression: '0 0 */3 * *', nameHint: '每3小时喝水' },
     { kind: 'interval', everyMs: 3 * HOUR },
   ],
+  [{ expression: '0 * * * SAT-SUN' }, { kind: 'interval', everyMs: HOUR, weekdays: [0, 6] }],
+  [{ expression: '*/30 * * * 5L' }, { kind: 'cron', expr: '*/30 * * * 5L', timezone }],
+  [
+    { expression: '0 9 5 7 *', timezone: 'Asia/Tokyo' },
+    { kind: 'once', runAt: Date.parse('2026-07-05T09:00+09:00') },
+  ],
   [{ expression: '0 9 5 7 3' }, { kind: 'cron', expr: '0 9 5 7 3', timezone }],
   [
     { expression: '0 9 5 7 3', deleteAfterRun: true },

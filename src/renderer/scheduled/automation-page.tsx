@@ -122,7 +122,7 @@ export function AutomationPage() {
         </>
       }
     >
-      <PageTabs
+      <PageTabs<CronScope>
         label="运行位置"
         tabs={SCOPES}
         value={scope}

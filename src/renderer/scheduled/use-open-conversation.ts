@@ -5,6 +5,9 @@ import { useAppStore } from '../store/index.ts';
 export function useOpenConversation() {
   const navigate = useNavigate();
   return async (conversationId: string, focusMessageId?: string): Promise<void> => {
+    const { conversations, refreshConversations } = useAppStore.getState();
+    // A task's first run creates the conversation, which the list may not have yet.
+    if (!conversations.some(({ id }) => id === conversationId)) await refreshConversations();
     void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
     if (!(await useAppStore.getState().openConversation(conversationId))) void navigate('/', { replace: true });
   };

@@ -85,6 +85,7 @@ export type FrameworkEvent =
   | ChatStreamEvent
   | { type: 'conversation-changed'; conversationId?: string; markUnread?: boolean; cron?: boolean }
   | { type: 'task-changed' }
+  | { type: 'cron-changed' }
   | { type: 'team'; event: TeamEvent }
   | ({ type: 'workspace-diff' } & WorkspaceDiffEvent)
   | {

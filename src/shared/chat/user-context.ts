@@ -182,6 +182,14 @@ export function restoreVisibleUserText(stored: string): string {
   return stripCronScheduleNameSuffix(parseInjectedContext(typed)?.text ?? typed);
 }
 
+/** Adds the description of a scheduled task to the context line, where the chat doesn't show it. */
+export function withCronContext(input: string, cronContext: string): string {
+  if (!cronContext) return input;
+  const [line = '', prefix = '', json = '{}'] = CONTEXT_LINE.exec(input) ?? [];
+  const injected = JSON.stringify({ ...(parseJson(json) as object), cronContext });
+  return `${prefix}<zarn_context>${injected}</zarn_context>\n\n${input.slice(line.length)}`;
+}
+
 /** Removes only the context line. A user can type any of the other notes, so moderation must see them. */
 export function stripContextLine(stored: string): string {
   return stored.replace(CONTEXT_LINE, '');

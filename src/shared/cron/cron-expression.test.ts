@@ -1,3 +1,4 @@
+import { Cron } from 'croner';
 import { describe, expect, test } from 'vitest';
 import { cronMatchesMinute, nextCronFireAt, parseField } from './cron-expression.ts';
 
@@ -65,3 +66,37 @@ test.each([
 ])('parses the field %s as %s', (text, values) => {
   expect([...parseField(text, 0, 59)]).toEqual(values);
 });
+
+test.each(['UTC', 'Asia/Shanghai', 'Europe/Berlin'])(
+  'agrees with another library on random expressions in %s',
+  (zone) => {
+    let seed = 7;
+    const random = (min: number, max: number) => min + ((seed = (seed * 48_271) % 2_147_483_647) % (max - min + 1));
+    const field = (min: number, max: number) => {
+      const from = random(min, max - 1);
+      const range = `${from}-${random(from + 1, max)}`;
+      return ['*', '*', `${from}`, range, `*/${random(2, 5)}`, `${range}/2`, `${from},${random(min, max)}`][
+        random(0, 6)
+      ];
+    };
+    const changes = [utc('2026-03-29T01:00'), utc('2026-10-25T01:00')];
+    const isNearChange = (instant: number) => changes.some((change) => Math.abs(instant - change) <= 3_600_000);
+    let compared = 0;
+    for (let round = 0; round < 400; round += 1) {
+      const expression = [field(0, 59), field(0, 23), field(1, 28), field(1, 12), field(0, 6)].join(' ');
+      // Every other round starts within two days of a clock change.
+      const from =
+        round % 2
+          ? changes[random(0, 1)]! + random(-2880, 600) * 60_000
+          : utc('2026-01-01T00:00') + random(0, 3e7) * 1000;
+      const expected = new Cron(expression, { timezone: zone }).nextRun(new Date(from))!.getTime();
+      const actual = nextCronFireAt(expression, zone, from)!;
+      // The library moves a skipped time to the next hour and fires a repeated one once; here the wall clock decides.
+      const [year, at] = [new Date(expected).getUTCFullYear(), Math.min(expected, actual)];
+      if (zone === 'Europe/Berlin' && (isNearChange(from) || isNearChange(at) || year > 2026)) continue;
+      expect(new Date(actual), `${expression} after ${new Date(from).toISOString()}`).toEqual(new Date(expected));
+      compared += 1;
+    }
+    expect(compared).toBeGreaterThan(300);
+  },
+);

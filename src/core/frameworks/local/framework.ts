@@ -37,6 +37,8 @@ const PROBE_TIMEOUT_MS = 8_000;
 const INTERACTIVE_MESSAGES = 200;
 
 export interface RezuveVovizFrameworkDeps extends ReportEnvironment {
+  /** The slugs of the skills that ship with the installation. */
+  builtinSkillSlugs?(): Promise<ReadonlySet<string>>;
   sink: FrameworkEventSink;
   log: Log;
   getAgent(): AgentAttachment | undefined;
@@ -161,7 +163,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#reports = reports;
     this.#scheduling = scheduling;
     this.cron = scheduling.facet;
-    this.skills = new AgentSkills(request);
+    this.skills = new AgentSkills(request, deps.builtinSkillSlugs);
     this.experts = new AgentExperts(request);
     this.memory = new AgentMemory(request, log);
     this.approvals = turns.questions.approvals;

@@ -3,38 +3,38 @@ import { type Log, formatError } from '#core/base';
 import {
   type CronJobMeta,
   type CronJobMetaStore,
+  type CronJobRpc,
   type CronRunEnrichmentStore,
-  type CronRunTranscript,
   type CronSessionBindingStore,
   type CronSessionTranscriptStore,
   NEW_JOB_META,
   compactMeta,
 } from '#core/cron';
-import type { ChatMessage, FileBlock, OpenTurn } from '#shared/chat/chat';
-import { runKeyFromMessageId, sortMessagesKeepingRunPairs } from '#shared/chat/message-order';
+import type { FileBlock, OpenTurn } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import { SerialQueue } from '#shared/lib/async';
 import type { FrameworkEventSink } from '../../contract.ts';
-import { type GatewayCronJobRpc, type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
+import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
+import { Recent } from '../link/recent.ts';
+import type { LocalReports } from '../reports/local-reports.ts';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
-import type { FileModerator } from '../turns/file-moderator.ts';
+import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 
 const SHOWN_RUNS = 20;
-/** The agent may record a prompt shortly before the gateway's push arrives here. */
-const CLOCK_TOLERANCE_MS = 10_000;
 
 export interface ScheduledRunsDeps {
-  rpc(): Promise<GatewayCronJobRpc>;
+  rpc(): Promise<CronJobRpc>;
   meta: CronJobMetaStore;
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'isDeleted' | 'correctCronSessionTitle'>;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'correctCronSessionTitle'>;
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
-  files: Pick<FileModerator, 'moderate'>;
+  files: Pick<FileModerator, 'check'>;
+  reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
@@ -52,6 +52,8 @@ interface LiveRun extends OpenTurn {
 export class ScheduledRuns {
   readonly #deps: ScheduledRunsDeps;
   readonly #live = new Map<string, LiveRun>();
+  /** The files that each unfinished run has delivered, for its report. */
+  readonly #files = new Recent<Promise<CheckedFile[]>[]>();
   /** Processes pushes in arrival order. */
   readonly #pushQueue = new SerialQueue();
 
@@ -60,18 +62,26 @@ export class ScheduledRuns {
   }
 
   /** Newest first. Omit `taskId` to list the runs of all tasks. */
-  async list(taskId = '', limit = SHOWN_RUNS): Promise<CronRun[]> {
+  async list(taskId = '', limit = SHOWN_RUNS, desktopRuns: readonly CronRun[] = []): Promise<CronRun[]> {
     const id = taskId.trim();
-    const runs = (await (await this.#deps.rpc()).listRuns())
+    const gatewayRuns = (await (await this.#deps.rpc()).listRuns?.()) ?? [];
+    const runs = [...gatewayRuns, ...desktopRuns]
       .filter((run) => !id || run.taskId === id)
       .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, limit);
     const enriched = await this.#deps.enrichment.enrich(runs);
     const metas = await this.#deps.meta.all();
+    const recorded = await this.#deps.transcripts.runSessionIdMap();
     return enriched.map((run) => {
+      const sessionId = run.sessionId ?? recorded.get(run.id);
       // The meta outlives its job, so the runs of a removed task keep its name.
       const taskName = run.taskName || metas.get(run.taskId)?.taskName;
-      return { ...run, ...(taskName && { taskName }), ...(this.#live.has(run.id) && { active: true }) };
+      return {
+        ...run,
+        ...(taskName && { taskName }),
+        ...(sessionId && { sessionId }),
+        ...(this.#live.has(run.id) && { active: true }),
+      };
     });
   }
 
@@ -127,14 +137,25 @@ export class ScheduledRuns {
       log.warn(`[cron] 定时任务的执行未能记录 ${runId}: ${formatError(error)}`);
     }
     if (isEnd) sink.onEvent(hasFailed(push) ? { type: 'error', ...turn, error: content } : { type: 'done', ...turn });
+    if (isEnd) void this.#report(push, run);
     sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true, markUnread: isEnd });
     onChange();
   }
 
   /** Emits the files after moderation, which may finish after the run has ended. */
   async #deliverFiles(files: FileBlock[], turn: { conversationId: string; runId: string }): Promise<void> {
-    const blocks = await this.#deps.files.moderate(files, turn);
-    for (const block of blocks) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
+    const checked = this.#deps.files.check(files, turn);
+    this.#files.set(turn.runId, [...(this.#files.get(turn.runId) ?? []), checked]);
+    for (const { block } of await checked) this.#deps.sink.onEvent({ type: 'file', ...turn, block });
+  }
+
+  async #report(push: GatewayCronPush, { conversationId, runId }: LiveRun): Promise<void> {
+    const files = this.#files.get(runId) ?? [];
+    this.#files.delete(runId);
+    const meta = await this.#deps.meta.get(push.jobId).catch(() => undefined);
+    const task = { title: meta?.taskName ?? push.jobName, prompt: meta?.taskPrompt, workspaceId: meta?.workspaceId };
+    const result = { content: push.content, files, ok: !hasFailed(push) };
+    await this.#deps.reports.reportGatewayCronToCloud({ conversationId, runId, ...task, ...result });
   }
 
   /** Stores the run and returns its prompt. */
@@ -159,6 +180,7 @@ export class ScheduledRuns {
   async #link(jobId: string, sessionId: string): Promise<CronJobMeta> {
     const { meta, bindings, onRelinked } = this.#deps;
     const known = (await meta.get(jobId)) ?? NEW_JOB_META;
+    if (await this.#deps.sessions.isPhoneTopic(sessionId, jobId)) return known;
     const { workspaceId } = known;
     if (workspaceId) await bindings.change((workspaces) => void workspaces.set(sessionId, workspaceId));
     if (known.sidebarSessionId !== sessionId) {
@@ -177,59 +199,6 @@ export class ScheduledRuns {
   }
 }
 
-/** Adds the runs that are missing from the agent's history, such as those it rejected. */
-export function withMissingRuns(
-  conversationId: string,
-  messages: ChatMessage[],
-  runs: CronRunTranscript[],
-  isWhole: boolean,
-): ChatMessage[] {
-  const from = isWhole ? 0 : (messages[0]?.createdAt ?? 0);
-  const storedRunIds = new Set(messages.map(({ id }) => runKeyFromMessageId(id)));
-  const isMissing = ({ runId, startedAt, finishedAt }: CronRunTranscript) =>
-    finishedAt !== undefined && startedAt >= from && !storedRunIds.has(runId);
-  // The agent may have stored the turn under a different id.
-  const recordedRunIds = new Set(runs.map(({ runId }) => runId));
-  const others = messages.filter(
-    ({ role, id }) => role === 'user' && !recordedRunIds.has(runKeyFromMessageId(id) ?? ''),
-  );
-  const missing = runs.filter((run) => isMissing(run) && !others.some((question) => isQuestionOf(run, question)));
-  if (missing.length === 0) return messages;
-  return sortMessagesKeepingRunPairs([
-    ...messages,
-    ...missing.flatMap((run) => buildCronTranscriptMessages(conversationId, run)),
-  ]);
-}
-
 function hasFailed({ status }: GatewayCronPush): boolean {
   return status === 'failed';
-}
-
-function isQuestionOf({ userPrompt, startedAt, finishedAt = 0 }: CronRunTranscript, question: ChatMessage): boolean {
-  const { blocks, createdAt } = question;
-  const isDuringRun = createdAt >= startedAt - CLOCK_TOLERANCE_MS && createdAt <= finishedAt;
-  return isDuringRun && blocks.some((block) => block.type === 'text' && block.text.trim() === userPrompt);
-}
-
-function buildCronTranscriptMessages(conversationId: string, run: CronRunTranscript): ChatMessage[] {
-  const { runId, userPrompt, assistantText, startedAt, finishedAt = startedAt + 1, failed } = run;
-  const question: ChatMessage = {
-    id: `${runId}:user`,
-    conversationId,
-    role: 'user',
-    blocks: [{ type: 'text', text: userPrompt }],
-    createdAt: startedAt,
-  };
-  if (!assistantText) return [question];
-  return [
-    question,
-    {
-      id: `${runId}:assistant`,
-      conversationId,
-      role: 'assistant',
-      blocks: [{ type: 'text', text: assistantText, ...(failed && { trace: 'error' }) }],
-      createdAt: finishedAt,
-      ...(failed && { historyError: true }),
-    },
-  ];
 }

@@ -12,10 +12,11 @@ import type { GatewayWebEvents } from '../gateway/web-client.ts';
 import { type AgentSessionRow, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
-import { withMissingRuns } from './runs.ts';
-import { Scheduling } from './scheduling.ts';
+import { Scheduling, type SchedulingDeps } from './scheduling.ts';
+import { withRecordedRuns } from './transcript-messages.ts';
 
 let folder: string;
+let deps: SchedulingDeps;
 let scheduling: Scheduling;
 let jobs: Map<string, GatewayCronJobRow>;
 let gateway: GatewayWebEvents;
@@ -50,7 +51,7 @@ beforeEach(async () => {
   [jobs, events, permissions, workspaces, sessions, deleted] = [new Map(), [], [], [], [], []];
   bindings = openCronSessionBindings(folder);
   const silent = () => undefined;
-  scheduling = new Scheduling({
+  deps = {
     recordsDir: folder,
     cronJobsPath: join(folder, 'cron_jobs.json'),
     createCronRpc: async (received) => {
@@ -70,6 +71,7 @@ beforeEach(async () => {
     signal: new AbortController().signal,
     diffs: { receive: () => false, handleDisconnect: silent },
     bindings,
+    sendTurn: () => Promise.reject(new Error('The gateway runs the jobs')),
     sessions: {
       rows: async () => sessions.filter(({ session_id }) => !deleted.includes(session_id)),
       cronIdOf: async (id: string) => sessions.find(({ session_id }) => session_id === id)?.cron_id,
@@ -77,6 +79,8 @@ beforeEach(async () => {
       delete: async (id: string) => void deleted.push(id),
       discard: async (ids: string[]) => void deleted.push(...ids),
       hide: () => undefined,
+      create: async () => ({ id: 'created' }),
+      isPhoneTopic: async () => false,
       list: async (_: unknown, isShown: (row: AgentSessionRow) => boolean) =>
         sessions.filter(isShown).map(mapSessionRow),
       correctCronSessionTitle: async () => undefined,
@@ -85,10 +89,12 @@ beforeEach(async () => {
       begin: async (runId: string, profile: string) => void permissions.push(`${runId} ${profile}`),
       end: async (runId: string) => void permissions.push(`${runId} ended`),
     } as unknown as AgentPermissions,
-    files: { moderate: async (files) => [...files] },
+    files: { check: async (files) => files.map((block) => ({ block })) },
+    reports: { reportGatewayCronToCloud: async () => {} },
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
-  });
+  };
+  scheduling = new Scheduling(deps);
 });
 afterEach(async () => {
   await scheduling.stop();
@@ -142,10 +148,10 @@ test('a run appears as a turn in the conversation of its task', async () => {
   expect(await scheduling.facet.list()).toMatchObject([{ id, conversationId: 's1' }]);
 
   // The agent never accepted the run, so it is missing from the agent history.
-  const shown = withMissingRuns('s1', [], await scheduling.transcripts('s1'), true);
+  const shown = withRecordedRuns('s1', [], await scheduling.transcripts('s1'), true);
   expect(shown).toMatchObject([{ id: 'r1:user' }, { id: 'r1:assistant', historyError: true }]);
   const answered: ChatMessage = { ...shown[0]!, id: 'other:user' };
-  expect(withMissingRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered]);
+  expect(withRecordedRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered, shown[1]]);
 });
 
 test('a live run ends when the gateway disconnects', async () => {
@@ -170,7 +176,7 @@ test('a task is reassigned when its conversation or workspace is removed', async
   workspaces = [];
   await scheduling.forgetWorkspace('ws-new');
   await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
-  expect(withMissingRuns('s1', [], await scheduling.transcripts('s1'), true)).toEqual([]);
+  expect(withRecordedRuns('s1', [], await scheduling.transcripts('s1'), true)).toEqual([]);
 });
 
 test('a job that is not linked yet keeps the conversations the agent gave it', async () => {
@@ -207,4 +213,34 @@ test('the list hides the empty source session of a task and dates its conversati
     { id: 's1', updatedAt: 500_000 },
     { id: 'asked', updatedAt: 7000 },
   ]);
+});
+
+test('without a gateway, the desktop parks, bills, fires and records a job, and removes a one-time job', async () => {
+  const calls: unknown[] = [];
+  scheduling = new Scheduling({
+    ...deps,
+    createCronRpc: undefined,
+    desktopCronScheduler: true,
+    billing: { startInteraction: async (_id, _query, { kind }) => calls.push(kind), endInteraction: async () => {} },
+    async sendTurn(conversationId, text, { projectDir }, { requestId }, params) {
+      calls.push({ conversationId, text, projectDir, jobId: params?.cron_id });
+      return { id: requestId, conversationId, role: 'assistant', blocks: [], createdAt: 0 };
+    },
+  });
+  const job = { id: 'due', name: '周报', description: '写周报', cron_expr: '* * * * *', delete_after_run: true };
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [job] }));
+  scheduling.start();
+  await expect
+    .poll(() => calls)
+    .toEqual(['cron', { conversationId: 'created', text: '写周报', projectDir: '/ws-new', jobId: 'due' }]);
+  expect(await scheduling.facet.list()).toMatchObject([{ schedule: { everyMs: 60_000 }, conversationId: 'created' }]);
+
+  const [run] = await scheduling.facet.listRuns();
+  expect(run).toMatchObject({ status: 'running', active: true });
+  const turn = { conversationId: 'created', runId: `cron-${run!.id}` };
+  scheduling.observe({ type: 'delta', text: '写好了', ...turn });
+  scheduling.observe({ type: 'done', ...turn });
+  await expect.poll(() => scheduling.facet.list()).toEqual([]);
+  expect(await scheduling.facet.listRuns()).toMatchObject([{ status: 'success', summary: '写好了', taskName: '周报' }]);
+  expect(await scheduling.followupContext('created')).toMatch(/任务名称：周报[^]*写好了$/);
 });

@@ -1,18 +1,26 @@
 import { type Log, formatError } from '#core/base';
 import {
+  CronJobFileStore,
+  type CronJobRpc,
   CronRunEnrichmentStore,
+  CronRunFileStore,
   type CronRunTranscript,
   type CronSessionBindingStore,
   CronSessionTranscriptStore,
   openCronJobMeta,
 } from '#core/cron';
 import type { Conversation } from '#shared/chat/chat';
+import type { FrameworkEvent } from '#shared/chat/events';
 import type { CancelTest, FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
+import type { LocalReports } from '../reports/local-reports.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { WorkspaceDiffs } from '../sessions/workspace-diffs.ts';
 import type { FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
+import { type CronBilling, DesktopRuns, type DesktopRunsDeps } from './desktop-runs.ts';
+import { FileCronJobRpc } from './file-rpc.ts';
+import { buildCronFollowupContextForSession } from './followup.ts';
 import { type CreateCronRpc, GatewayLink } from './gateway-link.ts';
 import { watchCronJobs } from './jobs-watch.ts';
 import { applyCronFireTimestamps, isOrphanCronSourceRow, readCronJobsFile } from './listing.ts';
@@ -32,7 +40,11 @@ export interface SchedulingEnvironment {
   recordsDir: string;
   /** The gateway's jobs file. */
   cronJobsPath: string;
-  createCronRpc: CreateCronRpc;
+  /** Without it, the job table's file is used directly and the desktop runs a job on request. */
+  createCronRpc?: CreateCronRpc;
+  /** Makes the desktop fire the jobs instead of the gateway. */
+  desktopCronScheduler?: boolean;
+  billing?: CronBilling;
   workspaces: CronWorkspaces;
   /** Aborted when the user's session ends. */
   signal: AbortSignal;
@@ -41,8 +53,10 @@ export interface SchedulingEnvironment {
 export interface SchedulingDeps extends SchedulingEnvironment {
   bindings: CronSessionBindingStore;
   sessions: LocalSessions;
+  sendTurn: DesktopRunsDeps['sendTurn'];
   permissions: AgentPermissions;
-  files: Pick<FileModerator, 'moderate'>;
+  files: Pick<FileModerator, 'check'>;
+  reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
   /** Shares the gateway connection and receives its diff events. */
   diffs: Pick<WorkspaceDiffs, 'receive' | 'handleDisconnect'>;
   sink: FrameworkEventSink;
@@ -56,32 +70,43 @@ export class Scheduling {
   readonly #link: GatewayLink;
   readonly #tasks: ScheduledTasks;
   readonly #runs: ScheduledRuns;
-  readonly #records: CronRemovalDeps;
+  readonly #desktop: DesktopRuns;
+  readonly #records: CronRemovalDeps & { rpc(): Promise<CronJobRpc> };
   #stopWatching: (() => void) | undefined;
 
   constructor(deps: SchedulingDeps) {
     const { recordsDir, createCronRpc, diffs, sink } = deps;
-    const link = new GatewayLink(createCronRpc, {
+    const link = new GatewayLink(createCronRpc ?? (() => Promise.reject(new Error('本地服务未运行'))), {
       onEvent: (event) => void (diffs.receive(event) || runs.receive(event)),
       onDisconnect() {
         diffs.handleDisconnect();
         void runs.handleDisconnect();
       },
     });
+    const jobs = new CronJobFileStore(deps.cronJobsPath);
+    const fileRpc = new FileCronJobRpc(jobs);
     const records = {
       ...deps,
       meta: openCronJobMeta(recordsDir),
       transcripts: new CronSessionTranscriptStore(recordsDir),
       enrichment: new CronRunEnrichmentStore(recordsDir),
-      rpc: link.rpc,
-      onChange: () => sink.onEvent({ type: 'task-changed' }),
+      rpc: async (): Promise<CronJobRpc> => (createCronRpc ? link.rpc() : fileRpc),
+      onChange: () => this.#emitCronChanged(),
     };
-    const tasks = new ScheduledTasks(records);
+    const tasks: ScheduledTasks = new ScheduledTasks({ ...records, fireCronJob: (job) => desktop.fireCronJob(job) });
+    const desktop = new DesktopRuns({
+      ...records,
+      jobs,
+      runs: new CronRunFileStore(recordsDir),
+      bindCronJobWorkspace: (job) => tasks.bindCronJobWorkspace(job),
+      removeJob: (id) => tasks.remove(id),
+    });
     const runs = new ScheduledRuns({ ...records, onRelinked: () => void tasks.reconcile() });
     this.#deps = deps;
     this.#link = link;
     this.#tasks = tasks;
     this.#runs = runs;
+    this.#desktop = desktop;
     this.#records = { ...records, patchJobs: (jobIds, patch) => tasks.patchJobs(jobIds, patch) };
     this.facet = {
       list: () => tasks.list(),
@@ -90,7 +115,7 @@ export class Scheduling {
       remove: (id) => tasks.remove(id),
       annotate: (id, meta) => tasks.annotate(id, meta),
       runNow: (id) => tasks.runNow(id),
-      listRuns: (id, limit) => runs.list(id, limit),
+      listRuns: async (id, limit) => runs.list(id, limit, await desktop.list()),
       openTurns: () => runs.openTurns(),
     };
   }
@@ -108,6 +133,7 @@ export class Scheduling {
     } catch (error) {
       this.#deps.log.warn(`[cron] 任务表无法监听: ${formatError(error)}`);
     }
+    if (this.#deps.desktopCronScheduler) this.#desktop.scheduler.start();
     void this.#tasks.reconcile();
   }
 
@@ -115,8 +141,19 @@ export class Scheduling {
   async stop(): Promise<void> {
     this.#stopWatching?.();
     this.#stopWatching = undefined;
+    this.#desktop.scheduler.stop();
     this.#link.close();
     await Promise.all([this.#runs.handleDisconnect(), this.#tasks.whenIdle()]);
+  }
+
+  /** Takes the events of the framework's turns, some of which may be runs that the desktop fired. */
+  observe(event: FrameworkEvent): void {
+    this.#desktop.observe(event);
+  }
+
+  /** Never rejects: a question can be answered without the context. */
+  followupContext(conversationId: string): Promise<string> {
+    return buildCronFollowupContextForSession(this.#records, conversationId).catch(() => '');
   }
 
   /** Returns the locally recorded runs of a conversation. */
@@ -145,7 +182,7 @@ export class Scheduling {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
     await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);
-    if (jobIds.size > 0) this.#deps.sink.onEvent({ type: 'task-changed' });
+    if (jobIds.size > 0) this.#emitCronChanged();
   }
 
   /** Detaches a removed workspace and deletes its conversations in the background. */
@@ -156,9 +193,15 @@ export class Scheduling {
       await cleanupWorkspaceRemoval(this.#records, handoff);
       if (handoff.sessionIds.length + handoff.jobIds.length === 0) return;
       sink.onEvent({ type: 'conversation-changed', markUnread: false });
-      sink.onEvent({ type: 'task-changed' });
+      this.#emitCronChanged();
       await this.#tasks.reconcile();
     };
     cleanUp().catch((error) => log.warn(`[workspace-remove] 后台清理失败 ${workspaceId}: ${formatError(error)}`));
+  }
+
+  /** One event is for the window, the other for the phone. */
+  #emitCronChanged(): void {
+    this.#deps.sink.onEvent({ type: 'task-changed' });
+    this.#deps.sink.onEvent({ type: 'cron-changed' });
   }
 }

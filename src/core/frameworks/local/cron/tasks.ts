@@ -3,6 +3,7 @@ import {
   type CronJobMeta,
   type CronJobMetaStore,
   type CronJobPatch,
+  type CronJobRpc,
   type GatewayCronJobRow,
   NEW_JOB_META,
   compactMeta,
@@ -20,7 +21,6 @@ import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
-import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
@@ -32,7 +32,7 @@ export interface CronWorkspaces {
 }
 
 export interface ScheduledTasksDeps {
-  rpc(): Promise<GatewayCronJobRpc>;
+  rpc(): Promise<CronJobRpc>;
   meta: CronJobMetaStore;
   workspaces: CronWorkspaces;
   sessions: { isDeleted(conversationId: string): boolean };
@@ -40,6 +40,10 @@ export interface ScheduledTasksDeps {
   signal: AbortSignal;
   log: Log;
   onChange(): void;
+  /** While it is on, jobs stay parked. */
+  desktopCronScheduler?: boolean;
+  /** Runs a job where there is no gateway to do so. */
+  fireCronJob(job: GatewayCronJobRow): Promise<void>;
 }
 
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
@@ -102,8 +106,17 @@ export class ScheduledTasks {
   }
 
   async runNow(id: string): Promise<void> {
-    await (await this.#deps.rpc()).runNow(id);
+    const rpc = await this.#deps.rpc();
+    if (rpc.runNow) await rpc.runNow(id);
+    else await this.#deps.fireCronJob(await this.#requireJob(rpc, id));
     this.#deps.onChange();
+  }
+
+  /** Returns the job with a usable folder, if it can have one. */
+  async bindCronJobWorkspace(row: GatewayCronJobRow): Promise<GatewayCronJobRow> {
+    const folder = await this.#folderOf(row, (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META);
+    if (folder) await this.patchJobs(new Set([row.id]), { ...folder });
+    return { ...row, ...folder };
   }
 
   /** Reconciles the gateway's jobs with the local meta after either has changed. Never rejects. */
@@ -136,7 +149,7 @@ export class ScheduledTasks {
     return this.#deps.workspaces;
   }
 
-  async #readRows(rpc: GatewayCronJobRpc): Promise<GatewayCronJobRow[]> {
+  async #readRows(rpc: CronJobRpc): Promise<GatewayCronJobRow[]> {
     const rows = (await rpc.list()).filter(isUserCronJob);
     await this.#deps.meta.change((metas) => {
       for (const row of rows) metas.set(row.id, reconcileCronMetaFromGateway(row, metas.get(row.id)));
@@ -148,9 +161,10 @@ export class ScheduledTasks {
     return rows;
   }
 
-  async #correct(rpc: GatewayCronJobRpc, row: GatewayCronJobRow): Promise<void> {
+  async #correct(rpc: CronJobRpc, row: GatewayCronJobRow): Promise<void> {
     const meta = (await this.#deps.meta.get(row.id)) ?? NEW_JOB_META;
-    const patch: CronJobPatch = { ...gatewayRowCorrections(row, meta), ...(await this.#folderOf(row, meta)) };
+    const corrections = this.#deps.desktopCronScheduler ? {} : gatewayRowCorrections(row, meta);
+    const patch: CronJobPatch = { ...corrections, ...(await this.#folderOf(row, meta)) };
     // The gateway may have been down when the conversation was deleted. A run would bring it back.
     for (const field of ['delivery_session_id', 'last_session_id'] as const) {
       const sessionId = patch[field] ?? row[field];
@@ -192,7 +206,7 @@ export class ScheduledTasks {
     await this.#workspaces.releaseCronWorkspace(workspaceId);
   }
 
-  async #requireJob(rpc: GatewayCronJobRpc, id: string): Promise<GatewayCronJobRow> {
+  async #requireJob(rpc: CronJobRpc, id: string): Promise<GatewayCronJobRow> {
     const row = await rpc.get(id);
     if (!row || !isUserCronJob(row)) throw new FrameworkError(`任务不存在: ${id}`, 'TASK_NOT_FOUND');
     return row;

@@ -1,4 +1,4 @@
-import { type CronJobPatch, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
+import { type CronJobPatch, type CronJobRpc, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
 import type { GatewayWebEndpoint } from '#core/runtime';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
@@ -13,7 +13,7 @@ const ATTEMPTS = 3;
 const RETRY_DELAY_MS = 2_000;
 
 /** RPC client for the gateway's scheduled jobs. The gateway runs them itself. */
-export class GatewayCronJobRpc {
+export class GatewayCronJobRpc implements CronJobRpc {
   readonly #client: GatewayWebClient;
 
   constructor(client: GatewayWebClient) {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
+import { withCronContext } from '#shared/chat/user-context';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { ChatSendControl } from '../../contract.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
@@ -9,6 +10,7 @@ import { isLast, requireSuccess, type AgentFailure, type E2aResponseFrame } from
 import { Recent } from '../link/recent.ts';
 import { PendingQuestions } from '../questions/pending-questions.ts';
 import { describeQuestion, toolCallPurpose } from '../questions/question-data.ts';
+import { extractText } from '../records/records.ts';
 import { resolveModelParams, type AvailableModels } from './model-params.ts';
 import type { AgentPermissions } from './permissions.ts';
 import { type ConversationModes, directoryParams, modeParams, TEAM_MODE } from './send-params.ts';
@@ -29,6 +31,8 @@ export interface ChatTurnsDeps extends ContentDeps {
   permissions: AgentPermissions;
   modesOf(conversationId: string): Promise<ConversationModes>;
   isDeleted(conversationId: string): boolean;
+  /** Describes the scheduled task that the conversation belongs to. Empty if there is none. */
+  followupContext(conversationId: string): Promise<string>;
   /** Resolves once the agent is running or has failed to start. */
   awaitAgent(): Promise<void>;
   getModelCatalog(): AvailableModels;
@@ -46,6 +50,8 @@ export class ChatTurns {
   readonly questions = new PendingQuestions({
     emit: (turn, content, seq) => this.#emit(turn, content, seq),
     resume: (turn, interruptId, answer) => this.#resume(turn, interruptId, answer),
+    abort: (conversationId) => this.abort(conversationId),
+    reportSink: (turn) => this.#deps.reports.sinkFor(turn),
   });
 
   constructor(deps: ChatTurnsDeps) {
@@ -66,8 +72,10 @@ export class ChatTurns {
     text: string,
     options: ChatSendOptions,
     control: ChatSendControl,
+    /** The parameters that mark the turn as the run of a scheduled task. */
+    cronParams?: Fields,
   ): Promise<ChatMessage> {
-    const { client, permissions } = this.#deps;
+    const { client, permissions, reports } = this.#deps;
     const turn = createTurn(
       conversationId,
       control.requestId,
@@ -79,10 +87,17 @@ export class ChatTurns {
     try {
       await unlessCancelled(this.#deps.awaitAgent(), signal);
       await unlessCancelled(permissions.begin(turn.runId, options.permissionProfile), signal);
-      Object.assign(turn.params, modeParams(await this.#deps.modesOf(conversationId)));
+      const [modes, report, cronContext] = await Promise.all([
+        this.#deps.modesOf(conversationId),
+        reports.describe(turn, text, options),
+        cronParams ? '' : this.#deps.followupContext(conversationId),
+      ]);
+      Object.assign(turn.params, modeParams(modes), cronParams);
+      const query = withCronContext(text, cronContext);
+      turn.report = cronParams ? { ...report, type: 'scheduled' } : report;
       await client.requestAcceptedStream(
         'chat.send',
-        { ...turn.params, query: text, content: text },
+        { ...turn.params, query, content: query },
         { requestId: turn.runId, metadata: turn.metadata, signal, onSubmitted: () => turn.streams.open(turn.runId) },
       );
     } catch (error) {
@@ -90,7 +105,15 @@ export class ChatTurns {
       this.#fail(turn, { type: 'aborted' });
       throw error;
     }
-    return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
+    const { runId: id, syncInteractionId } = turn;
+    return {
+      id,
+      conversationId,
+      role: 'assistant',
+      blocks: [],
+      createdAt: Date.now(),
+      ...(syncInteractionId && { syncInteractionId }),
+    };
   }
 
   /** Rejects if the agent refuses to stop, in which case the turn continues. */
@@ -105,9 +128,11 @@ export class ChatTurns {
       turn.cancellation.abort();
     }
     const params = (running ?? turns[0])?.params ?? modeParams(await this.#deps.modesOf(conversationId));
+    if (running) running.isStopping = true;
     try {
       for (const id of requestIds) await this.#interrupt({ conversationId, params }, id, INTERRUPT_TIMEOUT_MS);
     } catch (error) {
+      if (running) running.isStopping = false;
       if (running?.state !== 'ended') throw error;
     }
     if (running) this.#end(running, { type: 'aborted' });
@@ -186,6 +211,7 @@ export class ChatTurns {
     if (earlier) this.#end(earlier, { type: 'aborted' });
     turn.state = 'running';
     this.#latest.set(turn.conversationId, turn);
+    turn.syncInteractionId = turn.report && this.#deps.reports.begin(turn.report);
   }
 
   #handleRunning(turn: Turn, frame: E2aResponseFrame): void {
@@ -263,8 +289,9 @@ export class ChatTurns {
     if (this.questions.shouldHoldTurnForHitl(turn, stream.requestId, outcome !== undefined)) {
       const text = outcome?.type === 'answer' && !stream.hasText && outcome.text;
       if (text) this.#emit(turn, { type: 'delta', text });
-      return;
+      return this.#reportFinalText(turn, final);
     }
+    if (outcome?.type !== 'error') this.#reportFinalText(turn, final);
     if (outcome?.type === 'answer') {
       const { conversationId, runId } = turn;
       const message = { id: `${runId}:assistant`, conversationId, blocks: outcome.blocks, createdAt: Date.now() };
@@ -273,6 +300,11 @@ export class ChatTurns {
     const error = outcome ? { ...turn.reportedError, ...outcome } : turn.reportedError;
     if (error && !isTeam(turn)) this.#fail(turn, error);
     else this.#end(turn, { type: 'done' });
+  }
+
+  #reportFinalText(turn: Turn, { result }: E2aResponseFrame): void {
+    const outcome = parseStreamOutcome(result);
+    this.#deps.reports.addText(turn, outcome?.type === 'answer' ? outcome.text : extractText(result.content), true);
   }
 
   #fail(turn: Turn, end: TurnEnd): void {
@@ -290,6 +322,7 @@ export class ChatTurns {
     if (!wasRunning) return;
     turn.endedAs = end.type;
     this.#content.emit(turn, end);
+    this.#deps.reports.end(turn, end.type);
   }
 
   #emit(turn: Turn, content: TurnContent, seq?: number): void {

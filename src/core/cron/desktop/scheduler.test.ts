@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { type GatewayCronJobRow, claimDesktopCronJob, desktopCronUnparkPatch, mapGatewayCronJob } from '../job-rows.ts';
+import { DesktopCronScheduler } from './scheduler.ts';
+
+test('fires each due job once a minute, whatever goes wrong with the others', async () => {
+  const job = (id: string, fields = {}): GatewayCronJobRow => ({ id, cron_expr: '* * * * *', ...fields });
+  const jobs = [job('zone', { timezone: 'Nowhere/Land' }), job('fails'), job('off', { enabled: false }), job('due')];
+  const log: string[] = [];
+  const scheduler = new DesktopCronScheduler({
+    list: async () => jobs,
+    async fire({ id }) {
+      if (id === 'fails') throw new Error('busy');
+      log.push(id);
+    },
+    onError: (_, failed) => log.push(`${failed?.id}!`),
+  });
+  for (const now of [0, 15_000, 60_000]) await scheduler.tick(now);
+  expect(log).toEqual(['zone!', 'fails!', 'due', 'zone!', 'zone!', 'fails!', 'due']);
+});
+
+test('a parked job keeps its schedule and can be handed back', () => {
+  const { row, meta } = claimDesktopCronJob({ id: 'j', cron_expr: '0 9 1 * *', targets: 'web' });
+  expect(row.cron_expr).not.toBe('0 9 1 * *');
+  expect(claimDesktopCronJob(row, meta).changed).toBe(false);
+  expect(mapGatewayCronJob(row, meta).schedule).toMatchObject({ expr: '0 9 1 * *' });
+  expect(desktopCronUnparkPatch(row, meta)).toEqual({ cron_expr: '0 9 1 * *', targets: 'web' });
+  expect(desktopCronUnparkPatch(row)).toBeUndefined();
+});

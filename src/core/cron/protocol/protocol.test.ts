@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { CronRun, CronTask, TaskSchedule } from '#shared/cron/cron';
+import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun, toCloudJobDefinition } from './cloud-records.ts';
+import { CRON_QUERY_HEADER, extractCronQueries } from './queries.ts';
+import { type QueriedTasks, cronQueryResponder } from './responder.ts';
+
+const NAME = '长'.repeat(60);
+
+test.each<[TaskSchedule, string, object]>([
+  [{ kind: 'once', runAt: Date.parse('2031-06-05T20:30:00Z') }, ' [zarn:once]', { at: '2031-06-06T04:30:00+08:00' }],
+  [{ kind: 'interval', everyMs: 1_800_000, weekdays: [1, 2] }, ' [zarn:interval]', { expr: '*/30 * * * 1,2' }],
+  [{ kind: 'cron', expr: '0 9 * * 0,1,2,3,4,5,6', timezone: 'UTC' }, ' [zarn:everyday]', { tz: 'UTC' }],
+  [{ kind: 'cron', expr: '0 9 1 * *', timezone: 'UTC' }, '', { expr: '0 9 1 * *' }],
+])('%o survives the way through the cloud', (schedule, suffix, wire) => {
+  const job = toCloudJobDefinition({ name: `${NAME}尾`, prompt: '写', schedule });
+  expect(job.schedule).toMatchObject(wire);
+  expect(mapCloudCronJob({ ...job, id: ' j ' })).toMatchObject({
+    id: 'j',
+    name: NAME + suffix,
+    prompt: '写',
+    schedule,
+  });
+});
+
+test('finds the well-formed queries of a frame', () => {
+  const event = (payload: object, header: object = CRON_QUERY_HEADER) => ({ header, payload });
+  const events = [
+    event({ action: ' ' }),
+    event({ action: 'list' }, { name: 'CronQuery' }),
+    event({ action: 'run', jobId: ' j ' }),
+  ];
+  const params = { message: { parts: [{ kind: 'text' }, { kind: 'data', data: { events } }] } };
+  expect(extractCronQueries({ method: 'message/stream', params })).toEqual([{ action: 'run', jobId: 'j' }]);
+  expect(extractCronQueries({ method: 'other', params })).toEqual([]);
+});
+
+test("the phone's queries are answered in the forms that the cloud uses", async () => {
+  const schedule = { kind: 'cron', expr: '0 9 * * *', timezone: 'Nowhere/Land' } as const;
+  const task = (id: string): CronTask => ({
+    id,
+    name: id,
+    prompt: '写',
+    schedule,
+    enabled: true,
+    createdAt: 1,
+    scope: 'my-pc',
+  });
+  const run: CronRun = {
+    id: 'r',
+    taskId: 'b',
+    taskName: 'b',
+    startedAt: 5,
+    finishedAt: 9,
+    status: 'failed',
+    summary: '超时',
+  };
+  const tasks = {
+    list: async () => ['a', 'b', 'c'].map(task),
+    listRuns: async () => [run],
+    update: async (id, patch) => ({ ...task(id), ...patch }),
+  } satisfies Partial<QueriedTasks> as unknown as QueriedTasks;
+  const ask = async (action: string, params = {}, jobId?: string) =>
+    (await cronQueryResponder(tasks, { action, params, jobId })).ans;
+
+  expect(await ask('list', { offset: 1, limit: 1 })).toMatchObject({
+    jobs: [{ id: 'b', state: { nextRunAtMs: null, lastRunStatus: 'error', lastDurationMs: 4 } }],
+    hasMore: true,
+    nextOffset: 2,
+  });
+  expect(flattenQueryTimeListAns(await ask('queryTimeList')).map(mapCloudCronRun)).toMatchObject([run]);
+  expect(await ask('update', { patch: { enabled: false } }, 'a')).toMatchObject({
+    name: 'a',
+    enabled: false,
+    schedule: { expr: '0 9 * * *' },
+  });
+  await expect(ask('remove')).rejects.toThrow('缺少 jobId');
+});

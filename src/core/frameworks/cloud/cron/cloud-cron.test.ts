@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import type { Fields } from '#shared/lib/fields';
+import { createCloudCron } from './cloud-cron.ts';
+import { CloudCronQuery, type CronQueryClient } from './cron-query.ts';
+
+const answer = (payload: object) => ({
+  msgDetail: JSON.stringify({ commands: [{ header: { name: 'CronQuery' }, payload }] }),
+});
+
+/** Each query is answered with the next list of frames. */
+function cloudThatSends(...replies: Fields[][]) {
+  const inFlight = new Set<string>();
+  let listener: Parameters<CronQueryClient['on']>[1] = () => {};
+  const client: CronQueryClient = {
+    ensureConnected: async () => {},
+    isReady: () => true,
+    getMsgDetailContext: () => ({ userId: 'u', agentId: 'a' }),
+    on: (_event, added) => ((listener = added), () => {}),
+    sendCloudRequest({ id }) {
+      inFlight.add(id);
+      for (const frame of replies.shift() ?? []) listener({ id, ...frame });
+    },
+    discardInFlight: (id) => void inFlight.delete(id),
+    closeIfIdle() {},
+  };
+  return { cron: createCloudCron(new CloudCronQuery(client, 20)), inFlight };
+}
+
+test.each<[string, Fields[]]>([
+  ['云端服务错误（errorCode=500）', [{ errorCode: 500 }]],
+  ['没有权限', [answer({ action: 'remove', ans: { error: '没有权限' } })]],
+  ['云端定时任务 remove 失败', [answer({ action: 'remove', status: false, ans: { error: ' ' } })]],
+  ['云端定时任务删除失败: j', [{ id: 'other', errorCode: 500 }, answer({ action: 'remove', ans: { removed: false } })]],
+])('fails with %s', async (message, frames) => {
+  await expect(cloudThatSends(frames).cron.remove('j')).rejects.toMatchObject({
+    message,
+    code: 'FRAMEWORK_CRON_QUERY_FAILED',
+  });
+});
+
+test('a query without its answer times out, leaves nothing in flight and does not block the next', async () => {
+  const { cron, inFlight } = cloudThatSends([answer({ action: 'runs' })], [answer({ action: 'run', ans: {} })]);
+  const [listing, running] = [cron.list(), cron.runNow('j')];
+  await expect(listing).rejects.toThrow('云端定时任务 list 查询超时');
+  await running;
+  expect(inFlight.size).toBe(1);
+});
+
+test('the list ends when its offset stops moving', async () => {
+  const page = (id: string) => [answer({ action: 'list', ans: { jobs: [{ id }, {}], hasMore: true, nextOffset: 2 } })];
+  expect(await cloudThatSends(page('a'), page('b')).cron.list()).toMatchObject([{ name: 'a' }, { name: 'b' }]);
+});

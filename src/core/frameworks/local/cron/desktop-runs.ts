@@ -1,0 +1,237 @@
+import { randomUUID } from 'node:crypto';
+import { formatError } from '#core/base';
+import {
+  type CronJobFileStore,
+  type CronJobMeta,
+  type CronRunFileStore,
+  DesktopCronScheduler,
+  type GatewayCronJobRow,
+  NEW_JOB_META,
+  claimDesktopCronJob,
+  resolveCronTaskPrompt,
+  resolveDesktopCronExpr,
+} from '#core/cron';
+import { type FrameworkEvent, type TerminalEvent, isTerminalEvent } from '#shared/chat/events';
+import type { CronRun } from '#shared/cron/cron';
+import { errorMessage } from '#shared/lib/errors';
+import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
+import type { LocalSessions } from '../sessions/sessions.ts';
+import type { ChatTurns } from '../turns/turns.ts';
+import type { ScheduledRunsDeps } from './runs.ts';
+
+const STALE_CRON_RUNNING_MS = 30 * 60_000;
+
+/** Bills the runs that the desktop fires. The gateway's own runs are not billed here. */
+export interface CronBilling {
+  startInteraction(
+    conversationId: string,
+    query: string,
+    turn: { interactionId: string; kind: 'cron' },
+  ): Promise<unknown>;
+  endInteraction(conversationId: string, status: 'FAILED', interactionId: string): Promise<void>;
+}
+
+export interface DesktopRunsDeps extends Omit<ScheduledRunsDeps, 'sessions' | 'onRelinked'> {
+  jobs: CronJobFileStore;
+  runs: CronRunFileStore;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'rows' | 'create'>;
+  sendTurn: ChatTurns['send'];
+  billing?: CronBilling;
+  /** Returns the job with a usable folder. */
+  bindCronJobWorkspace(job: GatewayCronJobRow): Promise<GatewayCronJobRow>;
+  removeJob(jobId: string): Promise<void>;
+}
+
+interface TrackedRun {
+  run: CronRun & { sessionId: string };
+  userPrompt: string;
+  text: string;
+}
+
+/** Fires jobs from the desktop and records their runs, where the gateway doesn't do so. */
+export class DesktopRuns {
+  readonly scheduler: DesktopCronScheduler;
+  readonly #deps: DesktopRunsDeps;
+  /** By the id of the run's turn. */
+  readonly #tracked = new Map<string, TrackedRun>();
+  /** By job id, so that two runs of a job never create two conversations. */
+  readonly #resolving = new Map<string, Promise<string>>();
+
+  constructor(deps: DesktopRunsDeps) {
+    this.#deps = deps;
+    this.scheduler = new DesktopCronScheduler({
+      list: () => this.#listSchedulableCronJobs(),
+      fire: (job) => this.fireCronJob(job),
+      onError: (error, job) => deps.log.warn(`[cron] 定时任务未能触发 id=${job?.id ?? '-'}: ${formatError(error)}`),
+    });
+  }
+
+  /** Returns all runs, after closing those that nothing will end. */
+  async list(): Promise<CronRun[]> {
+    const runs = await this.#deps.runs.all();
+    const isSuperseded = ({ taskId, startedAt }: CronRun) =>
+      runs.some((other) => other.taskId === taskId && other.status !== 'running' && other.startedAt > startedAt);
+    const isLost = (run: CronRun) => !this.#isTracked(run) && Date.now() - run.startedAt > STALE_CRON_RUNNING_MS;
+    await this.#closeRunning((run) => isSuperseded(run) || isLost(run), '执行未正常结束');
+    return (await this.#deps.runs.all()).map((run) => (this.#isTracked(run) ? { ...run, active: true } : run));
+  }
+
+  /** Resolves once the agent has accepted the run. */
+  async fireCronJob(job: GatewayCronJobRow): Promise<void> {
+    const { runs, onChange } = this.#deps;
+    const meta = (await this.#deps.meta.get(job.id)) ?? NEW_JOB_META;
+    const taskName = job.name?.trim() || meta.taskName || '定时任务';
+    const run: CronRun = {
+      id: randomUUID(),
+      taskId: job.id,
+      taskName,
+      scope: meta.scope,
+      startedAt: Date.now(),
+      status: 'running',
+    };
+    await this.#closeRunning(({ taskId }) => taskId === job.id, '被后续执行打断');
+    await runs.append(run);
+    try {
+      await this.#start(await this.#deps.bindCronJobWorkspace(job), run, meta);
+    } catch (error) {
+      this.#tracked.delete(turnIdOf(run));
+      await runs.patch(run.id, { status: 'failed', finishedAt: Date.now(), summary: errorMessage(error) });
+      throw error;
+    } finally {
+      onChange();
+    }
+  }
+
+  /** Follows the events of the framework's turns. */
+  observe(event: FrameworkEvent): void {
+    const tracked = 'runId' in event && event.runId ? this.#tracked.get(event.runId) : undefined;
+    if (!tracked) return;
+    if (event.type === 'delta') tracked.text = (event.replace ? '' : tracked.text) + event.text;
+    if (!isTerminalEvent(event)) return;
+    this.#tracked.delete(turnIdOf(tracked.run));
+    this.#finishCronRun(tracked, event).catch((error) => {
+      this.#deps.log.warn(`[cron] 定时任务的执行未能记录 ${tracked.run.id}: ${formatError(error)}`);
+    });
+  }
+
+  async #start(job: GatewayCronJobRow, run: CronRun, meta: CronJobMeta): Promise<void> {
+    const { runs, enrichment, transcripts, bindings, billing, sink, signal } = this.#deps;
+    const { id: runId, taskId, startedAt } = run;
+    const { workspace_id: workspaceId, project_dir: projectDir } = job;
+    const userPrompt = resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`;
+    const sessionId = await this.#resolveCronSessionId(job, run);
+    await runs.patch(runId, { sessionId });
+    await enrichment.patch(runId, { sessionId });
+    await transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt });
+    if (workspaceId) await bindings.change((workspaces) => void workspaces.set(sessionId, workspaceId));
+    sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, markUnread: false, cron: true });
+
+    const interactionId = turnIdOf(run);
+    this.#tracked.set(interactionId, { run: { ...run, sessionId }, userPrompt, text: '' });
+    try {
+      await billing?.startInteraction(sessionId, userPrompt, { interactionId, kind: 'cron' });
+      await this.#deps.sendTurn(
+        sessionId,
+        userPrompt,
+        // Runs are unattended, so nobody can approve tools.
+        { permissionProfile: 'full_access', interactionId, workspaceId, projectDir },
+        { requestId: interactionId, signal },
+        { mode: job.mode || 'agent', cron_id: taskId, cron: { job_id: taskId, job_name: job.name, run_id: runId } },
+      );
+    } catch (error) {
+      await billing?.endInteraction(sessionId, 'FAILED', interactionId).catch(() => undefined);
+      throw error;
+    }
+    const links = { last_session_id: sessionId, delivery_session_id: sessionId };
+    await this.#deps
+      .rpc()
+      .then((rpc) => rpc.update(taskId, links))
+      .catch(() => undefined);
+  }
+
+  async #finishCronRun({ run, userPrompt, text }: TrackedRun, end: TerminalEvent): Promise<void> {
+    const { runs, transcripts, sessions, sink, rpc, removeJob, onChange } = this.#deps;
+    const { id: runId, taskId, sessionId, startedAt } = run;
+    const [summary, finishedAt, isDone] = [summaryOf(end, text), Date.now(), end.type === 'done'];
+    await runs.patch(runId, { status: isDone ? 'success' : 'failed', finishedAt, summary });
+    if (!sessions.isDeleted(sessionId)) {
+      const answer = { assistantText: summary, finishedAt, ...(!isDone && { failed: true as const }) };
+      await transcripts.upsert(sessionId, { runId, taskId, userPrompt, startedAt, ...answer });
+      sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, cron: true });
+    }
+    onChange();
+    // A parked job is not removed by the gateway, which never saw it run.
+    if ((await (await rpc()).get(taskId))?.delete_after_run) await removeJob(taskId);
+  }
+
+  #resolveCronSessionId(job: GatewayCronJobRow, run: CronRun): Promise<string> {
+    const resolving =
+      this.#resolving.get(job.id) ?? this.#linkSession(job, run).finally(() => this.#resolving.delete(job.id));
+    this.#resolving.set(job.id, resolving);
+    return resolving;
+  }
+
+  async #linkSession(job: GatewayCronJobRow, { taskName: title }: CronRun): Promise<string> {
+    const { meta, sessions } = this.#deps;
+    const isUsable = async (id: string) =>
+      !isInternalDovrinSessionId(id) && !sessions.isDeleted(id) && !(await sessions.isPhoneTopic(id, job.id));
+    const linked = (await meta.get(job.id))?.sidebarSessionId;
+    if (linked && (await isUsable(linked))) return linked;
+    const last = job.last_session_id;
+    const devuMode = job.devu_mode === 'code' || job.devu_mode === 'design' ? job.devu_mode : 'devu';
+    const sidebarSessionId =
+      last && (await isUsable(last)) && (await this.#stillExists(last))
+        ? last
+        : (await sessions.create({ title, devuMode }, job.id)).id;
+    await meta.change((metas) => void metas.set(job.id, { ...(metas.get(job.id) ?? NEW_JOB_META), sidebarSessionId }));
+    return sidebarSessionId;
+  }
+
+  /** If the sessions can't be listed, the session counts as existing. */
+  async #stillExists(id: string): Promise<boolean> {
+    const rows = await this.#deps.sessions.rows().catch(() => undefined);
+    return rows?.some((row) => row.session_id === id) ?? true;
+  }
+
+  async #listSchedulableCronJobs(): Promise<GatewayCronJobRow[]> {
+    const { jobs, meta: metas } = this.#deps;
+    const schedulable: GatewayCronJobRow[] = [];
+    for (const stored of await jobs.list()) {
+      const { row, meta, changed } = claimDesktopCronJob(stored, await metas.get(stored.id));
+      if (changed) {
+        // The meta comes first: once the row is parked, only the meta has the real expression.
+        await metas.change((all) => void all.set(row.id, meta));
+        await jobs.upsert(row);
+      }
+      schedulable.push({ ...row, cron_expr: resolveDesktopCronExpr(row, meta) });
+    }
+    return schedulable;
+  }
+
+  async #closeRunning(shouldClose: (run: CronRun) => boolean, summary: string): Promise<void> {
+    let hasChanged = false;
+    await this.#deps.runs.change((runs) =>
+      runs.map((run) => {
+        if (run.status !== 'running' || !shouldClose(run)) return run;
+        hasChanged = true;
+        this.#tracked.delete(turnIdOf(run));
+        return { ...run, status: 'failed', finishedAt: Date.now(), summary: run.summary || summary };
+      }),
+    );
+    if (hasChanged) this.#deps.onChange();
+  }
+
+  #isTracked(run: CronRun): boolean {
+    return this.#tracked.has(turnIdOf(run));
+  }
+}
+
+function turnIdOf(run: CronRun): string {
+  return `cron-${run.id}`;
+}
+
+function summaryOf(end: TerminalEvent, streamed: string): string {
+  if (end.type !== 'done') return end.type === 'error' ? end.error : '已中断';
+  const final = end.message?.blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
+  return final?.trim() || streamed.trim();
+}

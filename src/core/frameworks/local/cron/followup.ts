@@ -1,0 +1,33 @@
+import {
+  type CronJobMetaStore,
+  type CronJobRpc,
+  type CronSessionTranscriptStore,
+  buildCronFollowupContext,
+  cronFollowupTaskBrief,
+} from '#core/cron';
+import { withTimeout } from '#shared/lib/async';
+
+/** The desktop's own records suffice, so a question doesn't wait long for the gateway. */
+const GATEWAY_TIMEOUT_MS = 1500;
+
+interface FollowupDeps {
+  rpc(): Promise<CronJobRpc>;
+  meta: CronJobMetaStore;
+  transcripts: CronSessionTranscriptStore;
+}
+
+/** Returns an empty string unless the conversation shows the runs of a task. */
+export async function buildCronFollowupContextForSession(deps: FollowupDeps, conversationId: string): Promise<string> {
+  const [jobId, meta] = [...(await deps.meta.all())].find(([, each]) => each.sidebarSessionId === conversationId) ?? [];
+  if (!jobId) return '';
+  const ask = <T>(request: (rpc: CronJobRpc) => Promise<T> | undefined) =>
+    withTimeout(deps.rpc().then(request), GATEWAY_TIMEOUT_MS, () => undefined).catch(() => undefined);
+  const [row, runs = [], transcripts] = await Promise.all([
+    ask((rpc) => rpc.get(jobId)),
+    ask((rpc) => rpc.listRuns?.()),
+    deps.transcripts.list(conversationId),
+  ]);
+  if (!row && !meta?.taskPrompt && !meta?.taskName) return '';
+  const ownRuns = runs.filter(({ taskId }) => taskId === jobId);
+  return buildCronFollowupContext(cronFollowupTaskBrief(row, meta), transcripts, ownRuns);
+}

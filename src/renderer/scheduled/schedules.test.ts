@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest';
+import type { CronTask, TaskSchedule } from '#shared/cron/cron';
+import { describeCron, describeSchedule } from './describe-schedule.ts';
+import {
+  type ScheduleForm,
+  buildSchedule,
+  isShownByForm,
+  nextHalfHourClock,
+  scheduleToForm,
+  validateCronTaskPrompt,
+} from './editor/schedule-form.ts';
+import { cronRunDisplayName, formatDuration, groupByLocalDay, previewRunSummary } from './runs/run-model.ts';
+import { createTaskLists } from './task-lists.ts';
+
+const MINUTE = 60_000;
+const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: 'UTC' });
+
+test.each([
+  ['0 0 9 ? * MON-FRI', '每个工作日 09:00'],
+  ['0 9 * * 0, 3', '每周三、周日 09:00'],
+  ['* * * * *', '每分钟'],
+  ['*/15 9-18 * * *', '每天 9点-18点 每15分钟'],
+  ['*/15 9,14 * * 6', '每周六 9、14点 每15分钟'],
+  ['0 */2 * * *', '每2小时'],
+  ['0 */2 * * 1-5', undefined],
+  ['0 9 15 * *', '每月15日 09:00'],
+  ['0 9 * 3 *', undefined],
+  ['0 9 * * 5L', undefined],
+  ['0 30 8 5 6 ? 2031', '一次性 · 2031年6月5日 08:30'],
+])('describes %s as %s', (expression, text) => {
+  expect(describeCron(expression)).toBe(text);
+});
+
+test.each([
+  [20_000, '每 20 秒'],
+  [90 * MINUTE, '每90分钟'],
+  [2880 * MINUTE, '每2天'],
+])('describes an interval of %d ms as %s', (everyMs, text) => {
+  expect(describeSchedule({ kind: 'interval', everyMs })).toBe(text);
+});
+
+test.each<ScheduleForm>([
+  { kind: 'daily', time: '09:05', weekdays: [2, 3, 4] },
+  { kind: 'interval', value: 2, unit: 'hours', weekdays: [0], windowStart: '09:00', windowEnd: '18:00' },
+  { kind: 'once', at: '2031-06-05T08:30' },
+])('the form %o survives being saved', (form) => {
+  expect(scheduleToForm(buildSchedule(form, 'cloud')!, 'cloud')).toEqual(form);
+});
+
+test.each<ScheduleForm>([
+  { kind: 'daily', time: '09:00', weekdays: [] },
+  { kind: 'interval', value: 0.5, unit: 'hours' },
+  { kind: 'interval', value: 24, unit: 'hours' },
+  { kind: 'interval', value: 1, unit: 'hours', windowStart: '09:00' },
+  { kind: 'once', at: 'T09:00' },
+])('the form %o gives no schedule', (form) => {
+  expect(buildSchedule(form, 'cloud')).toBeUndefined();
+});
+
+test('knows which schedules the form cannot show', () => {
+  const shown = ['0 9 * * 2-4', '0 9 1 * *', '0 9 * * 5L', '0 9-18/2 * * *'].map((expr) =>
+    isShownByForm(cron(expr), 'local'),
+  );
+  expect(shown).toEqual([true, false, false, false]);
+});
+
+test('proposes the next half hour', () => {
+  const clocks = ['09:00:00', '09:29:59', '23:45:00'].map((time) => nextHalfHourClock(new Date(`2026-06-15T${time}`)));
+  expect(clocks).toEqual(['09:30', '09:30', '00:00']);
+});
+
+test('checks the prompt', () => {
+  expect(validateCronTaskPrompt('周报', '  ')).toBe('请填写任务内容');
+  expect(validateCronTaskPrompt('周报', '写好周报', { maxChars: 3 })).toBe('任务内容不能超过 3 字');
+  expect(validateCronTaskPrompt('周报', '每周写周报')).toContain('调度用语');
+  expect(validateCronTaskPrompt('周报', '每周写周报', { skipGatewayKeywordGuard: true })).toBeUndefined();
+});
+
+test('formats the parts of a run', () => {
+  const durations = [3456, 12_345, 59_800, 307_000, 65 * MINUTE, -1].map((end) => formatDuration(0, end));
+  expect(durations).toEqual(['3.5秒', '12秒', '1分00秒', '5分07秒', '1小时05分', '']);
+  expect(previewRunSummary('**粗**\n `码`')).toBe('粗 码');
+  expect([80, 81].map((count) => previewRunSummary('😀'.repeat(count)))).toEqual([
+    '😀'.repeat(80),
+    `${'😀'.repeat(80)}…`,
+  ]);
+  expect(cronRunDisplayName(crypto.randomUUID())).toBe('已删除的任务');
+  const days = ['2026-01-01T08:00', '2026-01-01T00:00', '2025-12-31T23:59', '2025-12-30T09:00'].map(Date.parse);
+  const groups = groupByLocalDay(days, (time) => time, days[0]);
+  expect(groups.map(({ label, items }) => `${label} ${items.length}`)).toEqual([
+    '今天 2',
+    '昨天 1',
+    '2025年12月30日 1',
+  ]);
+});
+
+test('a list ignores an overtaken answer, survives a failure and is restored on the next visit', async () => {
+  const stored = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: stored.set.bind(stored),
+    removeItem() {},
+  };
+  const calls: { resolve(tasks: CronTask[]): void; reject(): void }[] = [];
+  const list = () => new Promise<CronTask[]>((resolve, reject) => calls.push({ resolve, reject }));
+  const { store, keepSnapshot } = createTaskLists(list, storage);
+  keepSnapshot();
+  const task: CronTask = {
+    id: 'a',
+    name: '',
+    prompt: '',
+    schedule: cron(''),
+    enabled: true,
+    createdAt: 1,
+    scope: 'my-pc',
+  };
+  const { refresh } = store.getState();
+
+  const [older, newer] = [refresh('my-pc'), refresh('my-pc')];
+  calls[1]!.resolve([task]);
+  await newer;
+  expect(store.getState().lists['my-pc'].loadingCount).toBe(1);
+  calls[0]!.resolve([]);
+  await older;
+  const failing = refresh('my-pc', { silent: true });
+  calls[2]!.reject();
+  await failing;
+  expect(store.getState().lists['my-pc']).toEqual({ tasks: [task], loadingCount: 0, isUnavailable: true });
+  expect(createTaskLists(list, storage).store.getState().lists['my-pc'].tasks).toMatchObject([task]);
+});
