@@ -5,6 +5,7 @@ import { processesOf } from '../support/processes.ts';
 import { measureAnswerCheck } from './answer-check.ts';
 import { measureArtifacts } from './artifacts.ts';
 import { measureBridge } from './bridge.ts';
+import { measureCloudStore } from './cloud-store.ts';
 import { measureConversation } from './conversation.ts';
 import { measureConversion } from './conversion.ts';
 import { measureFolders } from './folders.ts';
@@ -14,6 +15,7 @@ import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
 import type { Measure, Row } from './measure.ts';
 import { measurePdf } from './pdf.ts';
+import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
 import { measureSidebar } from './sidebar.ts';
 import { measureSlides } from './slides.ts';
@@ -37,6 +39,8 @@ const MEASURES: Record<string, Measure> = {
   pdf: measurePdf,
   workbook: measureWorkbook,
   slides: measureSlides,
+  scheduled: measureScheduled,
+  'cloud-store': measureCloudStore,
   search: measureSearch,
   sidebar: measureSidebar,
 };

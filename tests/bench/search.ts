@@ -1,6 +1,7 @@
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
 import { endOf, openSessions, writeConversation } from './sessions.ts';
+import { slowestReply } from './slowest-reply.ts';
 import { AGENT_IS_READY, openApplication } from './windows.ts';
 
 const RUNS = 3;
@@ -25,24 +26,6 @@ const OUTDATE_CACHE = `for (const id of ids) await zarn.chat.renameConversation(
 const inPage = (body: string) => `(async () => { const ids = ${JSON.stringify(IDS)}; ${body} })()`;
 const timed = (work: string) => inPage(`const from = performance.now(); ${work} return performance.now() - from;`);
 
-/** The core can't reply while its event loop is blocked, so the slowest reply is an upper bound of the longest block. */
-const slowestReply = (work: string) =>
-  inPage(`
-    let slowest = 0;
-    let isDone = false;
-    const pings = (async () => {
-      while (!isDone) {
-        const from = performance.now();
-        await zarn.app.getVersion();
-        slowest = Math.max(slowest, performance.now() - from);
-      }
-    })();
-    ${work}
-    isDone = true;
-    await pings;
-    return slowest;
-  `);
-
 /** Measures the message search against reading the same histories. */
 export async function measureSearch(computer: TestComputer): Promise<Row[]> {
   const store = await openSessions(computer);
@@ -60,7 +43,13 @@ export async function measureSearch(computer: TestComputer): Promise<Row[]> {
     const repeated = await page.evaluate<number>(timed(SEARCH));
     await page.evaluate(inPage(OUTDATE_CACHE));
     const idle = await page.evaluate<number>(slowestReply('await new Promise((done) => setTimeout(done, 1000));'));
-    runs.push({ read, first, repeated, idle, blocked: await page.evaluate<number>(slowestReply(SEARCH + SEARCH)) });
+    runs.push({
+      read,
+      first,
+      repeated,
+      idle,
+      blocked: await page.evaluate<number>(slowestReply(`await ${inPage(SEARCH + SEARCH)};`)),
+    });
   }
   await close();
   for (const id of IDS) store.delete(id);

@@ -5,7 +5,6 @@ export {
   isLinkExpired,
   type CloudDownloadRequest,
   type CloudDownloadResult,
-  type CloudFileDownloader,
   type DownloadCloudFile,
 } from './download/downloader.ts';
 export { moveToFreeName } from './download/free-name.ts';
