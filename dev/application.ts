@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
 import { DIALECT_FILE } from './agent/dialect.ts';
@@ -35,6 +35,8 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
     resourcesDir,
     nodePath: process.execPath,
   });
+  await rm(join(resourcesDir, 'skills'), { recursive: true, force: true });
+  await cp(join(buildDir, 'resources/skills'), join(resourcesDir, 'skills'), { recursive: true });
   await writeFile(join(resourcesDir, 'services.json'), JSON.stringify(cloud.services, null, 2));
 
   return {

@@ -3,6 +3,7 @@ import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
+import { writeSkillsManifest } from './skills-manifest.mjs';
 
 /** Native or rarely used packages, which are loaded from node_modules on first use. */
 const LATE_PACKAGES = ['@lydell/node-pty', '@photostructure/sqlite', '@primno/dpapi', 'mediabunny'];
@@ -21,6 +22,7 @@ export async function build({ flavor = 'debug' } = {}) {
   if (existsSync(buildDir)) rmSync(buildDir, { recursive: true });
   cpSync(join(root, 'src/shell/tray-icon.png'), join(buildDir, 'tray-icon.png'));
   cpSync(join(root, 'resources'), join(buildDir, 'resources'), { recursive: true });
+  await writeSkillsManifest(join(buildDir, 'resources/skills'));
 
   const node = {
     absWorkingDir: root,

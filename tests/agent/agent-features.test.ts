@@ -18,7 +18,6 @@ function uploads(): number {
 }
 
 test('a skill can be installed, used, disabled and uninstalled', async () => {
-  expect(await page.evaluate(() => zarn.skills.list())).toEqual([]);
   const skill = await page.evaluate(() => zarn.skills.install('会议纪要'));
   expect(skill).toMatchObject({ id: '会议纪要', source: 'market', enabled: true, ready: true, version: '1.0.0' });
   expect(await page.evaluate(() => zarn.skills.install('数据看板'))).toMatchObject({ ready: false });
@@ -31,7 +30,7 @@ test('a skill can be installed, used, disabled and uninstalled', async () => {
     await zarn.skills.setEnabled('会议纪要', false);
     const detail = await zarn.skills.getDetail('会议纪要');
     await zarn.skills.uninstall('数据看板');
-    return { detail, ids: (await zarn.skills.list()).map(({ id }) => id) };
+    return { detail, ids: (await zarn.skills.list()).flatMap(({ id, source }) => (source === 'builtin' ? [] : id)) };
   });
   expect(left).toMatchObject({ detail: { enabled: false, instructions: /./ }, ids: ['会议纪要'] });
 });

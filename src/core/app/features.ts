@@ -11,7 +11,7 @@ import { createMirror } from '#core/mirror';
 import { createDiagrams, createPreviews } from '#core/previews';
 import { createReports } from '#core/reports';
 import { type AppProxy, createRuntime } from '#core/runtime';
-import { createSkills } from '#core/skills';
+import { type Skills, createSkills } from '#core/skills';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
 import { RISK_REJECTED } from '#shared/chat/risk';
@@ -60,6 +60,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     emitRiskEvent: ({ conversationId, runId, remind }) =>
       broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error: remind, errorCode: RISK_REJECTED }),
     abortRun: (conversationId) => frameworks.service.chatForConversation(conversationId).abort(conversationId),
+    redactPersistedCloud: ({ conversationId, remind }): void =>
+      frameworks.service.redactPersistedCloud(conversationId, remind),
   });
 
   const runtime = await createRuntime({
@@ -71,6 +73,8 @@ export async function createFeatures(deps: FeaturesDeps) {
       chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0 || mirror.phoneTurns.openTurns().length > 0,
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
+    prepareSkills: (userRoot) => skills.prepareAgent(userRoot),
+    serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
   });
@@ -110,6 +114,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     runtime,
     workspaces: files.workspaces,
     billing: account.billing,
+    builtinSkillSlugs: () => skills.builtinSkillSlugs(),
     fileChecks: { safety: safety.riskControl, upload },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
     onEvent(event) {
@@ -151,7 +156,15 @@ export async function createFeatures(deps: FeaturesDeps) {
     notifications,
   });
 
-  const skills = createSkills();
+  const skills: Skills = createSkills({
+    ...cloud,
+    runtime,
+    isSafeMode,
+    dialogs: desktop.dialogs,
+    authorize: (event) => safety.behaviorSecurity.handle(event),
+    listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
+    hasActiveRun: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
+  });
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);

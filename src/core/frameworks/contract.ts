@@ -118,10 +118,10 @@ export interface LocalCronFacet extends CronFacet {
 }
 
 /** These facets are identical to the bridge operations. */
-export type SkillsFacet = Pick<Operations['skills'], 'list' | 'getDetail' | 'install' | 'uninstall' | 'setEnabled'>;
+export type SkillsFacet = Pick<Operations['skills'], 'list' | 'getDetail' | 'install'>;
 export type ExpertsFacet = Pick<
   Operations['experts'],
-  'list' | 'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'
+  'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'
 >;
 export type MemoryFacet = Operations['memory'];
 

@@ -25,7 +25,9 @@ import { FrameworkRegistry } from './registry.ts';
 import type { ReportClient } from './topics/scope.ts';
 
 export interface FrameworksDeps
-  extends Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>, Pick<RezuveVovizFrameworkDeps, 'fileChecks'> {
+  extends
+    Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>,
+    Pick<RezuveVovizFrameworkDeps, 'fileChecks' | 'builtinSkillSlugs'> {
   log: Logger;
   runtime: Runtime;
   workspaces: WorkspaceService;
@@ -110,6 +112,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
           },
         },
         fileChecks,
+        builtinSkillSlugs: deps.builtinSkillSlugs,
         phoneRunIds: deps.phoneRunIds,
         reportSink: () => frameworks.reportSink(),
         resolveWorkspaceMeta: async (id) => (await workspaces.list()).find((workspace) => workspace.id === id),

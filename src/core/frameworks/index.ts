@@ -7,3 +7,4 @@ export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
 export { approvalKind, defaultApprovalOptions } from './local/questions/question-data.ts';
 export { redactSensitiveToolArgs, redactSensitiveToolText } from './local/records/redaction.ts';
 export { createMemorySync } from './memory-sync/create-memory-sync.ts';
+export { mapExpertRow } from './local/experts/experts.ts';

@@ -17,6 +17,7 @@ import { AccessZoneSetting } from './access-zone.ts';
 import { ChannelSettings } from './channel/channel-settings.ts';
 import { createChannelHandlers } from './channel/handlers.ts';
 import { KeepAwake } from './channel/keep-awake.ts';
+import { ExpertRepoConfig } from './config/expert-repo.ts';
 import { AgentConfig, TurnPermissions } from './config/index.ts';
 import { PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint } from './contract.ts';
@@ -33,8 +34,9 @@ import {
 } from './models/index.ts';
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers } from './network/handlers.ts';
-import { ProvidedRuntimes } from './provided/provided-runtimes.ts';
+import { ProvidedRuntimes, type SkillPython } from './provided/provided-runtimes.ts';
 import { type AgentServices, type BehaviorHandler, type CloudAccount, CloudProxies } from './proxies/index.ts';
+import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
 import { RuntimeService } from './runtime-service.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import type { LocalAuth } from './secrets/local-auth.ts';
@@ -65,6 +67,10 @@ export interface RuntimeDeps {
   network: AppProxy;
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
   behaviorHandler?: BehaviorHandler;
+  /** Readies the user's skills before each start of the agent. */
+  prepareSkills?(userRoot: string): Promise<SkillPython>;
+  /** Answers the agent's requests for expert packages. */
+  serveExpertRepo?: LocalServerOptions['handle'];
   onRoundCost?(cost: RoundCostPush): void;
   /** URL of the phone relay, once it is listening. Without one, the gateway's phone channel stays disabled. */
   phoneRelayUrl?(): Promise<string | undefined>;
@@ -84,6 +90,7 @@ export interface Runtime extends Feature {
   permissions: TurnPermissions;
   permissionLimits: PermissionLimits;
   provided: ProvidedRuntimes;
+  expertRepo: ExpertRepoConfig;
   /** Whether to log the frames between the core and the agent. On by default for a source checkout. */
   isFrameLogEnabled: boolean;
   userAreas: UserArea[];
@@ -167,6 +174,21 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
   await memoryModels.start();
+  const expertRepoServer =
+    deps.serveExpertRepo &&
+    new LocalServer({
+      tag: '[expert-repo]',
+      name: '内置专家包仓库',
+      internalError: '专家仓库不可用，请稍后重试',
+      listenError: `管道监听失败（${pipes.expertRepo}）`,
+      pipePath: pipes.expertRepo,
+      token: () => secrets.proxyKey,
+      handle: deps.serveExpertRepo,
+      log,
+    });
+  // The failure is logged, and the agent works without experts.
+  await expertRepoServer?.start().catch(() => undefined);
+
   const provided = new ProvidedRuntimes({ resourcesDir, dataDir, platform, log });
   const service = new RuntimeService({
     resourcesDir,
@@ -194,6 +216,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
         log,
       }),
     proxyEnvironment: () => network.childEnvironment(),
+    prepareSkills: deps.prepareSkills,
+    expertRepoUrl: (): Promise<string> => expertRepo.readExpertRepoConfig(),
     agentEnvironment: () => proxies.agentEnvironment(),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
@@ -214,6 +238,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
 
+  const expertRepo = new ExpertRepoConfig(service, log);
   const permissionLimits = new PermissionLimits(log);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
 
@@ -237,6 +262,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     catalogs,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     provided,
+    expertRepo,
     permissionLimits,
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     uploadBase,
@@ -245,7 +271,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       service
         .restartGatewayIf(() => agentConfig.hasPelvoChanged())
         .catch((error: unknown) => log.warn(`同步 dovrin pelvo 渠道失败: ${errorMessage(error)}`)),
-    userAreas: [catalogs, permissionLimits, service],
+    userAreas: [catalogs, permissionLimits, service, expertRepo],
     onSignOut: () => channel.clearLoginUid(),
     handlers: {
       channel: createChannelHandlers(channel, awake),
@@ -282,6 +308,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       modelProxy.dispose();
       memoryModels.dispose();
       proxies.dispose();
+      expertRepoServer?.dispose();
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { type UserArea, type UserScope, formatError } from '#core/base';
+import { AGENT_WORKSPACE_DIR } from '#shared/agent/agent-files';
 import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { failureText } from '#shared/lib/errors';
@@ -52,10 +53,16 @@ export class RuntimeService implements AgentControl, UserArea {
   async enter(user: UserScope): Promise<void> {
     const abort = new AbortController();
     const signal = AbortSignal.any([user.signal, abort.signal]);
-    const workspaceDir = join(user.root, 'rezuvevoviz');
+    const workspaceDir = join(user.root, AGENT_WORKSPACE_DIR);
     const onExit = () => this.#checkNow();
     const memory = this.#deps.createMemory(user);
-    const processes = new DovrinProcessRuntime(this.#deps, { workspaceDir, memory, signal, onExit });
+    const processes = new DovrinProcessRuntime(this.#deps, {
+      userRoot: user.root,
+      workspaceDir,
+      memory,
+      signal,
+      onExit,
+    });
     this.#session = { user, processes, workspaceDir, memory, signal, end: () => abort.abort() };
   }
 
@@ -129,6 +136,11 @@ export class RuntimeService implements AgentControl, UserArea {
   /** Never rejects: failures are reported in the returned health. */
   ensureRunning(): Promise<RuntimeHealth> {
     return this.#run((session) => this.#start(session));
+  }
+
+  /** Resolves once the starts and restarts that were asked for so far have ended. */
+  settled(): Promise<void> {
+    return this.#operations.run(async () => {});
   }
 
   restart(): Promise<void> {

@@ -26,14 +26,24 @@ function setUp(stored: Record<string, unknown> = {}) {
   };
   const [warn, openExternal, notifyDockTabLimit] = [vi.fn(), vi.fn(), vi.fn()];
   const registry = createDockRegistry(warn);
-  const packages = createDockPackages({ storage, warn, registerDockPlugin: registry.registerDockPlugin });
+  const packages = createDockPackages({
+    storage,
+    warn,
+    registerDockPlugin: registry.registerDockPlugin,
+    syncPluginSkillState: () => {},
+  });
   const load = (id: string, fields = {}, module = {}) =>
     packages.loadPluginPackage(declare(id, fields), { createPane, ...module }, 'builtin');
   const dedupKey = ({ path }: { path?: string }) => path?.toLowerCase() ?? '';
   load('files', { fileBindings: [{ extensions: ['.md', '.pdf'], priority: 50 }] }, { dedupKey });
   load('tree', { singleton: true });
   load('tool');
-  const store = createDockStore({ registry, openExternal, notifyDockTabLimit, fetchCloudFile: async () => undefined });
+  const store = createDockStore({
+    registry,
+    openExternal,
+    notifyDockTabLimit,
+    fetchCloudFile: async (_id, url) => (url.includes('gone') ? undefined : '/downloads/a.md'),
+  });
   const tabs = () => store.getState().byConversation.c!.tabs;
   /** The titles, with a star on the active one. */
   const strip = () =>
@@ -147,4 +157,14 @@ describe('plug-ins', () => {
     expect(registry.resolveFileHandler('.md')).toEqual({ pluginId: 'notes', priority: 100 });
     expect(warn).toHaveBeenCalledWith(expect.stringContaining('[Bad] id: 非法 id："Bad"'));
   });
+});
+
+test('a cloud file opens from its local copy and never in the browser', async () => {
+  const { dock, store, strip, openExternal } = setUp();
+  const page = 'https://code.test/blob/README.md';
+  for (const url of ['https://files.test/gone.md?sign=1', 'https://files.test/a.md?sign=1', page])
+    dock.openPreview('c', url);
+  await vi.waitUntil(() => store.getState().byConversation.c);
+  expect(strip()).toEqual(['*a.md']);
+  expect(openExternal.mock.calls).toEqual([[page]]);
 });

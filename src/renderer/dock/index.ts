@@ -19,6 +19,10 @@ export const dockRegistry = createDockRegistry(warn);
 export const dockPackages = createDockPackages({
   storage: localStorage,
   registerDockPlugin: dockRegistry.registerDockPlugin,
+  syncPluginSkillState(id, enabled, skills) {
+    const report = (reason: unknown) => warn(`[dock-plugins] 插件 ${id} 的技能同步失败：${String(reason)}`);
+    zarn.dock.setPluginEnabled({ id, enabled, skills }).then((result) => result.ok || report(result.error), report);
+  },
   warn,
 });
 export const useDockStore = createDockStore({

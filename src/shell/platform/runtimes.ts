@@ -12,7 +12,11 @@ export interface RuntimeLayout<Program extends string> {
 }
 
 export interface RuntimeLayouts {
-  node: RuntimeLayout<'node' | 'npm' | 'npx'>;
+  node: RuntimeLayout<'node' | 'npm' | 'npx' | 'npmCli'>;
   git: RuntimeLayout<'git' | 'bash'>;
   python: RuntimeLayout<'python' | 'python3'>;
+  /** A Python virtual environment. `python` is relative to its folder. */
+  venv: { python: string; sitePackages(folder: string): Promise<string[]> };
+  /** Returns the name under which a copy of an environment holds the search path. */
+  pathVariable(env: NodeJS.ProcessEnv): string;
 }

@@ -8,11 +8,8 @@ export interface AgentHandlersDeps {
 }
 
 type AgentHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser' | 'cron' | 'memory'> & {
-  skills: Pick<BridgeHandlers['skills'], 'list' | 'getDetail' | 'install' | 'uninstall' | 'setEnabled'>;
-  experts: Pick<
-    BridgeHandlers['experts'],
-    'list' | 'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'
-  >;
+  skills: Pick<BridgeHandlers['skills'], 'getDetail' | 'install'>;
+  experts: Pick<BridgeHandlers['experts'], 'install' | 'load' | 'unload' | 'getTeamSnapshot' | 'getTeamHistory'>;
 };
 
 /** Handlers for the agent's approvals, questions, scheduled tasks, skills, experts and memory. */
@@ -38,16 +35,11 @@ export function createAgentHandlers({ frameworks, log }: AgentHandlersDeps): Age
       listRuns: async (id, limit, scope) => frameworks.cron(scope).listRuns(id, limit),
     },
     skills: {
-      list: async () => frameworks.getDovrinFramework().skills.list(),
       getDetail: async (id) => frameworks.getDovrinFramework().skills.getDetail(id),
       install: (slug) =>
         audited('skill', 'install', slug, async () => frameworks.getDovrinFramework().skills.install(slug)),
-      uninstall: (id) =>
-        audited('skill', 'uninstall', id, async () => frameworks.getDovrinFramework().skills.uninstall(id)),
-      setEnabled: async (id, enabled) => frameworks.getDovrinFramework().skills.setEnabled(id, enabled),
     },
     experts: {
-      list: async (source) => frameworks.getDovrinFramework().experts.list(source),
       install: (id) =>
         audited('expert', 'install', id, async () => frameworks.getDovrinFramework().experts.install(id)),
       load: async (...args) => frameworks.getDovrinFramework().experts.load(...args),

@@ -9,15 +9,18 @@ const INSTALL_TIMEOUT_MS = 120_000;
 /** Manages the agent's installed skills. */
 export class AgentSkills implements SkillsFacet {
   readonly #request: AgentRequest;
+  readonly #builtinSlugs: (() => Promise<ReadonlySet<string>>) | undefined;
 
-  constructor(request: AgentRequest) {
+  constructor(request: AgentRequest, builtinSlugs?: () => Promise<ReadonlySet<string>>) {
+    this.#builtinSlugs = builtinSlugs;
     this.#request = request;
   }
 
   async list(): Promise<SkillRecord[]> {
     try {
       const { skills } = await this.#request('skills.list');
-      return itemsOf(skills).flatMap((row) => mapSkillRow(row) ?? []);
+      const builtinSlugs = await this.#builtinSlugs?.();
+      return itemsOf(skills).flatMap((row) => mapSkillRow(row, { builtinSlugs }) ?? []);
     } catch {
       return [];
     }
@@ -25,7 +28,7 @@ export class AgentSkills implements SkillsFacet {
 
   async getDetail(idOrSlug: string): Promise<SkillDetail> {
     const row = await this.#request('skills.get', { name: idOrSlug }).catch((): Fields => ({}));
-    const detail = textOf(row.name) && mapSkillRow(row);
+    const detail = textOf(row.name) && mapSkillRow(row, { builtinSlugs: await this.#builtinSlugs?.() });
     if (detail) {
       const instructions = textOf(row.content);
       return { ...detail, ...(instructions && { instructions }) };
@@ -40,18 +43,13 @@ export class AgentSkills implements SkillsFacet {
     const installed = (await this.list()).find((skill) => [skill.id, skill.name, skill.slug].includes(slug));
     return installed ?? mapSkillRow({ name: slug, source: 'market' })!;
   }
-
-  async uninstall(skillId: string): Promise<void> {
-    assertSkillOpSuccess(await this.#request('skills.uninstall', { name: skillId }), '卸载技能失败');
-  }
-
-  async setEnabled(skillId: string, enabled: boolean): Promise<void> {
-    assertSkillOpSuccess(await this.#request('skills.set_enabled', { name: skillId, enabled }), '切换技能失败');
-  }
 }
 
 /** Returns undefined for a row without a name. */
-export function mapSkillRow(row: Fields): SkillRecord | undefined {
+export function mapSkillRow(
+  row: Fields,
+  { builtinSlugs }: { builtinSlugs?: ReadonlySet<string> } = {},
+): SkillRecord | undefined {
   const name = [row.name, row.title, row.slug, row.id].map(idOf).find(Boolean);
   if (!name) return undefined;
   const slug = textOf(row.slug);
@@ -63,7 +61,7 @@ export function mapSkillRow(row: Fields): SkillRecord | undefined {
     name,
     ...(slug && slug !== name && { slug }),
     description: textOf(row.description) ?? '',
-    source: sourceOf(row),
+    source: builtinSlugs?.has(slug ?? name) || builtinSlugs?.has(name) ? 'builtin' : sourceOf(row),
     enabled: row.enabled !== false,
     ready: missing.length === 0 && row.eligible !== false,
     modelVisible: row.model_visible !== false,

@@ -98,14 +98,14 @@ export class AppProxy implements NetworkRoutes {
   }
 
   async resolveAppProxyAgent(url: string): Promise<Agent | undefined> {
-    const proxy = await this.#resolveProxyUrl(url);
+    const proxy = await this.resolveProxyUrl(url);
     const agent = proxy === undefined ? undefined : this.#agents.get(url, proxy);
     this.#logProxyDecision(url, agent);
     return agent;
   }
 
   async resolveFallbackAgent(url: string): Promise<Agent | undefined> {
-    if (this.#settings.mode !== 'auto' || (await this.#resolveProxyUrl(url)) !== undefined) return undefined;
+    if (this.#settings.mode !== 'auto' || (await this.resolveProxyUrl(url)) !== undefined) return undefined;
     const proxy = await this.#resolveSystemProxy(url);
     return proxy ? this.#agents.get(url, proxy) : undefined;
   }
@@ -137,7 +137,7 @@ export class AppProxy implements NetworkRoutes {
     if (!URL.canParse(url) || !/^https?:/i.test(url)) {
       return { ok: false, via: '', error: '网址格式不正确（如 https://www.example.com 或 www.example.com）' };
     }
-    const proxy = await this.#resolveProxyUrl(url);
+    const proxy = await this.resolveProxyUrl(url);
     const agent = proxy === undefined ? undefined : createProxyAgent(url, proxy);
     const via = this.#describeRoute(agent !== undefined);
     const result: ProxyTestResult = { via, ...(await probeViaAgent(url, agent)) };
@@ -233,7 +233,8 @@ export class AppProxy implements NetworkRoutes {
     return buildManualProxyUrl(manual, this.#password);
   }
 
-  async #resolveProxyUrl(url: string): Promise<string | undefined> {
+  /** The proxy for the URL with its login, or undefined for a direct connection. */
+  async resolveProxyUrl(url: string): Promise<string | undefined> {
     const settings = this.#settings;
     const { hostname } = new URL(url);
     switch (settings.mode) {

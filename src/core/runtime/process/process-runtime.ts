@@ -4,7 +4,7 @@ import { type BuildFlavor, type Log, formatError, getDeviceInfo } from '#core/ba
 import { failureText } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import type { AgentFiles } from '../contract.ts';
-import type { ProvidedRuntimes } from '../provided/provided-runtimes.ts';
+import type { ProvidedRuntimes, SkillPython } from '../provided/provided-runtimes.ts';
 import type { OstrumRuntime } from '../sidecar/ostrum-runtime.ts';
 import { type EnvironmentSource, type RuntimePorts, buildAgentEnv, buildGatewayEnv } from './environment.ts';
 import { findFreePorts } from './free-ports.ts';
@@ -20,6 +20,9 @@ import { sweepLeftovers } from './leftovers.ts';
 import { e2aTransportMode, isUp, waitForUp } from './liveness.ts';
 import { type ChildLaunch, type ChildRole, SupervisedChild } from './supervised-child.ts';
 
+/** The agent resolves this name to a pipe path from its secrets frame. */
+const EXPERT_REPO_PIPE_BASE = 'pipe://expertRepo';
+
 export interface ProcessRuntimeDeps extends LaunchOptions {
   logDir: string;
   flavor: BuildFlavor;
@@ -31,9 +34,14 @@ export interface ProcessRuntimeDeps extends LaunchOptions {
   buildSecretsFrame(role: ChildRole, deviceId: string): object;
   proxyEnvironment(): Promise<Record<string, string>>;
   agentEnvironment(): Record<string, string>;
+  /** Readies the user's skills before each start of the agent. */
+  prepareSkills?(userRoot: string): Promise<SkillPython>;
+  /** Returns the address of an external expert repository, or an empty string. */
+  expertRepoUrl?(): Promise<string>;
 }
 
 export interface ProcessRuntimeSession {
+  userRoot: string;
   workspaceDir: string;
   memory: OstrumRuntime;
   /** No process is started after this aborts. */
@@ -63,6 +71,7 @@ export class DovrinProcessRuntime {
   readonly #agent: SupervisedChild;
   readonly #gateway: SupervisedChild;
   #ports: RuntimePorts | undefined;
+  #skillPython: SkillPython | undefined;
   #isSwept = false;
   #isFormLogged = false;
   #isStarting = false;
@@ -138,7 +147,7 @@ export class DovrinProcessRuntime {
     this.#isStarting = true;
     this.#startError = undefined;
     try {
-      await files.prepare();
+      [, this.#skillPython] = await Promise.all([files.prepare(), this.#deps.prepareSkills?.(this.#session.userRoot)]);
       await this.#agent.start(signal);
       await this.#applyPatches();
       const { ended } = this.#agent;
@@ -216,8 +225,9 @@ export class DovrinProcessRuntime {
     await this.#verify(form);
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
-    const services = this.#deps.agentEnvironment();
-    const runtimes = this.#deps.runtimes.environment();
+    const expertRepo = (await this.#deps.expertRepoUrl?.()) || EXPERT_REPO_PIPE_BASE;
+    const services = { ...this.#deps.agentEnvironment(), REZUVEVOVIZ_EXPERT_REPO_URL: expertRepo };
+    const runtimes = this.#deps.runtimes.environment(this.#skillPython);
     const memoryEnvironment = await memory.environment();
     this.#ports ??= await choosePorts();
     const { args, ...launch } = describe({

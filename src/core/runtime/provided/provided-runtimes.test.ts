@@ -16,7 +16,7 @@ const unpacked = (path: string) => join(root, 'data/runtime', path);
 const prepare = (signal = new AbortController().signal) => runtimes.prepare(signal, onUnpack);
 
 /** Archives a runtime's required files, each containing the version string. */
-async function ship(name: keyof Platform['runtimes'], version: string, leaveOut?: string): Promise<void> {
+async function ship(name: 'python' | 'node' | 'git', version: string, leaveOut?: string): Promise<void> {
   const { archive, outerFolders, required } = platform.runtimes[name];
   const packed = join(root, 'packed');
   for (const file of required.filter((path) => path !== leaveOut)) {

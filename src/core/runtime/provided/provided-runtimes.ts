@@ -1,9 +1,9 @@
 import { copyFile } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { Platform, RuntimeLayout, RuntimeLayouts } from '#shell';
+import type { Platform, RuntimeLayout } from '#shell';
 import { isFile } from '../process/integrity.ts';
 import { forceRemoveDir } from './force-remove.ts';
 import { extractAndReplace, hasRequiredFiles } from './unpack.ts';
@@ -12,7 +12,7 @@ const MSVCP140_DLL = 'msvcp140.dll';
 /** Python directories used by earlier versions. */
 const LEGACY_PYTHON_RUNTIME_DIRS = ['python-embed'];
 
-type RuntimeName = keyof RuntimeLayouts;
+type RuntimeName = 'python' | 'node' | 'git';
 
 interface Provided {
   name: RuntimeName;
@@ -41,6 +41,12 @@ const PROVIDED: Provided[] = [
   },
   { name: 'git', title: 'Git', unversioned: 'git', marker: 'git/.version', withoutArchive: '内置 Git 不可用' },
 ];
+
+/** Where the Python packages of a user's skills are: in a virtual environment, in a plain folder, or nowhere. */
+export interface SkillPython {
+  interpreter?: string;
+  siteDir?: string;
+}
 
 export interface ProvidedRuntimesDeps {
   resourcesDir: string;
@@ -77,15 +83,16 @@ export class ProvidedRuntimes {
   }
 
   /** Environment variables that point the agent and its tools at the runtimes. */
-  environment(): Record<string, string> {
+  environment({ interpreter, siteDir }: SkillPython = {}): Record<string, string> {
     const { node, git, python } = this.#deps.platform.runtimes;
     const program = <P extends string>(name: RuntimeName, layout: RuntimeLayout<P>, key: P) =>
       join(this.#root, name, layout.programs[key]);
     const isReady = (name: RuntimeName) => String(this.#ready.has(name));
-    const pythonExe = program('python', python, 'python');
+    const pythonExe = interpreter ?? program('python', python, 'python');
     const bash = program('git', git, 'bash');
     return {
-      ZARN_PYTHON_HOME: join(this.#root, 'python'),
+      ZARN_PYTHON_HOME: interpreter ? dirname(dirname(interpreter)) : join(this.#root, 'python'),
+      ...(siteDir && { PYTHONPATH: siteDir }),
       ZARN_PYTHON_BASE_EXE: pythonExe,
       ZARN_PYTHON_EXE: pythonExe,
       ZARN_NODE_EXE: program('node', node, 'node'),
@@ -98,7 +105,19 @@ export class ProvidedRuntimes {
       ZARN_RUNTIME_PYTHON_READY: isReady('python'),
       ZARN_RUNTIME_NODE_READY: isReady('node'),
       ZARN_RUNTIME_GIT_READY: isReady('git'),
-      PATH: [...this.getProvidedDirs(), process.env.PATH ?? ''].filter(Boolean).join(delimiter),
+      PATH: [interpreter && dirname(interpreter), ...this.getProvidedDirs(), process.env.PATH ?? '']
+        .filter(Boolean)
+        .join(delimiter),
+    };
+  }
+
+  /** The programs that install packages. They exist only once their runtimes are unpacked. */
+  programs(): { node: string; npmCli: string; python: string } {
+    const { node, python } = this.#deps.platform.runtimes;
+    return {
+      node: join(this.#root, 'node', node.programs.node),
+      npmCli: join(this.#root, 'node', node.programs.npmCli),
+      python: join(this.#root, 'python', python.programs.python),
     };
   }
 

@@ -8,7 +8,7 @@ import {
 } from '#core/account';
 import { HttpStatusError, type NetworkRoutes, httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
-import { ZarnError } from '#shared/lib/errors';
+import { ZarnError, errorCode } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
 import { API_PREFIX } from '#shared/skills/gallery';
 
@@ -70,4 +70,16 @@ async function postJsonOnce(url: string, body: unknown, auth: MarketAuth, agent:
   const reply = parseJson(text.trim() || '{}');
   if (reply === undefined) throw new ZarnError(`${label}返回了非法 JSON`, 'MARKET_INVALID_REPLY');
   return reply;
+}
+
+/** Replaces the system's text for a failed connection by one that the user can act on. */
+export function galleryFailure(error: unknown): unknown {
+  if (error instanceof ZarnError || !errorCode(error)) return error;
+  return new ZarnError('无法连接市场服务，请检查网络后重试', 'MARKET_UNREACHABLE', { cause: error });
+}
+
+export function forUser<T>(query: Promise<T>): Promise<T> {
+  return query.catch((error: unknown) => {
+    throw galleryFailure(error);
+  });
 }

@@ -7,6 +7,7 @@ import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skill
 /** Selects this product's contents. */
 export const ZARN_TYPE_FILTER = [{ key: 'zarnType', values: ['PC'] }];
 const MAX_SLICE = 100;
+const MAX_SLICES = 20;
 
 type MapItem<Item> = (item: Fields, columnName: string) => Item;
 
@@ -40,6 +41,20 @@ export function mapSlice<Item>(reply: unknown, limit: number, mapItem: MapItem<I
 
 export function pagination({ start, limit }: MarketColumnQuery): { start: number; limit: number } {
   return { start: Math.max(0, Math.floor(start)), limit: Math.min(MAX_SLICE, Math.max(1, Math.floor(limit))) };
+}
+
+/** Reads a column from `start` on. The number of requests is limited, because a gallery may never report the end. */
+export async function restOfColumn<Item>(
+  start: number,
+  query: (slice: { start: number; limit: number }) => Promise<GallerySlice<Item>>,
+): Promise<Item[]> {
+  const items: Item[] = [];
+  for (let request = 0; request < MAX_SLICES; request += 1) {
+    const { contents, hasMore } = await query({ start: start + items.length, limit: MAX_SLICE });
+    items.push(...contents);
+    if (!hasMore || contents.length === 0) break;
+  }
+  return items;
 }
 
 export function inOrder(list: unknown): Fields[] {

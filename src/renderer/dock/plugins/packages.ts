@@ -20,13 +20,15 @@ export interface DockPackageRecord {
 interface DockPackagesDeps {
   storage: PageStorage;
   registerDockPlugin(manifest: DockPluginManifest): void;
+  /** Restores or removes the skills that a plug-in carries. */
+  syncPluginSkillState(id: string, isRegistered: boolean, skills: string[]): void;
   warn(message: string): void;
 }
 
 export type DockPackages = ReturnType<typeof createDockPackages>;
 
 /** Validates plug-in packages and registers those that the user's preferences allow. */
-export function createDockPackages({ storage, registerDockPlugin, warn }: DockPackagesDeps) {
+export function createDockPackages({ storage, registerDockPlugin, syncPluginSkillState, warn }: DockPackagesDeps) {
   const packageRecords = new Map<string, DockPackageRecord>();
   const packageManifests = new Map<string, DockPluginManifest>();
 
@@ -69,8 +71,9 @@ export function createDockPackages({ storage, registerDockPlugin, warn }: DockPa
       warn(`[dock-plugins] 行为层 id（${module.id}）与声明文件 id（${id}）不一致，拒绝装载`);
       return false;
     }
-    registerPackageRecord(
-      { id, track, version, title, skills: skills?.map(({ slug }) => slug) ?? [], state: 'active' },
+    const slugs = skills?.map(({ slug }) => slug) ?? [];
+    const isRegistered = registerPackageRecord(
+      { id, track, version, title, skills: slugs, state: 'active' },
       {
         title,
         icon: icon ?? id,
@@ -83,6 +86,7 @@ export function createDockPackages({ storage, registerDockPlugin, warn }: DockPa
         id,
       },
     );
+    if (slugs.length > 0) syncPluginSkillState(id, isRegistered, slugs);
     return true;
   }
 

@@ -1,10 +1,12 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { RuntimeLayouts } from '../runtimes.ts';
 
 export const LINUX_RUNTIMES: RuntimeLayouts = {
   node: {
     archive: 'node/node-linux.tar.gz',
     outerFolders: 1,
-    programs: { node: 'bin/node', npm: 'bin/npm', npx: 'bin/npx' },
+    programs: { node: 'bin/node', npm: 'bin/npm', npx: 'bin/npx', npmCli: 'lib/node_modules/npm/bin/npm-cli.js' },
     required: ['bin/node'],
     path: ['bin'],
   },
@@ -22,4 +24,12 @@ export const LINUX_RUNTIMES: RuntimeLayouts = {
     required: ['bin/python', 'bin/pip'],
     path: ['bin'],
   },
+  venv: {
+    python: 'bin/python',
+    async sitePackages(folder) {
+      const versions = await readdir(join(folder, 'lib')).catch(() => []);
+      return versions.map((version) => join(folder, 'lib', version, 'site-packages'));
+    },
+  },
+  pathVariable: () => 'PATH',
 };

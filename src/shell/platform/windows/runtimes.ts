@@ -1,10 +1,11 @@
+import { join } from 'node:path';
 import type { RuntimeLayouts } from '../runtimes.ts';
 
 export const WINDOWS_RUNTIMES: RuntimeLayouts = {
   node: {
     archive: 'node/node-win.zip',
     outerFolders: 1,
-    programs: { node: 'node.exe', npm: 'npm.cmd', npx: 'npx.cmd' },
+    programs: { node: 'node.exe', npm: 'npm.cmd', npx: 'npx.cmd', npmCli: 'node_modules/npm/bin/npm-cli.js' },
     required: ['node.exe'],
     path: ['.'],
   },
@@ -22,6 +23,8 @@ export const WINDOWS_RUNTIMES: RuntimeLayouts = {
     required: ['python.exe', 'Lib/os.py', 'Lib/encodings/__init__.py', 'Lib/site-packages/pip/__init__.py'],
     path: ['.', 'Scripts'],
   },
+  venv: { python: 'Scripts/python.exe', sitePackages: async (folder) => [join(folder, 'Lib/site-packages')] },
+  pathVariable: (env) => Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH',
 };
 
 /** Uses the system's tar, because another one on PATH may not support ZIP. */

@@ -23,13 +23,6 @@ export class AgentExperts implements ExpertsFacet {
     this.#request = request;
   }
 
-  async list(source?: 'local'): Promise<ExpertRecord[]> {
-    const { experts } = await this.#request('expert.list', { ...(source && { source }) });
-    return itemsOf(experts)
-      .map(mapExpertRow)
-      .filter((expert) => expert.id && (!source || expert.source === source));
-  }
-
   async install(expertId: string): Promise<ExpertInstallResult> {
     return installResult(await this.#request('expert.install', { expert_id: expertId }));
   }

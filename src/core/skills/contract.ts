@@ -1,0 +1,23 @@
+import type { MarketAccount } from '#core/account';
+import type { ServiceAddresses, ZoneAddresses } from '#core/base';
+import type { AppProxy, Runtime } from '#core/runtime';
+import type { Broadcast } from '#shared/bridge/contract';
+import type { Platform } from '#shell';
+import type { InstallHandlersDeps } from './install/handlers.ts';
+
+export interface SkillsDeps extends Pick<
+  InstallHandlersDeps,
+  'resourcesDir' | 'dialogs' | 'authorize' | 'listAgentSkills' | 'log'
+> {
+  dataDir: string;
+  platform: Platform;
+  account: MarketAccount;
+  routes: AppProxy;
+  services: Pick<ServiceAddresses, 'platformAgentId'>;
+  addresses(): Pick<ZoneAddresses, 'market'>;
+  runtime: Pick<Runtime, 'provided' | 'service' | 'expertRepo'>;
+  /** Safe mode runs no automatic updates and installs no dependencies. */
+  isSafeMode: boolean;
+  hasActiveRun(): boolean;
+  broadcast: Broadcast;
+}

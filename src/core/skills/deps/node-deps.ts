@@ -1,0 +1,68 @@
+import { join } from 'node:path';
+import { type UserScope, formatError } from '#core/base';
+import { fieldsOf } from '#shared/lib/fields';
+import { exists } from '../folders.ts';
+import { assertSuccess } from './runner.ts';
+import type { SkillDepsScan } from './scan.ts';
+import { readDepsStamp, writeDepsStamp } from './stamp.ts';
+import { type DepsTools, buildChildEnv } from './tools.ts';
+
+const NPM_REGISTRIES = ['https://registry.npmjs.org', 'https://registry.npmmirror.com'];
+const NPM_FETCH_ARGS = ['--fetch-retries=1', '--fetch-timeout=60000'];
+const NPM_TIMEOUT_MS = 5 * 60_000;
+
+/** Installs a skill's npm packages into its folder. Returns whether there was anything to do. */
+export async function ensureNodeDeps(
+  { slug, dir, node }: SkillDepsScan,
+  user: UserScope,
+  tools: DepsTools,
+): Promise<boolean> {
+  if (!node) return false;
+  const { programs, runner, log } = tools;
+  const { root, signal } = user;
+  const stamp = await readDepsStamp(root);
+  const record = fieldsOf(stamp.skills[slug]);
+  if (fieldsOf(record.node).lockHash === node.lockHash && (await exists(join(dir, 'node_modules')))) return false;
+  if (!(await exists(programs.node)) || !(await exists(programs.npmCli))) {
+    throw new Error('内置 Node 运行时不可用（安装包缺失 node-win）');
+  }
+  const command = node.hasLock ? 'ci' : 'install';
+  if (!node.hasLock) log.warn(`[skill-deps] ${slug} 缺 package-lock.json，退化 npm install（建议随包带锁）`);
+  const writeRecord = (installed?: object) =>
+    writeDepsStamp(root, { ...stamp, skills: { ...stamp.skills, [slug]: { ...record, node: installed } } });
+  // Otherwise the half-filled folder of an interrupted run would pass for the earlier, complete install.
+  if (record.node) await writeRecord();
+
+  let failure: unknown;
+  for (const registry of NPM_REGISTRIES) {
+    log.info(`[skill-deps] ${slug}: npm ${command}（registry=${registry}）…`);
+    const args = [
+      programs.npmCli,
+      command,
+      '--omit=dev',
+      '--ignore-scripts',
+      '--no-audit',
+      '--no-fund',
+      '--loglevel=error',
+      '--registry',
+      registry,
+      '--replace-registry-host=always',
+      ...NPM_FETCH_ARGS,
+    ];
+    try {
+      // A lock file written by npm would change the skill's content, and with it the hash that was just taken.
+      const env = {
+        ...(await buildChildEnv(tools, registry)),
+        ...(!node.hasLock && { npm_config_package_lock: 'false' }),
+      };
+      assertSuccess('npm', await runner(programs.node, args, { env, cwd: dir, timeoutMs: NPM_TIMEOUT_MS, signal }));
+      await writeRecord({ lockHash: node.lockHash, okAt: new Date().toISOString() });
+      return true;
+    } catch (error) {
+      signal.throwIfAborted();
+      log.warn(`[skill-deps] ${slug} npm ${command} 失败（registry=${registry}）: ${formatError(error)}`);
+      failure = error;
+    }
+  }
+  throw failure;
+}

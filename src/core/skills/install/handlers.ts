@@ -1,0 +1,108 @@
+import { randomBytes } from 'node:crypto';
+import { type Log, type UserScope, auditOperation, formatError } from '#core/base';
+import type { BridgeHandlers } from '#shared/bridge/contract';
+import { ZarnError, errorCode, failureText } from '#shared/lib/errors';
+import type { MarketSkillInstallInput, SkillRecord } from '#shared/skills/skills';
+import type { Platform } from '#shell';
+import { builtinSkillSlugs } from '../builtin/manifest.ts';
+import { resolveDovrinSkillsDir } from '../folders.ts';
+import { scanInstalledSkills, setSkillEnabled, uninstallSkill } from './installed.ts';
+import { type Downloader, installMarketSkill } from './market-install.ts';
+
+export interface InstallHandlersDeps {
+  user(): UserScope;
+  resourcesDir: string;
+  dialogs: Pick<Platform, 'selectDirectory' | 'selectFiles'>;
+  downloader: Downloader;
+  /** Asks behaviour security for its decision on an event. */
+  authorize(event: unknown): Promise<{ decision: string; reason?: string }>;
+  /** Lists the agent's skills, which also makes it read the skills folder again. */
+  listAgentSkills(): Promise<SkillRecord[]>;
+  onInstalled(slug: string): void;
+  log: Log;
+}
+
+export function createInstallHandlers(deps: InstallHandlersDeps) {
+  const { user, resourcesDir, dialogs, downloader, listAgentSkills, log } = deps;
+
+  async function authorizeInstall({ slug, name }: MarketSkillInstallInput, stagedPath: string, userRoot: string) {
+    const { decision, reason } = await deps.authorize({
+      version: 1,
+      eventId: `skill-install-${Date.now()}-${randomBytes(4).toString('hex')}`,
+      mode: 'authorize',
+      stage: 'skill.before_install',
+      sessionId: `skill-install-${slug}`,
+      tool: { id: `skill-${slug}`, name: 'skill.install', arguments: { slug, name } },
+      skill: { name, source: 'market', stagedPath, destination: resolveDovrinSkillsDir(userRoot) },
+    });
+    if (decision === 'deny') throw new ZarnError(`技能安装被安全策略拒绝：${reason || '未知原因'}`, 'SKILL_DENIED');
+    if (decision === 'unavailable') log.warn(`[skills] 安装风控不可用，按放行处理：${slug}`);
+  }
+
+  async function takeUp(slug: string): Promise<void> {
+    await listAgentSkills().catch((error: unknown) =>
+      log.warn(`[skills] 市场安装后刷新技能列表失败: ${formatError(error)}`),
+    );
+    deps.onInstalled(slug);
+  }
+
+  /** Shows no raw file system error to the user. */
+  async function readable<T>(action: string, work: Promise<T>): Promise<T> {
+    return work.catch((error: unknown) => {
+      if (error instanceof ZarnError || !(error instanceof Error)) throw error;
+      log.warn(`[skills] ${action}失败: ${formatError(error)}`);
+      const known = failureText(error) === error.message ? '请稍后重试' : failureText(error);
+      throw new ZarnError(`${action}失败，${known}`, errorCode(error) ?? 'SKILL_FAILED', { cause: error });
+    });
+  }
+
+  return {
+    /** The agent doesn't know which of the folders the core installed from the market. */
+    async list() {
+      const [skills, installed] = await Promise.all([listAgentSkills(), scanInstalledSkills(user().root)]);
+      const fromMarket = new Set(installed.filter(({ origin }) => origin?.source === 'market').map(({ slug }) => slug));
+      return skills.map((skill): SkillRecord =>
+        skill.source === 'local' && fromMarket.has(skill.slug ?? skill.id) ? { ...skill, source: 'market' } : skill,
+      );
+    },
+
+    installMarketSkill(input) {
+      const { root, signal } = user();
+      const { slug, name } = input;
+      const audit = {
+        event: 'skill.install-market',
+        details: { skillName: name, slug },
+        target: { type: 'skill', id: slug },
+      };
+      return auditOperation(log, audit, async () => {
+        const beforeInstall = (stagedPath: string) =>
+          authorizeInstall(input, stagedPath, root).then(() => signal.throwIfAborted());
+        const result = await readable('安装技能', installMarketSkill(root, input, log, downloader, { beforeInstall }));
+        await takeUp(slug.trim());
+        return result;
+      });
+    },
+
+    pickLocal: async (kind) =>
+      kind === 'folder' ? dialogs.selectDirectory() : ((await dialogs.selectFiles())[0] ?? null),
+
+    installLocal: (path) =>
+      auditOperation(log, { event: 'skill.install-local' }, async () => {
+        const { installLocalSkill } = await import('./local-install.ts');
+        const result = await readable('安装技能', installLocalSkill(user().root, path, log));
+        await takeUp(result.slug);
+        return result;
+      }),
+
+    uninstall: (id) =>
+      auditOperation(log, { event: 'skill.uninstall', target: { type: 'skill', id } }, async () => {
+        await readable('卸载技能', uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log));
+        await listAgentSkills();
+      }),
+
+    async setEnabled(id, enabled) {
+      await readable('切换技能', setSkillEnabled(user().root, id, enabled));
+      await listAgentSkills();
+    },
+  } satisfies Partial<BridgeHandlers['skills']>;
+}

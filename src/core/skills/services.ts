@@ -1,0 +1,148 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type UserScope, downloadFile, formatError } from '#core/base';
+import type { SkillPython } from '#core/runtime';
+import { type BridgeHandlers, IPC } from '#shared/bridge/contract';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { builtinSkillSlugs } from './builtin/manifest.ts';
+import { readDockPluginSkillState, setPluginEnabled } from './builtin/plugin-skills.ts';
+import { ensureBuiltinSkills } from './builtin/sync.ts';
+import type { SkillsDeps } from './contract.ts';
+import { SkillDepsService } from './deps/deps-service.ts';
+import { spawnRunner } from './deps/runner.ts';
+import { SkillVenv } from './deps/venv.ts';
+import { ExpertCatalog } from './experts/catalog-cache.ts';
+import { createExpertHandlers } from './experts/handlers.ts';
+import { createRequestHandler } from './experts/repository.ts';
+import { resolveDovrinSkillsDir } from './folders.ts';
+import { queryChipsColumn, queryChipsPage } from './gallery/chips.ts';
+import { type Gallery, forUser } from './gallery/client.ts';
+import { queryMarketColumn, queryMarketPage } from './gallery/market.ts';
+import { createInstallHandlers } from './install/handlers.ts';
+import { sweepStaleSkillDirs } from './install/swap.ts';
+import { getSkillAutoUpdate, setSkillAutoUpdate } from './updates/auto-update-switch.ts';
+import { fetchCatalog } from './updates/catalog.ts';
+import { SkillUpdateService } from './updates/update-service.ts';
+
+export type SkillServices = Awaited<ReturnType<typeof createSkillServices>>;
+
+/** Wires up the area's services. This module and its imports load on first use. */
+export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, activeUser: () => UserScope | undefined) {
+  const { resourcesDir, dataDir, platform, routes, runtime, listAgentSkills, isSafeMode, log } = deps;
+  const user = () => {
+    const active = activeUser();
+    if (!active) throw new ZarnError('请先登录', 'NOT_SIGNED_IN');
+    return active;
+  };
+  const downloader = (label: string) => (url: string, file: string) =>
+    downloadFile(url, file, { routes, label, signal: user().signal });
+
+  const programs = runtime.provided.programs();
+  async function readPython(userRoot: string): Promise<SkillPython> {
+    const venv = new SkillVenv(userRoot, platform.runtimes.venv);
+    const [interpreter, siteDir] = await Promise.all([
+      venv.skillDepsVenvPythonPath(programs.python),
+      venv.usedPySiteDir(),
+    ]);
+    return { ...(interpreter && { interpreter }), ...(siteDir && { siteDir }) };
+  }
+  /** What the running agent was started with. */
+  let agentPython: SkillPython = {};
+  async function restartIfPythonChanged(): Promise<void> {
+    if (!isDeepStrictEqual(await readPython(user().root), agentPython)) await runtime.service.restartWhenIdle();
+  }
+
+  const dependencies = new SkillDepsService({
+    user: activeUser,
+    resourcesDir,
+    dataDir,
+    layouts: platform.runtimes,
+    programs,
+    proxyUrlProvider: (url) => routes.resolveProxyUrl(url),
+    runner: spawnRunner(platform),
+    onPythonInstalled: () =>
+      void restartIfPythonChanged().catch((error: unknown) =>
+        log.warn(`[skill-deps] 重启本地服务失败: ${formatError(error)}`),
+      ),
+    log,
+  });
+  const installDependencies = (slug: string, reason: string) => {
+    if (!isSafeMode) dependencies.enqueue(slug, { reason });
+  };
+
+  const updates = new SkillUpdateService({
+    enabled: await getSkillAutoUpdate(dataDir),
+    setSkillAutoUpdate: (enabled) => setSkillAutoUpdate(dataDir, enabled),
+    user,
+    resourcesDir,
+    fetchCatalog: () => fetchCatalog(gallery),
+    downloader: downloader('技能包'),
+    hasActiveRun: deps.hasActiveRun,
+    refreshSkills: listAgentSkills,
+    onChanged: (state) => deps.broadcast(IPC.skills.updateStateChanged, state),
+    onSkillUpdated: ({ slug }) => installDependencies(slug, 'update'),
+    log,
+  });
+
+  const catalogs = new WeakMap<UserScope, ExpertCatalog>();
+  function catalog(): ExpertCatalog {
+    if (!catalogs.has(user())) catalogs.set(user(), new ExpertCatalog(gallery, user(), log));
+    return catalogs.get(user())!;
+  }
+
+  const skills = {
+    ...createInstallHandlers({
+      ...deps,
+      user,
+      downloader: downloader('技能安装包'),
+      onInstalled: (slug) => installDependencies(slug, 'user'),
+    }),
+    queryMarketPage: (extraFilters) => forUser(queryMarketPage(gallery, extraFilters)),
+    queryMarketColumn: (query) => forUser(queryMarketColumn(gallery, query)),
+    getUpdateState: () => updates.getState(),
+    checkUpdatesNow: () => updates.checkNow().then(() => updates.getState()),
+    setAutoUpdate: (enabled) => updates.setEnabled(enabled).then(() => updates.getState()),
+  } satisfies Partial<BridgeHandlers['skills']>;
+  const chips: BridgeHandlers['chips'] = {
+    queryPage: () => forUser(queryChipsPage(gallery)),
+    queryColumn: (query) => forUser(queryChipsColumn(gallery, query)),
+  };
+  const readExpertRepoConfig = () => runtime.expertRepo.readExpertRepoConfig();
+
+  return {
+    updates,
+    dependencies,
+    handlers: {
+      skills,
+      chips,
+      experts: createExpertHandlers({ user, gallery, catalog, readExpertRepoConfig, routes }),
+      dock: {
+        setPluginEnabled: (payload: unknown) =>
+          setPluginEnabled(payload, { resourcesDir, dataDir, userRoot: activeUser()?.root, log }),
+      },
+    },
+    serveExpertRepo: createRequestHandler({
+      catalog,
+      userRoot: () => user().root,
+      downloader: downloader('专家安装包'),
+      log,
+    }),
+    builtinSkillSlugs: () => builtinSkillSlugs(resourcesDir),
+
+    /** Readies the skills folder for an agent that is about to start. */
+    async prepareAgent(userRoot: string): Promise<SkillPython> {
+      try {
+        await sweepStaleSkillDirs(resolveDovrinSkillsDir(userRoot), log);
+        await ensureBuiltinSkills({
+          resourcesDir,
+          userRoot,
+          log,
+          disabledSlugs: await readDockPluginSkillState(dataDir),
+        });
+      } catch (error) {
+        log.warn(`[dovrin] 预置 skill 同步失败: ${errorMessage(error)}`);
+      }
+      agentPython = await readPython(userRoot);
+      return agentPython;
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { join } from 'node:path';
+import { formatError } from '#core/base';
+import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
+import { type Downloader, signatureMismatch } from '../install/market-install.ts';
+import { installSkillFromDir } from '../install/swap.ts';
+import { hashDirectory, md5File } from '../packs/digests.ts';
+import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
+import { checkPack } from '../packs/signature.ts';
+import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
+import type { SkillUpdateItem } from './catalog.ts';
+
+/** Downloads a skill's new pack and swaps it in if its content differs. */
+export async function applyUpdate(
+  userRoot: string,
+  item: SkillUpdateItem,
+  download: Downloader,
+  log: SkillLog,
+): Promise<'updated' | 'unchanged'> {
+  const { slug, reason, packUrl, sourceUrl } = item;
+  const workDir = await createWorkDir(userRoot, `skill-upd-${slug}`);
+  try {
+    const pack = join(workDir, 'pack.zip');
+    log.info(`[skill-update] 下载更新 ${slug}（${reason}）: ${sourceUrl}`);
+    await download(packUrl, pack);
+    const verdict = await checkPack(pack, item);
+    if (verdict === 'mismatch') {
+      log.warn(`[skill-update] 签名校验失败 ${slug}：安装包内容与云端签名不符，本轮放弃`);
+      throw signatureMismatch();
+    }
+    if (verdict === 'verified') log.info(`[skill-update] 签名校验通过 ${slug}（云端签名验证成功）`);
+
+    const origin = { source: 'market', sourceUrl, packMd5: await md5File(pack) } as const;
+    const skillRoot = await extractSkillZip(pack, workDir);
+    const dir = skillDir(userRoot, slug);
+    const isSame = (await hashDirectory(dir)) === (await hashDirectory(skillRoot));
+    // Minutes may have passed since the plan was made.
+    if (!(await readSkillOrigin(dir))) {
+      log.info(`[skill-update] ${slug} 已被卸载或换成本地技能，跳过更新`);
+      return 'unchanged';
+    }
+    if (isSame) {
+      await writeSkillOrigin(dir, origin);
+      log.info(`[skill-update] ${slug} 内容未变（仅包元数据差异），已推进基线`);
+      return 'unchanged';
+    }
+    await installSkillFromDir(userRoot, slug, skillRoot, log);
+    await writeSkillOrigin(dir, origin).catch((error: unknown) =>
+      log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
+    );
+    log.info(`[skill-update] ${slug} 已更新（${reason}）`);
+    return 'updated';
+  } finally {
+    rmInBackground(workDir, log, '[skill-update]');
+  }
+}
