@@ -8,7 +8,7 @@ import type { CloudChatClient } from './cloud/client/client.ts';
 import { createCloudCron } from './cloud/cron/cloud-cron.ts';
 import { CloudCronQuery } from './cloud/cron/cron-query.ts';
 import { CloudFileBackfillService } from './cloud/files/backfill.ts';
-import type { CloudFileModerator } from './cloud/files/moderated-download.ts';
+import { createCloudFileModerator } from './cloud/files/moderated-download.ts';
 import { CloudFramework, type CloudFrameworkOptions } from './cloud/framework.ts';
 import { CloudStore } from './cloud/store/cloud-store.ts';
 import type { AvailableModels } from './local/turns/model-params.ts';
@@ -33,7 +33,7 @@ export interface CloudSideDeps {
   log: Log;
   routes: NetworkRoutes;
   client: CloudChatClient;
-  safety: Pick<RiskControlService, 'checkFile' | 'listRejectEntries'>;
+  safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject' | 'listRejectEntries'>;
   getModelCatalog(): AvailableModels;
 }
 
@@ -45,7 +45,7 @@ export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }
   });
   const fault = BUILD_FLAVOR === 'debug' ? cloudFileFault(process.env.ZARN_CLOUD_FILE_FAULT) : undefined;
   const download = checkedDownload(downloader, log, fault);
-  const fileModerator: CloudFileModerator = (file) => safety.checkFile({ ...file, source: 'model' });
+  const fileModerator = createCloudFileModerator(safety);
   const cron = createCloudCron(new CloudCronQuery(client));
 
   return async ({ root, signal }, { onEvent, ...hooks }) => {

@@ -67,7 +67,12 @@ export async function setUpService() {
       log,
       routes: directRoutes,
       client: new CloudChatClient(),
-      safety: { checkFile: async () => 'accept', listRejectEntries: () => [] },
+      safety: {
+        checkFile: async () => 'accept',
+        isRejectedFilePath: () => false,
+        recordFileReject() {},
+        listRejectEntries: () => [],
+      },
       getModelCatalog: () => ({ models: [], defaultModel: '' }),
     }),
   });
