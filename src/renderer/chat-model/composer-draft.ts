@@ -6,7 +6,6 @@ import {
   type WebElementContextPayload,
   webElementContextKey,
 } from '#shared/chat/elements';
-import type { ExpertRecord } from '#shared/skills/experts';
 
 export const MAX_CHAT_ATTACHMENT_FILES = 50;
 
@@ -37,8 +36,6 @@ export interface ComposerDraft extends DraftContent {
   uploadStates: UploadStates;
   webElements: WebElementContextPayload[];
   dockElements: DockElementContextPayload[];
-  /** The expert team that was picked for the conversation but is not loaded yet. */
-  pendingTeam?: ExpertRecord;
 }
 
 export const EMPTY_DRAFT: ComposerDraft = { text: '', chips: [], uploadStates: {}, webElements: [], dockElements: [] };
@@ -51,8 +48,8 @@ export function filesOf({ chips }: DraftContent): NamedPath[] {
   return chips.filter((chip) => chip.kind === 'file').map(({ name, path }) => ({ name, path }));
 }
 
-export function isDraftEmpty({ text, chips, webElements, dockElements, pendingTeam }: ComposerDraft): boolean {
-  return !text && !pendingTeam && chips.length + webElements.length + dockElements.length === 0;
+export function isDraftEmpty({ text, chips, webElements, dockElements }: ComposerDraft): boolean {
+  return !text && chips.length + webElements.length + dockElements.length === 0;
 }
 
 /** Skills and web elements alone do not say what the agent should do. */
@@ -98,7 +95,6 @@ export function joinDrafts(first: ComposerDraft, second: ComposerDraft): Compose
     text,
     chips: [...category, ...chips.filter(({ kind }) => kind !== 'category')],
     uploadStates: { ...first.uploadStates, ...second.uploadStates },
-    pendingTeam: second.pendingTeam ?? first.pendingTeam,
   };
 }
 

@@ -26,11 +26,16 @@ export interface ComposerEntry {
   uploadStates?: UploadStates;
   webElements?: WebElementContextPayload[];
   dockElements?: DockElementContextPayload[];
+  /** The team that was picked for the conversation but is not loaded yet. */
   pendingTeam?: ExpertRecord;
 }
 
-export function entryFromDraft(conversationId: string, draft: ComposerDraft): ComposerEntry {
-  const { chips, uploadStates, webElements, dockElements, pendingTeam } = draft;
+export function entryFromDraft(
+  conversationId: string,
+  draft: ComposerDraft,
+  pendingTeam?: ExpertRecord,
+): ComposerEntry {
+  const { chips, uploadStates, webElements, dockElements } = draft;
   const createdAt = Date.now();
   const text = draft.text.trim();
   const leading = draft.text.length - draft.text.trimStart().length;
@@ -54,7 +59,7 @@ export function entryFromDraft(conversationId: string, draft: ComposerDraft): Co
 }
 
 export function draftFromEntry(entry: ComposerEntry): ComposerDraft {
-  const { text, skillNames = [], skillAnchors = [], files = [], pendingTeam } = entry;
+  const { text, skillNames = [], skillAnchors = [], files = [] } = entry;
   const chips = skillAnchors
     .map(({ name, offset }): PlacedChip => ({ kind: 'skill', name, offset: Math.min(offset, text.length) }))
     .toSorted((a, b) => a.offset - b.offset);
@@ -62,7 +67,7 @@ export function draftFromEntry(entry: ComposerEntry): ComposerDraft {
   const unanchored = skillNames.filter((name) => !skillAnchors.some((anchor) => anchor.name === name));
   // An upload may have ended while the entry waited, so only finished ones are taken over.
   const uploaded = Object.entries(entry.uploadStates ?? {}).filter(([, { status }]) => status === 'done');
-  const draft = { ...EMPTY_DRAFT, text, chips, uploadStates: Object.fromEntries(uploaded), pendingTeam };
+  const draft = { ...EMPTY_DRAFT, text, chips, uploadStates: Object.fromEntries(uploaded) };
   return withChipsAtEnd(withElements(draft, entry), [
     ...unanchored.map((name): Chip => ({ kind: 'skill', name })),
     ...files.map((file): Chip => ({ kind: 'file', ...file })),

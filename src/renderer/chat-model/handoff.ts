@@ -1,30 +1,8 @@
-import type { ChatMessage, Conversation, ExpertIdentity, HandoffPhase } from '#shared/chat/chat';
+import type { ChatMessage, Conversation, ExpertIdentity } from '#shared/chat/chat';
+import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
 import { userIdSiblingOfAssistant } from './message-ids.ts';
 import { splitTurns } from './messages.ts';
-
-/** Marks a message as lying before or after the point where an expert took over the turn. */
-export function stampHandoffMessage(message: ChatMessage, handoff: ExpertHandoff, phase: HandoffPhase): ChatMessage {
-  const {
-    expertId: _id,
-    expertType: _type,
-    expertName: _name,
-    expertIdentity: _identity,
-    expertNone: _none,
-    ...kept
-  } = message;
-  const { planId, expert } = handoff;
-  const isStamped = message.expertHandoff?.planId === planId && message.handoffPhase === phase;
-  return {
-    ...kept,
-    id: isStamped ? message.id : `${message.id}#handoff-${encodeURIComponent(planId)}-${phase}`,
-    expertHandoff: handoff,
-    handoffPhase: phase,
-    ...(phase === 'before'
-      ? { expertNone: true }
-      : { expertId: expert.id, expertType: 'agent', expertName: expert.name }),
-  };
-}
 
 export function sameHandoffPhase(a: ChatMessage, b: ChatMessage): boolean {
   return a.handoffPhase === b.handoffPhase && a.expertHandoff?.planId === b.expertHandoff?.planId;

@@ -8,9 +8,9 @@ import type {
   TurnTimelineEntry,
 } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
+import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '#shared/skills/expert-plans';
-import { stampHandoffMessage } from './handoff.ts';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
 import { dropRetriedSuffix, friendlyModelWarning } from './model-errors.ts';

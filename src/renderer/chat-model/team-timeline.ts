@@ -108,11 +108,31 @@ function memberReplies(activities: readonly MemberActivity[], { from = -Infinity
   );
 }
 
-/** Returns what the members of a team said in a conversation. */
+/** Returns what the members of a team said and which tools they called. A call's summary is the tool's name. */
 export function memberActivitiesOf(messages: readonly ChatMessage[]): MemberActivity[] {
   return messages.flatMap((message) => {
-    const { id, memberName, memberTool, createdAt } = message;
-    if (!memberName || memberTool) return [];
-    return [{ id, kind: 'message', summary: answerText(message), timestamp: createdAt, fromMemberId: memberName }];
+    const { id, memberName, memberTool, createdAt, blocks } = message;
+    if (!memberName) return [];
+    const common = { timestamp: createdAt, fromMemberId: memberName };
+    if (!memberTool) return [{ ...common, id, kind: 'message', summary: answerText(message) }];
+    return blocks.flatMap((block, index) =>
+      block.type === 'tool_use'
+        ? [{ ...common, id: `${id}-${index}`, kind: 'tool', summary: block.toolName ?? '' }]
+        : [],
+    );
   });
+}
+
+/** Team events repeat what the stored messages hold, so each stored activity stands in for one equal event. */
+export function mergeActivities(stored: readonly MemberActivity[], live: readonly MemberActivity[]): MemberActivity[] {
+  const keyOf = ({ fromMemberId, kind, summary }: MemberActivity) => `${fromMemberId} ${kind} ${summary.trim()}`;
+  const unmatched = new Map<string, number>();
+  for (const key of stored.map(keyOf)) unmatched.set(key, (unmatched.get(key) ?? 0) + 1);
+  const byTime = (a: MemberActivity, b: MemberActivity) => (a.timestamp ?? 0) - (b.timestamp ?? 0);
+  const added = live.toSorted(byTime).filter((activity) => {
+    const count = unmatched.get(keyOf(activity)) ?? 0;
+    unmatched.set(keyOf(activity), count - 1);
+    return count <= 0;
+  });
+  return [...stored, ...added].toSorted(byTime);
 }

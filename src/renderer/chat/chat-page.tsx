@@ -15,6 +15,7 @@ import { TurnList } from './list/turn-list.tsx';
 import { useTurns } from './list/use-turns.ts';
 import { TaskPanel, TaskPanelToggle } from './panel/task-panel.tsx';
 import { useTaskPanel } from './panel/use-task-panel.ts';
+import { useSummonNavigation } from './team/use-summon-navigation.ts';
 import styles from './chat-page.module.css';
 
 const NO_MESSAGES: ChatMessage[] = [];
@@ -34,6 +35,7 @@ function ChatView({ conversationId }: { conversationId: string }) {
   const messages = useAppStore((state) => state.messages[conversationId] ?? NO_MESSAGES);
   const turns = useTurns(messages);
   const panel = useTaskPanel(conversationId);
+  useSummonNavigation(conversationId);
 
   useEffect(() => {
     let isShown = true;

@@ -11,6 +11,9 @@ import { useAttachments } from './attachments/use-attachments.ts';
 import { type EditMenuState, openEditMenu, runEditAction, TextEditContextMenu } from './edit-menu.tsx';
 import { EditingSurface } from './editing-surface.tsx';
 import type { ComposerEditor } from './editor/composer-editor.ts';
+import { CurrentExpert } from './experts/expert-chip.tsx';
+import { ExpertMenu } from './experts/expert-menu.tsx';
+import { useComposerExpert } from './experts/use-composer-expert.ts';
 import { MentionMenu } from './mentions/mention-menu.tsx';
 import { useMentions } from './mentions/use-mentions.ts';
 import { PolishButton } from './polish/polish-button.tsx';
@@ -40,6 +43,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
   const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, showError);
+  const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);
 
@@ -70,7 +74,11 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           editorRef={editor}
           draftKey={draftKey}
           label="任务描述"
-          placeholder={conversationId ? '继续提问，或补充要求' : '描述你想完成的事，用 @ 引用文件，用 / 调用技能'}
+          placeholder={
+            conversationId
+              ? '继续提问，或补充要求'
+              : `描述你想完成的事${isInCloud ? '' : '，用 @ 引用文件，用 / 调用技能'}`
+          }
           onKeyDown={mentions.onKeyDown}
           onUpdate={mentions.onEditorUpdate}
           onPaste={attachments.handleEditorPaste}
@@ -89,7 +97,10 @@ export function ChatInput({ conversationId }: ChatInputProps) {
             onOpen={mentions.close}
             onPickFiles={attachments.pickFiles}
             onOpenSkills={mentions.openSkills}
-          />
+          >
+            {!isInCloud && <ExpertMenu expert={expert} />}
+          </AddMenu>
+          {!isInCloud && <CurrentExpert expert={expert} />}
           <TurnSettings conversationId={conversationId} />
           <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
           <SendButtons conversationId={conversationId} canSend={isSendable} onSend={submit} />

@@ -2,7 +2,7 @@ import { type ComposerDraft, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-mo
 import { commentSummary, type ComposerEntry, draftFromEntry, entryFromDraft } from '../chat-model/composer-entry.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
-import { useAppStore } from '../store/index.ts';
+import { useAppStore, useExpertStore } from '../store/index.ts';
 import { routeAutoMode } from './mode/classifier.ts';
 
 export function draftOf(conversationId: string | undefined): ComposerDraft {
@@ -12,18 +12,30 @@ export function draftOf(conversationId: string | undefined): ComposerDraft {
 /** Keeps the draft if the queue is full. */
 export function enqueueFromComposer(conversationId: string): void {
   const { enqueueQueuedSend, clearComposerAfterSend } = useAppStore.getState();
-  const isQueued = enqueueQueuedSend(entryFromDraft(conversationId, draftOf(conversationId)));
-  if (isQueued) clearComposerAfterSend(composerDraftKey(conversationId));
+  const { pendingTeams, setPendingTeam } = useExpertStore.getState();
+  if (!enqueueQueuedSend(entryFromDraft(conversationId, draftOf(conversationId), pendingTeams[conversationId]))) return;
+  clearComposerAfterSend(composerDraftKey(conversationId));
+  setPendingTeam(conversationId, null);
 }
 
 /** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
 export async function startConversation(draft: ComposerDraft): Promise<string> {
-  const { newConversation, dispatchComposerEntry, devuMode } = useAppStore.getState();
+  const { newConversation, dispatchComposerEntry, devuMode, environment } = useAppStore.getState();
+  const { pendingExpert, setPendingExpert } = useExpertStore.getState();
+  const expert = environment === '本地' ? pendingExpert : null;
   const title = draft.text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));
   const { mode } = routeAutoMode(draft.text, devuMode === 'devu' ? undefined : devuMode);
-  const conversationId = await newConversation(title, { devuMode: mode });
+  const conversationId = await newConversation(title, {
+    devuMode: mode,
+    expertId: expert?.id,
+    expertType: expert?.type,
+  });
+  if (expert) setPendingExpert(null);
   void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
-    onTurnRejected: () => restoreComposerAfterReject(conversationId, draft),
+    onTurnRejected() {
+      restoreComposerAfterReject(conversationId, draft);
+      if (expert) setPendingExpert(expert);
+    },
   });
   return conversationId;
 }
@@ -45,5 +57,6 @@ export function restoreQueuedEntry(entry: ComposerEntry): void {
   const { queuedSends, removeQueuedSend, updateComposerDraft } = useAppStore.getState();
   if (!queuedSends[conversationId]?.some((queued) => queued.id === id)) return;
   removeQueuedSend(conversationId, id);
+  if (entry.pendingTeam) useExpertStore.getState().setPendingTeam(conversationId, entry.pendingTeam);
   updateComposerDraft(composerDraftKey(conversationId), (current) => joinDrafts(draftFromEntry(entry), current));
 }

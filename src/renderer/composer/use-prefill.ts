@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { type PlacedChip, withText } from '../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
-import { useAppStore } from '../store/index.ts';
+import { useAppStore, useExpertStore } from '../store/index.ts';
 import { focusComposer } from './editing-surface.tsx';
 
-/** Takes over the text or the skills that another page has left for the composer. */
+/** Takes over the text, the skills or the expert's prompt that another page has left for the composer. */
 export function usePrefill(conversationId: string | undefined): void {
   const text = useAppStore((state) => state.composerPrefill);
   const skills = useAppStore((state) => state.pendingSkillInvoke);
@@ -29,4 +29,12 @@ export function usePrefill(conversationId: string | undefined): void {
     }
     focusComposer();
   }, [conversationId, isAddressed, text, skills]);
+
+  const prompt = useExpertStore((state) => (conversationId ? null : state.pendingPrompt));
+  useEffect(() => {
+    if (prompt === null) return;
+    useExpertStore.getState().setPendingPrompt(null);
+    useAppStore.getState().setComposerDraft(composerDraftKey(undefined), prompt);
+    focusComposer();
+  }, [prompt]);
 }

@@ -1,4 +1,4 @@
-import { Clock } from 'lucide-react';
+import { Clock, UserRound, Zap } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { PageLink } from '../sidebar/page-links.tsx';
 import { lazyPage } from '../ui/lazy-page.ts';
@@ -20,6 +20,25 @@ const DEFINITIONS: PageDefinition[] = [
     load: async () => (await import('../scheduled/automation-page.tsx')).AutomationPage,
     sidebar: { label: '定时任务', icon: Clock },
   },
+  {
+    path: '/skills',
+    load: async () => (await import('../market/skills-page.tsx')).SkillsPage,
+    sidebar: { label: '技能', icon: Zap },
+  },
+  {
+    path: '/skills/installed',
+    load: async () => (await import('../market/installed-skills-page.tsx')).InstalledSkillsPage,
+  },
+  {
+    path: '/experts',
+    load: async () => (await import('../experts/experts-page.tsx')).ExpertsPage,
+    sidebar: { label: '专家', icon: UserRound },
+  },
+  {
+    path: '/experts/installed',
+    load: async () => (await import('../experts/installed-experts-page.tsx')).InstalledExpertsPage,
+  },
+  { path: '/experts/:id', load: async () => (await import('../experts/experts-page.tsx')).ExpertDetailRoute },
 ];
 
 export const PAGES = DEFINITIONS.map((definition) => {

@@ -77,6 +77,18 @@ export const dict = {
     'zh-CN': '登录系统后自动打开 PelvoDevu',
     'en-US': 'PelvoDevu opens when you sign in to the system',
   },
+  'local.skillAutoUpdate': { 'zh-CN': '自动更新技能', 'en-US': 'Update skills automatically' },
+  'local.skillAutoUpdate.hint': {
+    'zh-CN': '没有任务运行时，把从市场安装的技能更新到最新版本',
+    'en-US': 'Skills from the market are updated while no task is running',
+  },
+  'local.skillUpdates': { 'zh-CN': '技能更新', 'en-US': 'Skill updates' },
+  'local.skillUpdates.check': { 'zh-CN': '立即检查', 'en-US': 'Check now' },
+  'local.skillUpdates.checking': { 'zh-CN': '检查中…', 'en-US': 'Checking…' },
+  'local.skillUpdates.never': { 'zh-CN': '还没有检查过', 'en-US': 'Not checked yet' },
+  'local.skillUpdates.last': { 'zh-CN': '上次检查', 'en-US': 'Last checked' },
+  'local.skillUpdates.updated': { 'zh-CN': '已更新', 'en-US': 'Updated' },
+  'local.skillUpdates.failed': { 'zh-CN': '更新失败', 'en-US': 'Failed' },
   'local.telemetry': { 'zh-CN': '使用情况统计', 'en-US': 'Usage statistics' },
   'local.telemetry.hint': {
     'zh-CN': '允许发送使用情况，帮助改进产品',

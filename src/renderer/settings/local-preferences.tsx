@@ -5,12 +5,18 @@ import { useT } from '../preferences/translate.ts';
 import { ArtifactFolderRow } from './artifact-folder-row.tsx';
 import { DeviceNameRow } from './device-name-row.tsx';
 import { SettingRow, ToggleSection } from './setting-row.tsx';
+import { SkillUpdatesRow } from './skill-updates-row.tsx';
 import { useCoreSwitch, useCoreValue } from './use-core-value.ts';
 
 const SWITCHES = {
   mobileConnect: { read: zarn.channel.getMobileConnect, write: zarn.channel.setMobileConnect },
   keepAwake: { read: zarn.channel.getKeepAwake, write: zarn.channel.setKeepAwake, mirrorKey: 'zarn.keepAwake' },
   autoLaunch: { read: zarn.app.getAutoLaunch, write: saveAutoLaunch, mirrorKey: 'zarn.autoLaunch' },
+  skillAutoUpdate: {
+    read: async () => (await zarn.skills.getUpdateState()).enabled,
+    write: zarn.skills.setAutoUpdate,
+    mirrorKey: 'zarn.skillAutoUpdate',
+  },
   telemetry: { read: zarn.app.getTelemetryEnabled, write: saveTelemetry },
 };
 
@@ -32,6 +38,8 @@ export function LocalPreferencesSettings() {
       <SwitchRow name="mobileConnect" />
       <SwitchRow name="keepAwake" />
       <SwitchRow name="autoLaunch" />
+      <SwitchRow name="skillAutoUpdate" />
+      <SkillUpdatesRow />
       <SwitchRow name="telemetry" />
       <ArtifactFolderRow />
       <DataFolderRow />

@@ -8,9 +8,12 @@ import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import type { AppState } from './app-store.ts';
 import { type ConversationBinding, ConversationBindings, withBinding } from './conversation-bindings.ts';
 import type { CurrentUser } from './current-user.ts';
+import type { ExpertState } from './experts/expert-store.ts';
 import type { HealthState } from './health.ts';
+import type { ModelCatalogState } from './model-catalog.ts';
 import type { PageStorage } from './page-storage.ts';
 import { createRunKeeper, type RunKeeper } from './runs.ts';
+import type { TeamState } from './teams/team-store.ts';
 import { ChatTiming } from './timing.ts';
 import type { ToastState } from './toast.ts';
 import { createUnsentTextsKeeper } from './unsent-texts.ts';
@@ -25,6 +28,9 @@ export interface AppStoreDeps {
   showToast: ToastState['showToast'];
   onAgentStarted: HealthState['onAgentStarted'];
   reportCommonCall(call: CommonCall): void;
+  experts(): ExpertState;
+  teams(): TeamState;
+  modelCatalog(): ModelCatalogState;
 }
 
 export interface StateAccess {

@@ -1,9 +1,12 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createTurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
-import { CHAT_STORAGE_KEYS, createAppStore } from './app-store.ts';
+import { type AppStore, CHAT_STORAGE_KEYS, createAppStore } from './app-store.ts';
 import type { AppStoreDeps } from './context.ts';
+import { createExpertStore } from './experts/expert-store.ts';
 import { createHealthStore } from './health.ts';
+import { createModelCatalogStore } from './model-catalog.ts';
 import type { PageStorage } from './page-storage.ts';
+import { createTeamStore } from './teams/team-store.ts';
 import { createToastStore } from './toast.ts';
 import { UserSwitch } from './user-switch.ts';
 
@@ -20,7 +23,10 @@ export function createStores(
   const turnOutcomes = createTurnOutcomeLedger(storage);
   const { showToast } = toastStore.getState();
   const { refreshHealth, onAgentStarted } = healthStore.getState();
-  const appStore = createAppStore({
+  const expertStore = createExpertStore({ zarn, storage, windowStorage, userSwitch, app: () => appStore.getState() });
+  const teamStore = createTeamStore(zarn, userSwitch);
+  const modelCatalogStore = createModelCatalogStore(zarn, storage, userSwitch);
+  const appStore: AppStore = createAppStore({
     zarn,
     storage,
     windowStorage,
@@ -29,10 +35,17 @@ export function createStores(
     showToast,
     onAgentStarted,
     reportCommonCall,
+    experts: expertStore.getState,
+    teams: teamStore.getState,
+    modelCatalog: modelCatalogStore.getState,
   });
-  const { init, resetForUserSwitch } = appStore.getState();
+  const { init, resetForUserSwitch, onConversationDeleted } = appStore.getState();
+  onConversationDeleted((conversationId) => {
+    expertStore.getState().setPendingTeam(conversationId, null);
+    teamStore.getState().clearSession(conversationId);
+  });
 
   userSwitch.register({ init: refreshHealth });
   userSwitch.register({ storageKeys: CHAT_STORAGE_KEYS, reset: resetForUserSwitch, init });
-  return { userSwitch, toastStore, healthStore, appStore, turnOutcomes };
+  return { userSwitch, toastStore, healthStore, appStore, expertStore, teamStore, turnOutcomes };
 }

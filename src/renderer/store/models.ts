@@ -7,6 +7,8 @@ export const MODEL_KEY = 'zarn.model';
 export const AUTO_MODEL_ID = 'Auto-Model';
 const AUTO_MODEL_OPTION: ModelOption = { id: AUTO_MODEL_ID, label: '自动选择模型' };
 
+const NOTHING_LISTED = [AUTO_MODEL_OPTION];
+
 export interface OfferedModels {
   models: ModelOption[];
   /** The model used for "auto" when the service has no automatic selection. */
@@ -23,6 +25,7 @@ export interface ModelsSlice extends OfferedModels {
 
 export function createModelsSlice({
   zarn,
+  modelCatalog,
   storage,
   get,
   set,
@@ -30,13 +33,24 @@ export function createModelsSlice({
   bindings,
   bindConversation,
 }: StoreContext): ModelsSlice {
+  let cloudRequests = 0;
+
   /** The cloud request is slow, so the cached models are offered until it resolves. */
-  async function refreshFromCloud() {
+  async function refreshFromCloud(): Promise<void> {
     const { signal } = user;
-    const offered = await zarn.models.refreshRemote().catch(() => undefined);
-    if (signal.aborted || !offered?.ok) return;
-    set({ models: resolvePickerModels(offered.models), defaultModel: offered.defaultModel });
+    const request = ++cloudRequests;
+    await modelCatalog().refresh();
+    if (signal.aborted || modelCatalog().loading) return;
+    // The model settings may have changed since this refresh began.
+    if (request !== cloudRequests) return refreshFromCloud();
+    if (modelCatalog().loadError !== undefined) return;
+    offerCatalog();
     unbindGraySessionModels();
+  }
+
+  function offerCatalog(): void {
+    const { models, defaultModel } = modelCatalog();
+    set({ models: resolvePickerModels(models), defaultModel });
   }
 
   /** A conversation whose model can no longer be selected falls back to the automatic choice. */
@@ -47,10 +61,11 @@ export function createModelsSlice({
 
   return {
     model: 'auto',
-    models: [AUTO_MODEL_OPTION],
+    models: NOTHING_LISTED,
     defaultModel: '',
     async refreshModels() {
       const { signal } = user;
+      if (get().models === NOTHING_LISTED) offerCatalog();
       const offered = await Promise.all([zarn.models.list(), zarn.models.getDefault()]).catch(() => undefined);
       if (signal.aborted || !offered) return;
       const [models, defaultModel] = offered;

@@ -16,6 +16,7 @@ interface NewConversationOptions extends Pick<Conversation, 'expertId' | 'expert
 export interface NewConversationSlice {
   /** The work mode of new tasks. */
   devuMode: DevuMode;
+  setDevuMode(mode: DevuMode): void;
   /** Conversations that exist but are not listed yet. */
   stagedConversationIds: Record<string, true>;
   /** Creates a conversation in the active environment, titled with the start of the text, and resolves to its id. */
@@ -77,7 +78,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     return id;
   }
 
-  return { devuMode: 'devu', stagedConversationIds: {}, newConversation };
+  return { devuMode: 'devu', setDevuMode: (devuMode) => set({ devuMode }), stagedConversationIds: {}, newConversation };
 }
 
 /** Adds a staged conversation to the list once its first turn has started. */

@@ -3,6 +3,7 @@ import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
+import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
 import { without } from './records.ts';
 import type { SendHooks } from './sending.ts';
 import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from './uploads.ts';
@@ -12,7 +13,7 @@ export const QUEUED_SENDS_MAX = 10;
 export interface QueueSlice {
   /** Entries waiting for the conversation's running turn to end. */
   queuedSends: Record<string, ComposerEntry[]>;
-  /** The id of the entry whose attachments are being uploaded. It stays queued and holds back the others. */
+  /** The id of the entry whose attachments or team are being loaded. It stays queued and holds back the others. */
   preparingSends: Record<string, string>;
   /** Starts sending immediately if no turn is running. Returns false if the queue is full. */
   enqueueQueuedSend(entry: ComposerEntry): boolean;
@@ -25,15 +26,9 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
 }
 
-export function createQueueSlice({
-  get,
-  set,
-  user,
-  deletedIds,
-  saveUnsentTexts,
-  showToast,
-  reportCommonCall,
-}: StoreContext): QueueSlice {
+export function createQueueSlice(context: StoreContext): QueueSlice {
+  const { get, set, user, deletedIds, saveUnsentTexts, showToast, reportCommonCall, experts, findConversation } =
+    context;
   /** The id of the entry to send as soon as the conversation's turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -47,29 +42,39 @@ export function createQueueSlice({
     saveUnsentTexts();
   }
 
-  /** Resolves to undefined if the conversation was stopped or deleted in the meantime. */
-  async function prepare({ id, conversationId, files = [], uploadStates = {} }: ComposerEntry) {
+  /** Resolves to undefined if the conversation was stopped or deleted in the meantime, or its team failed to load. */
+  async function prepare(entry: ComposerEntry) {
+    const { id, conversationId, files = [], uploadStates = {} } = entry;
     const { signal } = user;
     const epoch = get().captureConversationSendEpoch(conversationId);
     set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
     const states = await get().resolveUploads(files, uploadStates, conversationId);
-    if (signal.aborted || !get().isConversationSendCurrent(conversationId, epoch)) return undefined;
+    const isCurrent = () => !signal.aborted && get().isConversationSendCurrent(conversationId, epoch);
+    const loadsExpert = isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
+    const isReady = !loadsExpert || (await prepareExpert(context, entry, isCurrent));
+    if (!isCurrent()) return undefined;
     set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
-    return states;
+    return isReady ? states : undefined;
   }
 
   /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
     const { conversationId, files = [], uploadStates = {} } = entry;
-    const states = areUploadsSettled(files, uploadStates) ? uploadStates : await prepare(entry);
+    const isPrepared = areUploadsSettled(files, uploadStates) && !needsExpertPreparation(context, entry);
+    const states = isPrepared ? uploadStates : await prepare(entry);
     if (!states) return false;
     const notice = uploadFailureNotice(files, states);
     if (notice) set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
     if (notice || !claim()) return false;
-    const context = sendContextOf(entry, states, isComposerInCloud(get(), conversationId));
+    const conversation = findConversation(conversationId);
+    const expert = entry.pendingTeam ?? experts().byId(conversation?.expertId?.trim());
+    const sendContext = {
+      ...sendContextOf(entry, states, isComposerInCloud(get(), conversationId)),
+      expertIdentity: buildExpertIdentityForSend(conversation, expert),
+    };
     reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });
-    reportCommonCall({ type: 'expert', expert: entry.pendingTeam });
-    return get().sendMessage(entry.text, context, hooks, conversationId);
+    reportCommonCall({ type: 'expert', expert });
+    return get().sendMessage(entry.text, sendContext, hooks, conversationId);
   }
 
   /** The entry leaves the queue when its turn is staged, so that it cannot be withdrawn and sent twice. */

@@ -74,7 +74,14 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
   }
 
   async function reconcileRunAfterSilence(conversationId: string): Promise<void> {
-    teamReconcilePermits.add(conversationId);
+    if (isTeamConversation(context.findConversation(conversationId))) {
+      // A lead is silent for as long as the members work.
+      const { isAtWork, refreshSnapshot } = context.teams();
+      if (isAtWork(conversationId)) return;
+      await refreshSnapshot(conversationId);
+      if (!isRunActive(get().runs[conversationId]) || isAtWork(conversationId)) return;
+      teamReconcilePermits.add(conversationId);
+    }
     await get().refreshConversationMessages(conversationId);
     teamReconcilePermits.delete(conversationId);
   }

@@ -28,7 +28,7 @@ function readRecord<T>(record: unknown, read: (value: unknown) => T | undefined)
 function readDraft(stored: unknown): ComposerDraft | undefined {
   // Earlier versions stored the text alone.
   if (typeof stored === 'string') return { ...EMPTY_DRAFT, text: stored };
-  const { text, chips, webElements, dockElements, pendingTeam } = (stored ?? {}) as Partial<ComposerDraft>;
+  const { text, chips, webElements, dockElements } = (stored ?? {}) as Partial<ComposerDraft>;
   if (typeof text !== 'string') return undefined;
   return {
     text,
@@ -36,7 +36,6 @@ function readDraft(stored: unknown): ComposerDraft | undefined {
     uploadStates: {},
     webElements: listOf(webElements).filter(isWebElementContextPayload),
     dockElements: listOf(dockElements).filter(isDockElementContextPayload),
-    pendingTeam,
   };
 }
 

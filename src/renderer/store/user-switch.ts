@@ -25,6 +25,11 @@ export class UserSwitch {
     this.#storage = storage;
   }
 
+  /** The user who signed in last. */
+  get lastUid(): unknown {
+    return readStored(this.#storage, LAST_UID_KEY);
+  }
+
   register(store: UserStore): void {
     this.#stores.push(store);
     if (store.storageKeys) writeStored(this.#storage, USER_KEYS_KEY, this.#userKeys());

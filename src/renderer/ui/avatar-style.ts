@@ -7,6 +7,13 @@ export function hueOf(seed: string): number {
   return hue;
 }
 
+/** Like `hueOf`, but a character outside the basic plane counts once. */
+export function characterHueOf(seed: string): number {
+  let hue = 0;
+  for (const character of seed) hue = (hue * 31 + character.charCodeAt(0)) % 360;
+  return hue;
+}
+
 export function avatarStyleFor(seed: string, fontSize: number): CSSProperties {
   return { background: `hsl(${hueOf(seed)} 50% 52%)`, color: '#fff', fontWeight: 600, fontSize };
 }

@@ -9,13 +9,13 @@ import {
   dispatchState,
   isSubagentDispatchTool,
   plannedTeamOf,
-  resolveDynamicExpertAvatars,
   type SubagentTask,
 } from '../../chat-model/subagents.ts';
 import { StepInfoCard } from '../rows/step-info-card.tsx';
 import { TodoListBlock } from '../rows/todo-list-block.tsx';
 import { SubagentView } from '../subagents/subagent-view.tsx';
 import { MemberAvatarImg } from '../team/member-avatar.tsx';
+import { usePlannedAvatars } from '../team/use-planned-avatars.ts';
 import styles from './task-panel.module.css';
 
 interface TaskListPanelProps {
@@ -29,7 +29,7 @@ interface TaskListPanelProps {
 export function TaskListPanel({ tools, todos, status, run }: TaskListPanelProps) {
   const [isOpen, setOpen] = useState(true);
   const [selectedId, setSelectedId] = useState<string>();
-  const rows = workerRows(tools);
+  const rows = useWorkerRows(tools);
   const steps = tools.filter(({ name }) => name !== TODO_TOOL && !isSubagentDispatchTool(name));
   return (
     <section className={styles.tasks}>
@@ -83,10 +83,10 @@ interface WorkerRow {
 }
 
 /** The planned experts, whether dispatched or not, followed by the other sub-agents. */
-function workerRows(tools: readonly ChatRunTool[]): WorkerRow[] {
+function useWorkerRows(tools: readonly ChatRunTool[]): WorkerRow[] {
   const team = plannedTeamOf(tools);
   const tasks = collectSubagentTasks(tools, team);
-  const avatars = resolveDynamicExpertAvatars(team);
+  const avatars = usePlannedAvatars(team);
   const experts = (team?.nodes ?? []).map(({ id, label, description, task }) => ({
     key: `expert-${id}`,
     label,

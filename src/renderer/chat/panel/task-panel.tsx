@@ -10,6 +10,7 @@ import { turnOutcomes, useAppStore } from '../../store/index.ts';
 import { TeamContext } from '../team/team-context.ts';
 import { useChatScope } from '../turn/chat-scope.ts';
 import { TaskListPanel } from './task-list-panel.tsx';
+import { TeamMemberPanel } from './team-member-panel.tsx';
 import styles from './task-panel.module.css';
 
 export function TaskPanelToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(): void }) {
@@ -46,6 +47,7 @@ export function TaskPanel({ turns, artifactsRequest }: TaskPanelProps) {
 
   return (
     <aside className={styles.panel} aria-label="任务面板" data-testid="chat-task-panel">
+      {team && <TeamMemberPanel team={team} />}
       {index >= 0 && (
         <TurnProgress turns={turns} index={index} run={index === turns.length - 1 ? liveRun : undefined} />
       )}
@@ -58,7 +60,9 @@ export function TaskPanel({ turns, artifactsRequest }: TaskPanelProps) {
         variant={team ? 'team' : 'task'}
         onOpen={onOpenFilePreview}
       />
-      {index < 0 && artifacts.length === 0 && <p className={styles.empty}>任务的步骤、子代理和产物会显示在这里</p>}
+      {index < 0 && artifacts.length === 0 && !team && (
+        <p className={styles.empty}>任务的步骤、子代理和产物会显示在这里</p>
+      )}
     </aside>
   );
 }

@@ -1,5 +1,5 @@
-import { useCallback, useState } from 'react';
-import { useAppStore } from '../../store/index.ts';
+import { useCallback, useEffect, useState } from 'react';
+import { useAppStore, useTeamStore } from '../../store/index.ts';
 
 export function useTaskPanel(conversationId: string) {
   const ensureFullConversationMessages = useAppStore((state) => state.ensureFullConversationMessages);
@@ -12,6 +12,11 @@ export function useTaskPanel(conversationId: string) {
     void ensureFullConversationMessages(conversationId);
     setOpen(true);
   }, [conversationId, ensureFullConversationMessages]);
+
+  const hasMembers = useTeamStore((state) => Boolean(state.bySession[conversationId]?.members.length));
+  useEffect(() => {
+    if (hasMembers) open();
+  }, [hasMembers, open]);
 
   const openArtifacts = useCallback(() => {
     open();

@@ -1,7 +1,8 @@
+import { characterHueOf } from '../../ui/avatar-style.ts';
+
 /** The same name always gives the same colours. */
 export function subagentAvatarColor(name: string): { background: string; color: string } {
-  let hue = 0;
-  for (const character of name) hue = (hue * 31 + character.charCodeAt(0)) % 360;
+  const hue = characterHueOf(name);
   return { background: `hsl(${hue} 55% 88%)`, color: `hsl(${hue} 45% 38%)` };
 }
 

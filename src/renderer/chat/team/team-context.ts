@@ -1,34 +1,89 @@
-import { createContext, useMemo } from 'react';
+import { createContext, useEffect, useMemo, useState } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
-import { type MemberActivity, memberActivitiesOf } from '../../chat-model/team-timeline.ts';
+import type { TeamRosterMember } from '#shared/skills/experts';
+import { zarn } from '../../bridge/zarn.ts';
+import { type MemberActivity, memberActivitiesOf, mergeActivities } from '../../chat-model/team-timeline.ts';
 import { isTeamConversation } from '../../store/conversation-rows.ts';
-import { useAppStore } from '../../store/index.ts';
+import { useAppStore, useExpertStore, useHealthStore, useTeamStore } from '../../store/index.ts';
+import { findMember, hasBusyMember, type TeamSessionState } from '../../store/teams/team-state.ts';
 import type { StackMember } from './member-avatar.tsx';
+import { useTeamSession } from './use-team-session.ts';
 
 export interface Team {
+  name: string;
+  session: TeamSessionState;
+  members: StackMember[];
+  isBusy: boolean;
   activities: readonly MemberActivity[];
-  memberDisplayOf(memberId: string): StackMember;
+  memberDisplayOf(memberId: string): StackMember & { description?: string };
 }
 
 /** Defined while the conversation is shown in team layout. */
 export const TeamContext = createContext<Team | undefined>(undefined);
 
-/** Returns the conversation's team, as far as its messages show it. */
+/** Returns the conversation's team, from its session state, its package and its messages. */
 export function useTeam(conversationId: string, messages: readonly ChatMessage[]): Team | undefined {
-  const isTeam = useAppStore((state) =>
-    isTeamConversation(state.conversations.find(({ id }) => id === conversationId)),
-  );
+  const row = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  const isTeam = isTeamConversation(row) || messages.some(({ memberName }) => memberName);
+  // After a restart the conversation is shown before the agent can be asked.
+  const isAgentUp = useHealthStore((state) => state.health?.phase === 'running');
+  const session = useTeamSession(conversationId, isTeam && isAgentUp);
+  const teamId = isTeam ? (row?.expertId ?? row?.lastExpertId) : undefined;
+  const name = useExpertStore((state) => state.byId(teamId)?.displayName) ?? '专家团';
+  const roster = useRoster(teamId);
+
+  useEffect(() => {
+    if (!session.snapshotLoaded) return;
+    const { replayMemberOutputs, replayMemberWarnings } = useTeamStore.getState();
+    replayMemberOutputs(conversationId, messages);
+    replayMemberWarnings(conversationId, messages);
+  }, [conversationId, messages, session.snapshotLoaded]);
+
   return useMemo(() => {
-    if (!isTeam && !messages.some(({ memberName }) => memberName)) return undefined;
+    if (!isTeam) return undefined;
     const planned = messages
       .flatMap(({ blocks }) => blocks)
       .flatMap((block) => (block.type === 'tool_result' && block.dynamicExpertTeam?.nodes) || []);
+
+    function memberDisplayOf(reference: string) {
+      const member = findMember(session, reference);
+      const id = member?.memberId ?? reference;
+      const listed = roster.find((each) => each.id === id);
+      const expert = planned.findLast((node) => node.id === id);
+      const name = [member?.name, listed?.name, expert?.label].find((known) => known && known !== id) ?? id;
+      return { id, name, avatar: listed?.avatar ?? expert?.avatar, description: listed?.description };
+    }
+
+    const stored = memberActivitiesOf(messages).map((activity) => ({
+      ...activity,
+      fromMemberId: memberDisplayOf(activity.fromMemberId).id,
+    }));
     return {
-      activities: memberActivitiesOf(messages),
-      memberDisplayOf(memberId) {
-        const expert = planned.findLast(({ id }) => id === memberId);
-        return { id: memberId, name: expert?.label || memberId, avatar: expert?.avatar };
-      },
+      name,
+      session,
+      members: session.members.map(({ memberId }) => memberDisplayOf(memberId)),
+      isBusy: hasBusyMember(session),
+      activities: mergeActivities(stored, session.activities),
+      memberDisplayOf,
     };
-  }, [isTeam, messages]);
+  }, [isTeam, name, session, roster, messages]);
+}
+
+type Roster = (TeamRosterMember & { avatar?: string })[];
+
+/** Only decorates, so a failure leaves it empty. */
+function useRoster(teamId: string | undefined): Roster {
+  const [roster, setRoster] = useState<Roster>([]);
+  useEffect(() => {
+    if (!teamId) return undefined;
+    let isCurrent = true;
+    Promise.all([zarn.experts.memberRoster(teamId), zarn.experts.memberAvatars(teamId)]).then(
+      ([members, avatars]) => isCurrent && setRoster(members.map((each) => ({ ...each, avatar: avatars[each.id] }))),
+      () => undefined,
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [teamId]);
+  return roster;
 }

@@ -54,7 +54,6 @@ export function TaskTurnBody({
   const work = turnWork(turn, run);
   const tools = presentTurnTools(work.tools, run);
   const teamItems = team && teamTimelineOf(turn, run, work, team, nextTurnStart);
-  const memberIds = new Set(teamItems?.flatMap((item) => (item.kind === 'member' ? [item.memberId] : [])));
   // The rest are listed in a card, e.g. the running calls of a team's lead.
   const placedIds = new Set(
     teamItems
@@ -74,7 +73,7 @@ export function TaskTurnBody({
   return (
     <>
       {turn.user && <UserBubble message={turn.user} />}
-      <TurnSpeaker turn={turn} run={run} members={team && [...memberIds].map((id) => team.memberDisplayOf(id))} />
+      <TurnSpeaker turn={turn} run={run ?? persisted} team={team} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
           turn={turn}
@@ -82,7 +81,7 @@ export function TaskTurnBody({
           persisted={persisted}
           tools={tools}
           stepCount={work.timeline.filter(({ kind }) => kind === 'tool').length}
-          teamBusyWorking={memberIds.size > 0}
+          teamBusyWorking={team?.isBusy ?? false}
           isProcessOpen={hasProcess ? isProcessOpen : undefined}
           onToggle={() => setChoice(!isProcessOpen)}
         />

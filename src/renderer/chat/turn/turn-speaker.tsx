@@ -1,28 +1,33 @@
 import type { ChatMessage, ExpertIdentity } from '#shared/chat/chat';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
-import { MemberAvatarImg, type StackMember, TeamAvatarStack } from '../team/member-avatar.tsx';
+import { useExpertHandoffAvatar } from '../../experts/use-local-avatars.ts';
+import { MemberAvatarImg, TeamAvatarStack } from '../team/member-avatar.tsx';
+import type { Team } from '../team/team-context.ts';
 import styles from './task-turn.module.css';
 
 interface TurnSpeakerProps {
   turn: ChatTurn;
-  run?: ChatRun;
+  run?: Pick<ChatRun, 'expertIdentity'>;
   /** Defined in team layout. */
-  members?: readonly StackMember[];
+  team?: Team;
 }
 
 /** Names the expert or team that answers. Renders nothing for the default agent. */
-export function TurnSpeaker({ turn, run, members }: TurnSpeakerProps) {
+export function TurnSpeaker({ turn, run, team }: TurnSpeakerProps) {
   const expert = turn.responses.map(expertOf).findLast(Boolean) ?? run?.expertIdentity;
-  if (!expert && !members) return null;
+  const handoffAvatar = useExpertHandoffAvatar(
+    turn.responses.findLast(({ handoffPhase }) => handoffPhase === 'after')?.expertHandoff,
+  );
+  if (!expert && !team) return null;
   return (
     <div className={styles.speaker} data-testid="chat-speaker">
-      {members ? (
-        <TeamAvatarStack members={members} />
+      {team ? (
+        <TeamAvatarStack members={team.members} />
       ) : (
-        expert && <MemberAvatarImg memberId={expert.name} name={expert.name} avatar={expert.avatar} />
+        expert && <MemberAvatarImg memberId={expert.name} name={expert.name} avatar={handoffAvatar ?? expert.avatar} />
       )}
-      {expert?.name ?? '专家团'}
+      {expert?.name ?? team?.name}
     </div>
   );
 }

@@ -1,12 +1,13 @@
 import { isNonBlank } from '../../chat-model/messages.ts';
 import { type ChatRun, isRunActive, waitsForUser } from '../../chat-model/run.ts';
-import { collectSubagentTasks, plannedTeamOf, resolveDynamicExpertAvatars } from '../../chat-model/subagents.ts';
+import { collectSubagentTasks, plannedTeamOf } from '../../chat-model/subagents.ts';
 import type { TurnWork } from '../../chat-model/turn-tools.ts';
 import { CompactionDivider } from '../rows/compact-divider.tsx';
 import { ThinkingRow } from '../rows/thinking-row.tsx';
 import { TodoListBlock } from '../rows/todo-list-block.tsx';
 import { ToolRow } from '../rows/tool-row.tsx';
 import { SubagentRow } from '../subagents/subagent-view.tsx';
+import { usePlannedAvatars } from '../team/use-planned-avatars.ts';
 import { AnswerBlock } from './answer-block.tsx';
 import { useChatScope } from './chat-scope.ts';
 
@@ -25,7 +26,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessO
   const toolsById = new Map(tools.map((tool) => [tool.id, tool]));
   const team = plannedTeamOf(tools);
   const subagents = new Map(collectSubagentTasks(tools, team).map((task) => [task.id, task]));
-  const avatars = resolveDynamicExpertAvatars(team);
+  const avatars = usePlannedAvatars(team);
 
   return timeline.map((entry, index) => {
     const isLast = isGrowing && index === timeline.length - 1;

@@ -5,6 +5,7 @@ import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
+import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
@@ -47,7 +48,7 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
     case 'skill':
       return (
         <Chip key={index} icon={<Sparkles />} title={`Skill：${block.name}`}>
-          {block.name || 'Skill'}
+          {block.name ? skillDisplayOf(block.name) : 'Skill'}
         </Chip>
       );
     case 'category':

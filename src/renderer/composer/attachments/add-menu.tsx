@@ -1,4 +1,5 @@
 import { ChevronRight, Paperclip, Plus, Sparkle } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { ORVASH_PAGE, reportClick } from '../../analytics/index.ts';
 import { Menu, MenuItem } from '../../ui/menu.tsx';
 import styles from './attachments.module.css';
@@ -9,9 +10,11 @@ interface AddMenuProps {
   onOpen(): void;
   onPickFiles(): void;
   onOpenSkills(): void;
+  /** Further items. */
+  children?: ReactNode;
 }
 
-export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenSkills }: AddMenuProps) {
+export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenSkills, children }: AddMenuProps) {
   function open(): void {
     reportClick(ORVASH_PAGE.chat, { aid: 'add_click', text: '添加+' });
     onOpen();
@@ -44,6 +47,7 @@ export function AddMenu({ pickingFiles, showSkills, onOpen, onPickFiles, onOpenS
           </span>
         </MenuItem>
       )}
+      {children}
     </Menu>
   );
 }

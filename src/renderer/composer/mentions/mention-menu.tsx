@@ -1,7 +1,7 @@
 import { File, Search } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
-import type { SkillRecord } from '#shared/skills/skills';
-import { avatarStyleFor } from '../../ui/avatar-style.ts';
+import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { SkillCardIcon } from '../../market/skill-icon.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
 import type { Mentions } from './use-mentions.ts';
 import styles from './mention-menu.module.css';
@@ -44,23 +44,13 @@ function SkillMenu({ mentions }: { mentions: Mentions }) {
       emptyText={error || (loading ? '正在加载技能…' : nothingFound)}
       rows={entries.map((skill) => ({
         key: skill.id,
-        icon: <SkillMenuIcon {...skill} />,
-        name: skill.name,
+        icon: <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skill.icon} size={24} />,
+        name: skillDisplayOf(skill.name),
         detail: skill.description,
         title: skill.description,
         select: () => mentions.selectSkill(skill),
       }))}
     />
-  );
-}
-
-function SkillMenuIcon({ name, icon }: Pick<SkillRecord, 'name' | 'icon'>) {
-  if (icon && /^https?:\/\//.test(icon))
-    return <img className={styles.tile} src={icon} alt="" referrerPolicy="no-referrer" />;
-  return (
-    <span className={styles.tile} style={icon ? undefined : avatarStyleFor(name, 12)} aria-hidden>
-      {icon || /^./u.exec(name)?.[0].toUpperCase()}
-    </span>
   );
 }
 

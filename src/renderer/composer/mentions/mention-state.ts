@@ -1,4 +1,5 @@
 import type { SkillRecord } from '#shared/skills/skills';
+import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { isSameMentionToken, type MentionToken } from './mention-token.ts';
 
 interface MentionMenu {
@@ -44,6 +45,8 @@ export function getInvocableSkills(skills: SkillRecord[], query = ''): SkillReco
   const wanted = query.trim().toLocaleLowerCase();
   return skills
     .filter(({ enabled, ready, userInvocable, commandVisible }) => enabled && ready && userInvocable && commandVisible)
-    .filter(({ name, description }) => `${name}\n${description}`.toLocaleLowerCase().includes(wanted))
+    .filter(({ name, description }) =>
+      `${name}\n${skillDisplayOf(name)}\n${description}`.toLocaleLowerCase().includes(wanted),
+    )
     .toSorted((a, b) => a.name.localeCompare(b.name));
 }

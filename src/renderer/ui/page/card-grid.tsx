@@ -10,7 +10,7 @@ interface CardGridProps<Item> {
   items: readonly Item[];
   keyOf(item: Item): Key;
   cardHeight?: number;
-  children(item: Item): ReactNode;
+  children(item: Item, index: number): ReactNode;
 }
 
 /** Cards of one height inside a `PageFrame`. Only those near the view are drawn. */
@@ -31,7 +31,7 @@ export function CardGrid<Item>({ label, items, keyOf, cardHeight = 140, children
     <ul ref={ref} className={styles.grid} style={style} aria-label={label}>
       {items.slice(start, end * columns).map((item, index) => (
         <li key={keyOf(item)} aria-setsize={items.length} aria-posinset={start + index + 1}>
-          {children(item)}
+          {children(item, start + index)}
         </li>
       ))}
     </ul>
@@ -47,17 +47,21 @@ interface CardProps {
   footer?: ReactNode;
   /** Called for a click anywhere but on another control. */
   onOpen?(): void;
+  /** The tooltip of the card. Its title has its own. */
+  openHint?: string;
+  /** For an item that is switched off. */
+  dimmed?: boolean;
   testId?: string;
 }
 
-export function Card({ icon, title, actions, description, footer, onOpen, testId }: CardProps) {
+export function Card({ icon, title, actions, description, footer, onOpen, openHint, dimmed, testId }: CardProps) {
   return (
-    <div className={styles.card} data-testid={testId}>
+    <div className={styles.card} data-testid={testId} data-dimmed={dimmed || undefined}>
       <div className={styles.head}>
         {icon}
         {onOpen ? (
-          <button type="button" className={styles.open} title={title} onClick={onOpen}>
-            {title}
+          <button type="button" className={styles.open} title={openHint ?? title} onClick={onOpen}>
+            <span title={title}>{title}</span>
           </button>
         ) : (
           <span className={styles.title} title={title}>

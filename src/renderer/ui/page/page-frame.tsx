@@ -8,7 +8,7 @@ export const PageScroller = createContext<HTMLElement | null>(null);
 interface PageFrameProps extends Omit<HTMLAttributes<HTMLDivElement>, 'title'> {
   title: ReactNode;
   /** Pages that share this heading. All of them are shown as links, and `title` names the current one. */
-  siblings?: { title: string; path: string }[];
+  siblings?: { title: string; path: string; icon?: ReactNode }[];
   /** Goes before the title, such as a back button. */
   before?: ReactNode;
   lead?: ReactNode;
@@ -17,7 +17,12 @@ interface PageFrameProps extends Omit<HTMLAttributes<HTMLDivElement>, 'title'> {
 
 export function PageFrame({ title, siblings, before, lead, actions, children, ...props }: PageFrameProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const heading = <h1 key="current">{title}</h1>;
+  const heading = (
+    <h1 key="current">
+      {siblings?.find((page) => page.title === title)?.icon}
+      {title}
+    </h1>
+  );
   return (
     <div {...props} ref={setScroller} className={styles.page}>
       <div className={styles.content}>
@@ -28,6 +33,7 @@ export function PageFrame({ title, siblings, before, lead, actions, children, ..
               heading
             ) : (
               <NavLink key={page.path} className={styles.sibling} to={page.path}>
+                {page.icon}
                 {page.title}
               </NavLink>
             ),

@@ -1,9 +1,12 @@
 import { type Fields, idOf, itemsOf } from '#shared/lib/fields';
-import type { TeamEvent, TeamMemberStatus, TeamSnapshot, TeamTask } from '#shared/skills/experts';
+import {
+  RUNTIME_LEADER_MEMBER_IDS,
+  type TeamEvent,
+  type TeamMemberStatus,
+  type TeamSnapshot,
+  type TeamTask,
+} from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
-
-/** Member ids of the agent itself when it leads a team. They are hidden from the member list. */
-export const RUNTIME_LEADER_MEMBER_IDS: ReadonlySet<string> = new Set(['leader']);
 
 const STATUSES: Record<string, TeamMemberStatus> = {
   busy: 'busy',

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { BlockOf, ChatBlock, ChatMessage, HistoryView } from '#shared/chat/chat';
+import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { type Fields, idOf } from '#shared/lib/fields';
 import { extractBlocks } from '../records/records.ts';
 import { STOPPED_TOOL_TEXT } from './history-blocks.ts';
 import { collectWireTurnWindows, recordRunKey, recordTime, resolveProductTurnRid } from './history-turns.ts';
-import { StoredTurn } from './stored-turn.ts';
+import { handoffOf, StoredTurn } from './stored-turn.ts';
 
 export interface HistoryMapping extends HistoryView {
   /** Tells an unfinished answer from a finished one if the agent writes no record for a turn's end. */
@@ -91,17 +92,23 @@ function questionMessage(conversationId: string, { runKey, question }: StoredTur
 function answerMessages(conversationId: string, turn: StoredTurn, state: TurnState): ChatMessage[] {
   const id = `${turn.runKey}:assistant`;
   const message = { conversationId, role: 'assistant' as const, createdAt: turn.endedAt };
-  const first = turn.parts.find((part) => !part.memberName);
+  const boundary = turn.parts.findIndex((part) => !part.memberName && handoffOf(part));
+  const handoff = turn.parts[boundary] && handoffOf(turn.parts[boundary]);
+  // The lead's first part of each phase has the id under which the window showed it live.
+  const firsts = [-1, boundary].map((after) => turn.parts.find((part, index) => index > after && !part.memberName));
   const answers = turn.parts.map((part, index): ChatMessage => {
     const { at, blocks, ...member } = part;
-    return {
+    const answer: ChatMessage = {
       ...message,
       ...member,
-      id: part === first ? id : `${id}#t-${index}`,
+      id: firsts.includes(part) ? id : `${id}#t-${index}`,
       blocks: state === 'open' ? withRunningTools(blocks) : blocks,
       ...(index < turn.parts.length - 1 && { createdAt: at }),
       ...(state === 'open' && { historyOpen: true }),
     };
+    return handoff && !part.memberName
+      ? stampHandoffMessage(answer, handoff, index > boundary ? 'after' : 'before')
+      : answer;
   });
   const ofLeader = answers.filter((answer) => !answer.memberName);
   const closing = ofLeader.at(-1);

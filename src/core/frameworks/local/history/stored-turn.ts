@@ -1,11 +1,12 @@
 import type { ChatBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
-import { RUNTIME_LEADER_MEMBER_IDS } from '../experts/team.ts';
+import type { ExpertHandoff } from '#shared/skills/expert-plans';
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
 import { extractText } from '../records/records.ts';
 import { extractHistoryFileBlocks, recordBlocks } from './history-blocks.ts';
 import { recordTime } from './history-turns.ts';
 
-/** Consecutive blocks of one author. Outside a team timeline, a turn has at most one part. */
+/** Consecutive blocks of one author. Outside a team timeline, only a handoff starts a second part. */
 export interface AnswerPart {
   memberName?: string;
   memberTool?: true;
@@ -140,7 +141,8 @@ export class StoredTurn {
           part.blocks.some((call) => call.type === 'tool_use' && call.toolCallId === block.toolCallId),
       );
     const memberTool = memberName && (block.type === 'tool_use' || block.type === 'tool_result') ? true : undefined;
-    let part = ofCall || (last?.memberName === memberName && last?.memberTool === memberTool ? last : undefined);
+    const continues = last && last.memberName === memberName && last.memberTool === memberTool && !handoffOf(last);
+    let part = ofCall || (continues ? last : undefined);
     if (!part) {
       part = { ...(memberName && { memberName }), ...(memberTool && { memberTool }), blocks: [], at: 0 };
       this.parts.push(part);
@@ -148,6 +150,12 @@ export class StoredTurn {
     part.blocks.push(block);
     if (part === this.parts.at(-1)) part.at = this.endedAt;
   }
+}
+
+/** The handoff with which the part ends, if any. */
+export function handoffOf({ blocks }: AnswerPart): ExpertHandoff | undefined {
+  const last = blocks.at(-1);
+  return last?.type === 'tool_result' ? last.expertHandoff : undefined;
 }
 
 function memberOf(record: Fields): string | undefined {

@@ -1,7 +1,9 @@
+import { RUNTIME_LEADER_MEMBER_IDS } from '#shared/skills/experts';
 import type { FrameworkEventSink } from '../../contract.ts';
-import { RUNTIME_LEADER_MEMBER_IDS, mapTeamPayloadToEvent } from '../experts/team.ts';
+import { mapTeamPayloadToEvent } from '../experts/team.ts';
 import { extractHistoryFileBlocks } from '../history/history-blocks.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
+import type { LocalReports } from '../reports/local-reports.ts';
 import type { FileModerator } from './file-moderator.ts';
 import { streamContent } from './stream-content.ts';
 import type { TurnContent } from './turn.ts';
@@ -15,7 +17,8 @@ export interface Audience {
 
 export interface ContentDeps {
   sink: FrameworkEventSink;
-  files: Pick<FileModerator, 'moderate'>;
+  files: Pick<FileModerator, 'check'>;
+  reports: LocalReports;
 }
 
 /** Emits the visible content of the agent's frames. */
@@ -28,6 +31,7 @@ export class ContentEmitter {
 
   emit({ conversationId, runId }: Omit<Audience, 'isTeam'>, content: TurnContent, seq?: number): void {
     this.#deps.sink.onEvent({ ...content, conversationId, runId, ...(seq !== undefined && { seq }) });
+    if (content.type === 'delta') this.#deps.reports.addText({ conversationId, runId }, content.text, false);
   }
 
   /** Handles files and team events, which also count after their turn has ended. Returns false for other frames. */
@@ -48,6 +52,7 @@ export class ContentEmitter {
     const member = teamMemberTag(to, frame);
     for (const content of streamContent(frame)) {
       if (!member || content.type === 'tool') onContent?.(content);
+      if (content.type === 'tool') this.#deps.reports.noteTool(to, content);
       if (!member) this.emit(to, content, frame.sequence);
       else if (content.type === 'tool') {
         const { toolCallId, toolName, phase, isError, resourceCalls } = content;
@@ -62,7 +67,9 @@ export class ContentEmitter {
   async #deliverFiles(to: Audience, frame: E2aResponseFrame): Promise<void> {
     const { conversationId, runId } = to;
     const delivered = extractHistoryFileBlocks({ ...frame.data, event_type: frame.eventType });
-    const moderated = await this.#deps.files.moderate(delivered, { conversationId, runId });
+    const checked = this.#deps.files.check(delivered, { conversationId, runId });
+    this.#deps.reports.addFiles(conversationId, checked);
+    const moderated = (await checked).map(({ block }) => block);
     const member = teamMemberTag(to, frame);
     const blocks = member ? moderated.map((block) => ({ ...block, memberName: member.memberName })) : moderated;
     for (const block of blocks) this.emit(to, { type: 'file', block }, frame.sequence);

@@ -1,0 +1,112 @@
+import { useEffect, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import type { ExpertRecord } from '#shared/skills/experts';
+import { isRunActive } from '../../chat-model/run.ts';
+import { bindExpert, unbindExpert } from '../../experts/bind-expert.ts';
+import { expertOpErrorText, loadErrorText } from '../../experts/expert-errors.ts';
+import { useExpertHandoffAvatar } from '../../experts/use-local-avatars.ts';
+import { composerDraftKey } from '../../store/composer-drafts.ts';
+import { buildExpertIdentityForSend } from '../../store/experts/expert-for-send.ts';
+import { shouldConfirmExpertSwitch } from '../../store/experts/expert-lists.ts';
+import { useAppStore, useExpertStore } from '../../store/index.ts';
+import { focusComposer } from '../editing-surface.tsx';
+import { draftOf } from '../submission.ts';
+
+const BUSY_IN_PROGRESS_TEXT = '当前回合执行中，请等回合结束后再操作';
+
+export type ComposerExpert = ReturnType<typeof useComposerExpert>;
+
+interface ErrorLine {
+  showError(text: string): void;
+  clearError(): void;
+}
+
+/** The expert of the composer's next turn, and the actions that change it. */
+export function useComposerExpert(conversationId: string | undefined, { showError, clearError }: ErrorLine) {
+  const conversation = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  const boundId = conversation?.expertId;
+  const current = useExpertStore(({ pendingExpert, pendingTeams, byId }) =>
+    conversationId ? (pendingTeams[conversationId] ?? byId(boundId)) : (pendingExpert ?? undefined),
+  );
+  const handoffAvatar = useExpertHandoffAvatar(conversation?.expertHandoff);
+  const [expertBusy, setBusy] = useState(false);
+  const [pendingSwitchExpert, setPendingSwitch] = useState<ExpertRecord>();
+  const navigate = useNavigate();
+  const experts = useExpertStore.getState;
+
+  const isUnknown = Boolean(boundId) && !current;
+  useEffect(() => {
+    if (isUnknown) void useExpertStore.getState().refresh();
+  }, [isUnknown]);
+
+  const text = () => draftOf(conversationId).text.trim();
+  const setText = (next: string) => useAppStore.getState().setComposerDraft(composerDraftKey(conversationId), next);
+  const unloadErrorText = (fallback: string) => (error: unknown) =>
+    expertOpErrorText(error, fallback, { BUSY: BUSY_IN_PROGRESS_TEXT });
+
+  function refuseWhileRunning(id: string): boolean {
+    const isRunning = isRunActive(useAppStore.getState().runs[id]);
+    if (isRunning) showError(BUSY_IN_PROGRESS_TEXT);
+    return isRunning;
+  }
+
+  async function attempt(action: () => Promise<void>, errorText: (error: unknown) => string): Promise<void> {
+    setBusy(true);
+    clearError();
+    await action().catch((error: unknown) => showError(errorText(error)));
+    setBusy(false);
+  }
+
+  function selectForNewTask(expert: ExpertRecord): void {
+    const [prompt] = expert.quickPrompts;
+    const isUntouched = !text() || text() === current?.quickPrompts[0]?.trim();
+    experts().setPendingExpert(expert);
+    if (isUntouched && prompt) experts().setPendingPrompt(prompt);
+    else if (isUntouched) setText('');
+    experts().recordExpertUse(expert.id);
+    clearError();
+    requestAnimationFrame(focusComposer);
+  }
+
+  function selectExpert(expert: ExpertRecord): void {
+    if (!conversationId) return selectForNewTask(expert);
+    if (expert.id === boundId) return;
+    if (shouldConfirmExpertSwitch(conversation)) return setPendingSwitch(expert);
+    const isTeam = expert.type === 'team';
+    if (isTeam && boundId && refuseWhileRunning(conversationId)) return;
+    const summon = async () => {
+      await bindExpert(conversationId, expert);
+      if (!text() && expert.quickPrompts[0]) setText(expert.quickPrompts[0]);
+      requestAnimationFrame(focusComposer);
+    };
+    void attempt(summon, isTeam ? unloadErrorText('召唤专家团失败，请稍后重试') : loadErrorText);
+  }
+
+  function unloadExpert(): void {
+    if (!conversationId) return experts().setPendingExpert(null);
+    if (experts().pendingTeams[conversationId]) return experts().setPendingTeam(conversationId, null);
+    if (refuseWhileRunning(conversationId)) return;
+    void attempt(() => unbindExpert(conversationId), unloadErrorText('退出专家失败，请稍后重试'));
+  }
+
+  return {
+    conversationId,
+    expertId: current?.id ?? boundId,
+    identity: buildExpertIdentityForSend(conversation, current, handoffAvatar),
+    expertBusy,
+    selectExpert,
+    unloadExpert,
+    isSwitchPending: pendingSwitchExpert !== undefined,
+    cancelSwitch: () => setPendingSwitch(undefined),
+    confirmSwitch() {
+      if (!pendingSwitchExpert) return;
+      experts().recordExpertUse(pendingSwitchExpert.id);
+      experts().armPendingSummon(pendingSwitchExpert, pendingSwitchExpert.quickPrompts[0]);
+      void navigate('/');
+    },
+    browseExperts() {
+      experts().setSummonReturnTo(conversationId ? { conversationId } : null);
+      void navigate('/experts');
+    },
+  };
+}

@@ -1,0 +1,113 @@
+import { useEffect, useRef, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import type { ExpertRecord } from '#shared/skills/experts';
+import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { shouldConfirmExpertSwitch } from '../store/experts/expert-lists.ts';
+import { useAppStore, useExpertStore, userSwitch } from '../store/index.ts';
+import { bindExpert } from './bind-expert.ts';
+import { expertOpErrorText, installErrorText, loadErrorText, SUMMON_BUSY_TEXT } from './expert-errors.ts';
+
+/** Receives "" when an action starts, and the text of its failure. */
+type OnError = (expertId: string, text: string) => void;
+
+export function useExpertErrors(): [Record<string, string>, OnError] {
+  const [errors, setErrors] = useState<Record<string, string>>({});
+  return [errors, (expertId, text) => setErrors((known) => ({ ...known, [expertId]: text }))];
+}
+
+/** Refreshes the experts when the page opens and whenever the window gains the focus. */
+export function useExpertCatalogRefresh(): void {
+  useEffect(() => {
+    const refresh = () => void useExpertStore.getState().refresh();
+    refresh();
+    window.addEventListener('focus', refresh);
+    return () => {
+      window.removeEventListener('focus', refresh);
+      // A later visit must not summon into the conversation that led to this one.
+      if (!location.hash.startsWith('#/experts')) useExpertStore.getState().setSummonReturnTo(null);
+    };
+  }, []);
+}
+
+export function reportExpertClick(
+  page: keyof typeof ORVASH_PAGE,
+  aid: string,
+  { id, displayName, description }: ExpertRecord,
+  fields: { tab?: string; pos?: number; ext_info?: string },
+): void {
+  reportClick(ORVASH_PAGE[page], { aid, text: displayName, cid: id, ext_info: description, ...fields });
+}
+
+export function useInstallExpert(onError: OnError) {
+  const running = useRef(new Set<string>());
+  const [installing, setInstalling] = useState<ReadonlySet<string>>(new Set());
+
+  async function install(expert: ExpertRecord, place: { tab?: string; pos?: number }): Promise<boolean> {
+    if (running.current.has(expert.id)) return false;
+    const { signal } = userSwitch.user;
+    setInstalling(new Set(running.current.add(expert.id)));
+    onError(expert.id, '');
+    try {
+      await zarn.experts.install(expert.id);
+      if (signal.aborted) return false;
+      useExpertStore.getState().recordSummonedExpert(expert);
+      reportExpertClick('experts', 'install', expert, place);
+      // The package brings the avatars and the members.
+      void useExpertStore.getState().refresh();
+      return true;
+    } catch (error) {
+      onError(expert.id, installErrorText(error));
+      return false;
+    } finally {
+      running.current.delete(expert.id);
+      setInstalling(new Set(running.current));
+    }
+  }
+
+  return { install, installing };
+}
+
+/** Resolves to false if the summon failed or waits for the switch to the local environment. */
+type Summon = (expert: ExpertRecord, prompt?: string) => Promise<boolean>;
+
+export function useSummonExpert(onError: OnError): Summon {
+  const summon = useSummonExpertCore(onError);
+  return async (expert, prompt) => {
+    if (useAppStore.getState().environment !== '云端') return summon(expert, prompt);
+    useExpertStore.getState().setCloudSwitchRequest({ expert, prompt, resume: () => void summon(expert, prompt) });
+    return false;
+  };
+}
+
+function useSummonExpertCore(onError: OnError): Summon {
+  const navigate = useNavigate();
+  return async (expert, prompt = expert.quickPrompts[0]) => {
+    const { summonReturnTo, setSummonReturnTo, armPendingSummon, pinSummonedExpert } = useExpertStore.getState();
+    const { conversations, setComposerPrefill } = useAppStore.getState();
+    const target = conversations.find(({ id }) => id === summonReturnTo?.conversationId);
+    onError(expert.id, '');
+    if (!target || shouldConfirmExpertSwitch(target)) {
+      armPendingSummon(expert, prompt, { pin: summonReturnTo !== null });
+      setSummonReturnTo(null);
+      void navigate('/');
+      return true;
+    }
+
+    try {
+      await bindExpert(target.id, expert);
+    } catch (error) {
+      const isTeam = expert.type === 'team';
+      onError(
+        expert.id,
+        isTeam ? expertOpErrorText(error, '召唤专家团失败', { BUSY: SUMMON_BUSY_TEXT }) : loadErrorText(error),
+      );
+      return false;
+    }
+    pinSummonedExpert(target.id, expert.id);
+    setSummonReturnTo(null);
+    if (prompt) setComposerPrefill(prompt);
+    void navigate(`/chat/${target.id}`);
+    return true;
+  };
+}

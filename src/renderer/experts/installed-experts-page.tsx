@@ -1,0 +1,73 @@
+import { ChevronLeft, UserRound } from 'lucide-react';
+import { useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import type { ExpertRecord } from '#shared/skills/experts';
+import { buildMyExpertsList } from '../store/experts/expert-lists.ts';
+import { showToast, useExpertStore } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { CardGrid } from '../ui/page/card-grid.tsx';
+import { PageFrame } from '../ui/page/page-frame.tsx';
+import { EmptyState } from '../ui/page/page-state.tsx';
+import { CloudSwitchConfirmModal } from './cloud-switch-modal.tsx';
+import { reportExpertClick, useExpertCatalogRefresh, useExpertErrors, useSummonExpert } from './expert-actions.ts';
+import { ExpertCard } from './expert-card.tsx';
+import { ExpertDetailOverlay } from './expert-detail-overlay.tsx';
+
+export function InstalledExpertsPage() {
+  const { experts, summonedExperts, recentExpertIds, removeFromMyExperts } = useExpertStore();
+  const mine = buildMyExpertsList(experts, summonedExperts, recentExpertIds);
+  const [detailId, setDetailId] = useState<string>();
+  const [errors, onError] = useExpertErrors();
+  const summon = useSummonExpert(onError);
+  const navigate = useNavigate();
+  const toCenter = () => void navigate('/experts');
+  useExpertCatalogRefresh();
+
+  function start(expert: ExpertRecord, pos: number): void {
+    reportExpertClick('experts', 'try', expert, { tab: '/', pos });
+    void summon(expert);
+  }
+
+  function remove(expert: ExpertRecord, pos: number): void {
+    reportExpertClick('myExperts', 'del_expert', expert, { pos });
+    removeFromMyExperts(expert.id);
+    if (expert.source === 'local') showToast(`「${expert.displayName}」已安装在这台电脑上，仍会留在列表中`, 3000);
+  }
+
+  return (
+    <PageFrame
+      title={`我的专家 (${mine.length})`}
+      data-testid="installed-experts-page"
+      before={
+        <Button small aria-label="返回专家中心" onClick={toCenter}>
+          <ChevronLeft />
+          专家
+        </Button>
+      }
+    >
+      {mine.length === 0 ? (
+        <EmptyState
+          icon={UserRound}
+          text="还没有添加过专家"
+          hint="在专家列表点击召唤，对应的专家就会出现在这里"
+          action={<Button onClick={toCenter}>返回专家</Button>}
+        />
+      ) : (
+        <CardGrid label="我的专家" items={mine} keyOf={({ id }) => id}>
+          {(expert, pos) => (
+            <ExpertCard
+              expert={expert}
+              added
+              error={errors[expert.id]}
+              onStart={() => start(expert, pos)}
+              onRemove={() => remove(expert, pos)}
+              onOpen={() => setDetailId(expert.id)}
+            />
+          )}
+        </CardGrid>
+      )}
+      {detailId && <ExpertDetailOverlay expertId={detailId} onClose={() => setDetailId(undefined)} />}
+      <CloudSwitchConfirmModal />
+    </PageFrame>
+  );
+}

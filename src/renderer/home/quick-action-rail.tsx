@@ -1,0 +1,127 @@
+import { ArrowUpRight, ChevronLeft, ChevronRight, type LucideIcon, Repeat2, Shapes, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { focusComposer } from '../composer/editing-surface.tsx';
+import { composerDraftKey } from '../store/composer-drafts.ts';
+import { useAppStore } from '../store/index.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { useSideScroll } from '../ui/use-side-scroll.ts';
+import { MODES } from './modes.ts';
+import { FILE_TO_LOCAL } from './preset-actions.ts';
+import {
+  loadQuickActions,
+  type QuickAction,
+  type QuickActionPayload,
+  type QuickCategory,
+  resolveSupportedScenes,
+} from './quick-actions.ts';
+import styles from './quick-action-rail.module.css';
+
+const DRAFT_KEY = composerDraftKey(undefined);
+
+let loading: Promise<QuickActionPayload> | undefined;
+let cache: QuickActionPayload | undefined;
+
+/** Asks the gallery once for as long as the window is open. */
+function usePayload(): QuickActionPayload | undefined {
+  const [payload, setPayload] = useState(cache);
+  useEffect(() => {
+    loading ??= loadQuickActions(zarn.chips).then((loaded) => (cache = loaded));
+    void loading.then(setPayload);
+  }, []);
+  return payload;
+}
+
+const webIcon = (icon = '') => (/^https?:\/\//i.test(icon) ? icon : undefined);
+
+/** The categories of the current mode or, once one is chosen, its prompts. The choice is the composer's category chip. */
+export function QuickActionRail() {
+  const payload = usePayload();
+  const environment = useAppStore((state) => state.environment);
+  const mode = useAppStore((state) => state.devuMode);
+  const chosen = useAppStore(
+    (state) => state.composerDrafts[DRAFT_KEY]?.chips.find(({ kind }) => kind === 'category')?.name,
+  );
+  const { setDevuMode, setComposerCategory, setComposerDraft } = useAppStore.getState();
+  const scenes = payload ? resolveSupportedScenes(payload, environment) : [];
+  const index = scenes.findIndex(({ scene }) => scene === mode);
+  const nextMode = scenes[(index + 1) % scenes.length]?.scene;
+  const categories = scenes[index]?.task_categories ?? [];
+  const category = categories.find(({ category_name }) => category_name === chosen);
+  const { ref, overflows, canGoBack, canGoOn, scroll } = useSideScroll(category ?? scenes[index]);
+
+  useEffect(() => {
+    if (index < 0 && nextMode) setDevuMode(nextMode);
+  }, [index, nextMode, setDevuMode]);
+
+  function choose(next: QuickCategory | undefined): void {
+    setComposerCategory(DRAFT_KEY, next && { name: next.category_name, iconUrl: webIcon(next.icon) });
+    focusComposer();
+  }
+
+  function applyChip({ chip_name: name, content, contentId = '' }: QuickAction, pos: number): void {
+    setComposerDraft(DRAFT_KEY, content);
+    focusComposer();
+    const cid = { contentId, contentName: name };
+    reportClick(ORVASH_PAGE.chat, { aid: 'case_click', text: name, tab: category?.category_name ?? '', pos, cid });
+  }
+
+  if (scenes.length === 0) return null;
+  const roundButton = (icon: LucideIcon, label: string, onClick: () => void) => (
+    <IconButton className={styles.round} icon={icon} label={label} onClick={onClick} />
+  );
+  return (
+    <div className={styles.rail} role="group" aria-label="快捷指令">
+      {category
+        ? roundButton(X, '返回上一级', () => choose(undefined))
+        : nextMode &&
+          nextMode !== mode &&
+          roundButton(Repeat2, `切换到${MODES[nextMode].label}模式`, () => setDevuMode(nextMode))}
+      {overflows && (
+        <IconButton
+          className={styles.arrow}
+          icon={ChevronLeft}
+          label="向左滚动"
+          disabled={!canGoBack}
+          onClick={() => scroll(-1)}
+        />
+      )}
+      <div ref={ref} className={styles.chips}>
+        {category
+          ? category.chips.map((chip, pos) => (
+              <Chip
+                key={pos}
+                text={chip.chip_name}
+                icon={chip.icon ?? category.icon}
+                isPrompt
+                onClick={() => applyChip(chip, pos)}
+              />
+            ))
+          : categories.map((each, pos) => (
+              <Chip key={pos} text={each.category_name} icon={each.icon} onClick={() => choose(each)} />
+            ))}
+      </div>
+      {overflows && (
+        <IconButton
+          className={styles.arrow}
+          icon={ChevronRight}
+          label="向右滚动"
+          disabled={!canGoOn}
+          onClick={() => scroll(1)}
+        />
+      )}
+    </div>
+  );
+}
+
+function Chip({ text, icon, isPrompt, onClick }: { text: string; icon?: string; isPrompt?: boolean; onClick(): void }) {
+  const Icon = FILE_TO_LOCAL.get(icon ?? '') ?? Shapes;
+  return (
+    <button type="button" className={styles.chip} title={text} onClick={onClick}>
+      {webIcon(icon) ? <img src={icon} alt="" referrerPolicy="no-referrer" /> : <Icon />}
+      <span>{text}</span>
+      {isPrompt && <ArrowUpRight />}
+    </button>
+  );
+}

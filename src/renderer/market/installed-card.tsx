@@ -1,0 +1,80 @@
+import { Ellipsis, Trash2 } from 'lucide-react';
+import type { MarketSkill } from '#shared/skills/market';
+import type { SkillRecord } from '#shared/skills/skills';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Menu, MenuItem } from '../ui/menu.tsx';
+import { Card } from '../ui/page/card-grid.tsx';
+import { CardError } from '../ui/page/catalog.tsx';
+import { Toggle } from '../ui/toggle.tsx';
+import { SkillCardIcon } from './skill-icon.tsx';
+import styles from './market.module.css';
+
+const SOURCE_LABELS = { builtin: '内置', market: '来自市场', local: '本地添加' };
+
+interface InstalledCardProps {
+  skill: SkillRecord;
+  /** The skill as it is presented. */
+  display: MarketSkill;
+  busy: boolean;
+  error?: string;
+  /** Defined in batch mode. */
+  isSelected?: boolean;
+  onSelect(): void;
+  onToggle(): void;
+  onRemove(): void;
+  onOpen(): void;
+}
+
+export function InstalledCard(props: InstalledCardProps) {
+  const { skill, display, busy, error, isSelected, onSelect, onToggle, onRemove, onOpen } = props;
+  const { name } = display;
+  const verb = skill.enabled ? '关闭' : '开启';
+  const isBuiltin = skill.source === 'builtin';
+  const warning = !skill.ready && (skill.missing ? `缺少 ${skill.missing.join('、')}` : '暂不可用');
+  const meta = [SOURCE_LABELS[skill.source], skill.version, warning].filter(Boolean).join(' · ');
+  return (
+    <Card
+      icon={<SkillCardIcon name={name} icon={display.icon} />}
+      title={name}
+      description={display.description || '暂无技能描述'}
+      footer={error ? <CardError text={error} /> : meta}
+      dimmed={!skill.enabled}
+      openHint="查看技能详情"
+      testId="skill-card"
+      onOpen={onOpen}
+      actions={
+        <>
+          <Toggle
+            label={`${verb} ${name} 自动触发`}
+            title={`${verb}自动触发`}
+            checked={skill.enabled}
+            disabled={busy}
+            onChange={onToggle}
+          />
+          {isSelected === undefined ? (
+            <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`${name} 的更多操作`} disabled={busy} />}>
+              <MenuItem
+                icon={<Trash2 />}
+                danger={!isBuiltin}
+                disabled={isBuiltin}
+                hint={isBuiltin && '内置技能不可卸载'}
+                onSelect={onRemove}
+              >
+                卸载
+              </MenuItem>
+            </Menu>
+          ) : (
+            <input
+              type="checkbox"
+              className={styles.tick}
+              aria-label={`选择 ${name}`}
+              checked={isSelected}
+              disabled={busy}
+              onChange={onSelect}
+            />
+          )}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,146 @@
+import { ChevronLeft, PackageOpen, SquareCheck } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { useNavigate } from 'react-router-dom';
+import type { MarketSkill } from '#shared/skills/market';
+import type { SkillRecord } from '#shared/skills/skills';
+import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { CardGrid } from '../ui/page/card-grid.tsx';
+import { LoadingCards, PageBanner } from '../ui/page/catalog.tsx';
+import { PageFrame } from '../ui/page/page-frame.tsx';
+import { EmptyState } from '../ui/page/page-state.tsx';
+import { BatchBar } from './batch-bar.tsx';
+import { InstalledCard } from './installed-card.tsx';
+import { LocalInstallMenu } from './local-install-menu.tsx';
+import { firstExampleName } from './market-items.ts';
+import { buildMarketItemIndex, skillKey } from './market-snapshot.ts';
+import { useSkillMarketStore } from './market-store.ts';
+import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
+import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
+
+export function InstalledSkillsPage() {
+  const installed = useInstalledSkills();
+  const { installedSkills, setInstalled, isLoaded, busyIds, actionErrors } = installed;
+  const displayOf = useSkillDisplay();
+  /** Defined in batch mode. */
+  const [selectedIds, setSelectedIds] = useState<string[]>();
+  const [message, showMessage] = useState('');
+  const [detailSkill, setDetailSkill] = useState<SkillRecord>();
+  const [removeTarget, setRemoveTarget] = useState<SkillRecord>();
+  const navigate = useNavigate();
+
+  function report(aid: string, skill: SkillRecord): void {
+    const index = installedSkills.findIndex(({ id }) => id === skill.id);
+    const fields = { aid, text: displayOf(skill).name, cid: skill.id, ext_info: skill.description };
+    reportClick(ORVASH_PAGE.mySkills, { ...fields, ...(index >= 0 && { pos: index }) });
+  }
+
+  async function toggleSkill(skill: SkillRecord): Promise<void> {
+    if (installed.isBusy(skill.id)) return;
+    const enabled = !skill.enabled;
+    const show = (record: SkillRecord) =>
+      setInstalled((all) => all.map((each) => (each.id === skill.id ? record : each)));
+    show({ ...skill, enabled });
+    const isSaved = await installed.run(
+      skill.id,
+      () => zarn.skills.setEnabled(skill.id, enabled),
+      '设置失败，请稍后重试',
+    );
+    if (!isSaved) return show(skill);
+    report(enabled ? 'auto_on' : 'auto_close', skill);
+    if (!enabled) showToast(`「${displayOf(skill).name}」已关闭自动触发`, 3000);
+  }
+
+  async function uninstallSkill(skill: SkillRecord): Promise<void> {
+    report('del_skill', skill);
+    setRemoveTarget(undefined);
+    if (await installed.uninstall(skill, skill.id)) setDetailSkill(undefined);
+  }
+
+  function trySkill(skill: SkillRecord, example = firstExampleName(displayOf(skill))): void {
+    reportClick(ORVASH_PAGE.skillDetail, { aid: 'try', text: skill.name, cid: skill.id, ext_info: example ?? '' });
+    openSkillConversation(navigate, skill.name, example);
+  }
+
+  const toggleSelection = (id: string) =>
+    setSelectedIds((ids = []) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]));
+  const toMarket = () => void navigate('/skills');
+
+  return (
+    <PageFrame
+      title="已安装的技能"
+      before={<IconButton icon={ChevronLeft} label="返回技能市场" onClick={toMarket} />}
+      lead="开启的技能，助手会在合适的时候自己使用。"
+      data-testid="installed-skills-page"
+      actions={
+        <>
+          <LocalInstallMenu onInstalled={installed.reload} showMessage={showMessage} />
+          <Button onClick={() => setSelectedIds(selectedIds ? undefined : [])}>
+            <SquareCheck />
+            {selectedIds ? '完成' : '批量管理'}
+          </Button>
+        </>
+      }
+    >
+      {selectedIds && (
+        <BatchBar installed={installed} selectedIds={selectedIds} onSelect={setSelectedIds} showMessage={showMessage} />
+      )}
+      {message && <PageBanner text={message} />}
+      {!isLoaded && <LoadingCards label="已安装技能加载中" count={3} />}
+      {isLoaded && installedSkills.length === 0 && (
+        <EmptyState icon={PackageOpen} text="还没有安装技能" action={<Button onClick={toMarket}>去技能市场</Button>} />
+      )}
+      <CardGrid label="已安装的技能" items={installedSkills} keyOf={({ id }) => id}>
+        {(skill) => (
+          <InstalledCard
+            skill={skill}
+            display={displayOf(skill)}
+            busy={busyIds.has(skill.id)}
+            error={actionErrors[skill.id]}
+            isSelected={selectedIds?.includes(skill.id)}
+            onSelect={() => toggleSelection(skill.id)}
+            onToggle={() => void toggleSkill(skill)}
+            onRemove={() => setRemoveTarget(skill)}
+            onOpen={() => setDetailSkill(skill)}
+          />
+        )}
+      </CardGrid>
+      {detailSkill && (
+        <SkillDetailModal
+          skill={displayOf(detailSkill)}
+          installed
+          isBuiltin={detailSkill.source === 'builtin'}
+          busy={busyIds.has(detailSkill.id)}
+          error={actionErrors[detailSkill.id]}
+          onRemove={() => setRemoveTarget(detailSkill)}
+          onTry={(example) => trySkill(detailSkill, example)}
+          onClose={() => setDetailSkill(undefined)}
+        />
+      )}
+      {removeTarget && (
+        <UninstallConfirmModal
+          text={`卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`}
+          onCancel={() => setRemoveTarget(undefined)}
+          onConfirm={() => void uninstallSkill(removeTarget)}
+        />
+      )}
+    </PageFrame>
+  );
+}
+
+/** Presents a skill with the market's title and examples. The user's own skill keeps its own, whatever its name. */
+function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
+  const page = useSkillMarketStore((state) => state.page);
+  const index = useMemo(() => buildMarketItemIndex(page), [page]);
+  useEffect(() => {
+    const { loaded, refresh } = useSkillMarketStore.getState();
+    if (!loaded) void refresh();
+  }, []);
+  return ({ id, name, slug = name, description, icon, source }) => {
+    const listed = source === 'local' ? undefined : (index.get(skillKey(slug)) ?? index.get(skillKey(name)));
+    return listed ?? { id, slug, name, description, icon, category: '' };
+  };
+}

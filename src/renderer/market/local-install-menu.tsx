@@ -1,0 +1,44 @@
+import { FileArchive, FolderOpen, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { Menu, MenuItem } from '../ui/menu.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+
+interface LocalInstallMenuProps {
+  onInstalled(): Promise<unknown>;
+  showMessage(text: string): void;
+}
+
+export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuProps) {
+  const [isBusy, setBusy] = useState(false);
+
+  async function install(kind: 'folder' | 'zip'): Promise<void> {
+    showMessage('');
+    try {
+      const path = await zarn.skills.pickLocal(kind);
+      if (!path) return;
+      setBusy(true);
+      const { name } = await zarn.skills.installLocal(path);
+      await onInstalled();
+      showToast(`「${name}」已安装`);
+    } catch (error) {
+      showMessage(friendlyIpcErrorMessage(error, '安装失败，请稍后重试'));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Menu align="end" trigger={<Button disabled={isBusy}>{isBusy ? <Spinner /> : <Plus />}添加技能</Button>}>
+      <MenuItem icon={<FolderOpen />} onSelect={() => void install('folder')}>
+        从文件夹安装
+      </MenuItem>
+      <MenuItem icon={<FileArchive />} onSelect={() => void install('zip')}>
+        从 ZIP 安装
+      </MenuItem>
+    </Menu>
+  );
+}

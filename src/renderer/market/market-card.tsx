@@ -1,0 +1,58 @@
+import { Plus } from 'lucide-react';
+import type { MarketSkill } from '#shared/skills/market';
+import { Button } from '../ui/button.tsx';
+import { Card } from '../ui/page/card-grid.tsx';
+import { CardError } from '../ui/page/catalog.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { canInstallItem, usageLabel } from './market-items.ts';
+import { SkillCardIcon } from './skill-icon.tsx';
+
+interface MarketCardProps {
+  item: MarketSkill;
+  installed: boolean;
+  busy: boolean;
+  error?: string;
+  onInstall(): void;
+  onTry(): void;
+  onOpen(): void;
+}
+
+export function MarketCard(props: MarketCardProps) {
+  const { item, error, onOpen } = props;
+  const meta = [item.author, usageLabel(item.installCount)].filter(Boolean).join(' · ');
+  return (
+    <Card
+      icon={<SkillCardIcon name={item.name} icon={item.icon} />}
+      title={item.name}
+      actions={<SkillTryButton {...props} />}
+      description={item.description || '暂无技能描述'}
+      footer={error ? <CardError text={error} /> : meta}
+      openHint="查看技能详情"
+      testId="skill-card"
+      onOpen={onOpen}
+    />
+  );
+}
+
+function SkillTryButton({ item, installed, busy, onInstall, onTry }: MarketCardProps) {
+  const label = `${installed ? '试一试' : '安装'} ${item.name}`;
+  if (installed) {
+    return (
+      <Button small title={label} aria-label={label} onClick={onTry}>
+        试一试
+      </Button>
+    );
+  }
+  const canInstall = canInstallItem(item);
+  return (
+    <Button
+      small
+      title={canInstall ? label : '该技能暂未提供安装包'}
+      aria-label={label}
+      disabled={busy || !canInstall}
+      onClick={onInstall}
+    >
+      {busy ? <Spinner /> : <Plus />}
+    </Button>
+  );
+}

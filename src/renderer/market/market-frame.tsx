@@ -1,0 +1,10 @@
+import { Zap } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { PageFrame } from '../ui/page/page-frame.tsx';
+
+/** The pages that share the market's heading. */
+const MARKET_KINDS = [{ title: '技能', path: '/skills', icon: <Zap aria-hidden /> }];
+
+export function MarketFrame(props: Omit<ComponentProps<typeof PageFrame>, 'siblings'>) {
+  return <PageFrame {...props} siblings={MARKET_KINDS} />;
+}

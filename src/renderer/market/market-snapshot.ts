@@ -1,0 +1,38 @@
+import { fieldsOf } from '#shared/lib/fields';
+import type { MarketPage, MarketSkill } from '#shared/skills/market';
+import { readStored, writeStored } from '../store/page-storage.ts';
+
+const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
+
+/** Built on first use, so that the start doesn't parse the snapshot. */
+let snapshotIndex: Map<string, MarketSkill> | undefined;
+
+export function readMarketSnapshot(): MarketPage | undefined {
+  const stored = readStored(localStorage, MARKET_SNAPSHOT_KEY);
+  const { pageId, columns } = fieldsOf(stored);
+  return typeof pageId === 'string' && Array.isArray(columns) ? (stored as MarketPage) : undefined;
+}
+
+export function writeMarketSnapshot(page: MarketPage): void {
+  snapshotIndex = buildMarketItemIndex(page);
+  writeStored(localStorage, MARKET_SNAPSHOT_KEY, page);
+}
+
+export function skillKey(text = ''): string {
+  return text.trim().toLocaleLowerCase();
+}
+
+/** Maps the `skillKey` of each slug, id and name to the first item that has it. */
+export function buildMarketItemIndex(page: MarketPage | undefined): Map<string, MarketSkill> {
+  const index = new Map<string, MarketSkill>();
+  for (const item of page?.columns.flatMap(({ contents }) => contents) ?? []) {
+    for (const key of [item.slug, item.id, item.name].map(skillKey)) if (key && !index.has(key)) index.set(key, item);
+  }
+  return index;
+}
+
+/** The market's title for a skill, whose own name is often just a slug. */
+export function skillDisplayOf(name: string): string {
+  snapshotIndex ??= buildMarketItemIndex(readMarketSnapshot());
+  return snapshotIndex.get(skillKey(name))?.name.trim() || name;
+}

@@ -1,0 +1,105 @@
+import { Fragment, type ReactNode } from 'react';
+import type { MarketSkill } from '#shared/skills/market';
+import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
+import { Button } from '../ui/button.tsx';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { canInstallItem, headingOf, usageLabel } from './market-items.ts';
+import { SkillCardIcon } from './skill-icon.tsx';
+import styles from './market.module.css';
+
+interface SkillDetailModalProps {
+  skill: MarketSkill;
+  installed: boolean;
+  isBuiltin: boolean;
+  busy: boolean;
+  error?: string;
+  onInstall?(): void;
+  onRemove(): void;
+  /** Receives the example, if the user chose one. */
+  onTry(example?: string): void;
+  onClose(): void;
+}
+
+export function SkillDetailModal(props: SkillDetailModalProps) {
+  const { skill, installed, isBuiltin, busy, error, onInstall, onRemove, onTry, onClose } = props;
+  const { name, icon, author, sources, installCount, description, introduction, exampleImage, examples = [] } = skill;
+  useOverlayPage(ORVASH_PAGE.skillDetail);
+  const meta = [author ?? sources?.[0]?.name, usageLabel(installCount)].filter(Boolean).join(' · ');
+  const actions = installed ? (
+    <>
+      <Button disabled={busy || isBuiltin} title={isBuiltin ? '内置技能不可卸载' : undefined} onClick={onRemove}>
+        卸载
+      </Button>
+      <Button kind="primary" onClick={() => onTry()}>
+        试一试
+      </Button>
+    </>
+  ) : (
+    <Button kind="primary" disabled={busy || !canInstallItem(skill)} onClick={onInstall}>
+      {busy && <Spinner />}
+      {canInstallItem(skill) ? '安装' : '该技能暂未提供安装包'}
+    </Button>
+  );
+  return (
+    <DetailModal
+      icon={<SkillCardIcon name={name} icon={icon} size={48} />}
+      title={name}
+      meta={
+        <>
+          {meta} {installed && <span className={styles.installed}>已安装</span>}
+        </>
+      }
+      actions={actions}
+      error={error}
+      onClose={onClose}
+    >
+      <p>{description || '暂无技能描述'}</p>
+      {introduction && (
+        <div className={styles.introduction} role="group" aria-label="技能介绍" tabIndex={0}>
+          {renderIntroduction(introduction)}
+        </div>
+      )}
+      {exampleImage && (
+        <img className={styles.picture} src={exampleImage} alt="效果示例" referrerPolicy="no-referrer" />
+      )}
+      <ExamplePrompts prompts={examples.map((example) => example.name)} onChoose={onTry} />
+    </DetailModal>
+  );
+}
+
+function renderIntroduction(text: string): ReactNode {
+  return text.split('\n').map((line, index) => {
+    const heading = headingOf(line);
+    return (
+      <Fragment key={index}>
+        {index > 0 && <br />}
+        {heading && <strong>{heading}</strong>}
+        {line.slice(heading.length)}
+      </Fragment>
+    );
+  });
+}
+
+export function UninstallConfirmModal({
+  text,
+  onCancel,
+  onConfirm,
+}: {
+  text: string;
+  onCancel(): void;
+  onConfirm(): void;
+}) {
+  return (
+    <ConfirmModal
+      title="卸载技能"
+      desc={text}
+      cancelText="取消"
+      confirmText="确认卸载"
+      danger
+      onClose={onCancel}
+      onConfirm={onConfirm}
+    />
+  );
+}

@@ -1,0 +1,30 @@
+import { useBridgeValue } from '../bridge/use-bridge-value.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { useT } from '../preferences/translate.ts';
+import { Button } from '../ui/button.tsx';
+import { useAction } from '../ui/use-action.ts';
+import { SettingRow } from './setting-row.tsx';
+
+export function SkillUpdatesRow() {
+  const t = useT();
+  const state = useBridgeValue(zarn.skills.getUpdateState, zarn.skills.onUpdateStateChanged);
+  const { busy, error, run } = useAction();
+  const isChecking = busy || state?.checking;
+  const hint = [
+    state?.lastCheckedAt
+      ? `${t('local.skillUpdates.last')} ${new Date(state.lastCheckedAt).toLocaleString('zh-CN')}`
+      : t('local.skillUpdates.never'),
+    state?.updated.length && `${t('local.skillUpdates.updated')} ${state.updated.length}`,
+    state?.failed.length && `${t('local.skillUpdates.failed')} ${state.failed.length}`,
+  ];
+  return (
+    <SettingRow label={t('local.skillUpdates')} hint={hint.filter(Boolean).join(' · ')} error={error}>
+      <Button
+        disabled={isChecking}
+        onClick={() => void run(zarn.skills.checkUpdatesNow, t('local.skillUpdates.failed'))}
+      >
+        {t(isChecking ? 'local.skillUpdates.checking' : 'local.skillUpdates.check')}
+      </Button>
+    </SettingRow>
+  );
+}

@@ -1,0 +1,221 @@
+import { create } from 'zustand';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { errorMessage } from '#shared/lib/errors';
+import type { ExpertRecord } from '#shared/skills/experts';
+import type { AppState } from '../app-store.ts';
+import { completeColumns } from '../gallery-columns.ts';
+import { type PageStorage, writeStored } from '../page-storage.ts';
+import { without } from '../records.ts';
+import type { UserSwitch } from '../user-switch.ts';
+import { resolveLocalExpertAvatars } from './expert-lists.ts';
+import {
+  EXPERT_KEYS,
+  PENDING_SUMMON_KEY,
+  type PendingSummon,
+  readPendingSummon,
+  readStoredExperts,
+  type StoredExperts,
+} from './expert-storage.ts';
+
+const RECENTS_PERSIST_CAP = 20;
+const PAGE_COLUMNS_TTL_MS = 5 * 60_000;
+
+interface CloudSwitchRequest {
+  expert: ExpertRecord;
+  prompt?: string;
+  resume(): void;
+}
+
+interface ExpertData extends StoredExperts, PendingSummon {
+  loaded: boolean;
+  loading: boolean;
+  loadError: string | null;
+  /** The installed experts. Unlike `experts`, they can be listed without the gallery. */
+  localExperts: ExpertRecord[];
+  localLoaded: boolean;
+  localLoading: boolean;
+  localError: string | null;
+  /** 0 until a query has succeeded. */
+  pageColumnsLoadedAt: number;
+  /** The pending expert was summoned on the way from a conversation. */
+  pinPendingExpert: boolean;
+  /** The conversation that the next summon on the expert pages goes into. */
+  summonReturnTo: { conversationId: string } | null;
+  /** A summon that waits for the switch to the local environment. */
+  cloudSwitchRequest: CloudSwitchRequest | null;
+  /** The id of the expert last summoned into each conversation. */
+  pinnedBySummon: Record<string, string>;
+}
+
+/** None of the loads rejects. `refresh` and `refreshLocal` return at once while they are running. */
+export interface ExpertState extends ExpertData {
+  refresh(): Promise<void>;
+  refreshLocal(): Promise<void>;
+  refreshPageColumns(force?: boolean): Promise<void>;
+  /** Also finds an added expert who has left the catalog. */
+  byId(id: string | undefined): ExpertRecord | undefined;
+  setPendingExpert(expert: ExpertRecord | null): void;
+  setPendingPrompt(prompt: string | null): void;
+  /** Prepares a new task with the expert. */
+  armPendingSummon(expert: ExpertRecord, prompt?: string, options?: { pin?: boolean }): void;
+  setPendingTeam(conversationId: string, team: ExpertRecord | null): void;
+  recordSummonedExpert(expert: ExpertRecord): void;
+  removeFromMyExperts(id: string): void;
+  recordExpertUse(id: string): void;
+  setSummonReturnTo(target: ExpertData['summonReturnTo']): void;
+  setCloudSwitchRequest(request: CloudSwitchRequest | null): void;
+  pinSummonedExpert(conversationId: string, expertId: string): void;
+}
+
+interface ExpertStoreDeps {
+  zarn: Pick<ZarnApi, 'experts' | 'log'>;
+  storage: PageStorage;
+  windowStorage: PageStorage;
+  userSwitch: UserSwitch;
+  app(): Pick<AppState, 'setWorkspace' | 'beginNewConversation'>;
+}
+
+const EMPTY: ExpertData = {
+  experts: [],
+  loaded: false,
+  loading: false,
+  loadError: null,
+  localExperts: [],
+  localLoaded: false,
+  localLoading: false,
+  localError: null,
+  pageColumns: { agent: [], team: [] },
+  pageColumnsLoadedAt: 0,
+  pendingExpert: null,
+  pendingPrompt: null,
+  pinPendingExpert: false,
+  pendingTeams: {},
+  recentExpertIds: [],
+  summonedExperts: {},
+  summonReturnTo: null,
+  cloudSwitchRequest: null,
+  pinnedBySummon: {},
+};
+
+export function createExpertStore({ zarn, storage, windowStorage, userSwitch, app }: ExpertStoreDeps) {
+  const { user } = userSwitch;
+
+  const store = create<ExpertState>()((set, get) => {
+    function save(changes: Partial<StoredExperts>): void {
+      set(changes);
+      for (const [field, value] of Object.entries(changes)) {
+        writeStored(storage, EXPERT_KEYS[field as keyof StoredExperts], value);
+      }
+    }
+
+    function saveSummon(expert: ExpertRecord | null, prompt: string | null): void {
+      set({ pendingExpert: expert, pendingPrompt: prompt });
+      writeStored(windowStorage, PENDING_SUMMON_KEY, { uid: userSwitch.lastUid, expert, prompt });
+    }
+
+    const withAvatars = (experts: ExpertRecord[]) => resolveLocalExpertAvatars(experts, zarn.experts.localAvatar);
+
+    function takeList(experts: ExpertRecord[]): void {
+      const { pendingExpert, pendingTeams, recentExpertIds, summonedExperts } = get();
+      const listed = new Set(experts.map(({ id }) => id));
+      if (pendingExpert && !listed.has(pendingExpert.id)) saveSummon(null, null);
+      save({
+        experts,
+        pendingTeams: Object.fromEntries(Object.entries(pendingTeams).filter(([, { id }]) => listed.has(id))),
+        recentExpertIds: recentExpertIds.filter((id) => listed.has(id) || id in summonedExperts),
+      });
+    }
+
+    return {
+      ...EMPTY,
+      async refresh() {
+        if (get().loading) return;
+        const { signal } = user;
+        set({ loading: true });
+        let loadError: string | null = null;
+        try {
+          const experts = await withAvatars(await zarn.experts.list());
+          if (!signal.aborted) takeList(experts);
+        } catch (error) {
+          loadError = errorMessage(error);
+          zarn.log.write('warn', `专家列表加载失败: ${loadError}`).catch(() => undefined);
+        }
+        if (!signal.aborted) set({ loading: false, loaded: true, loadError });
+      },
+      async refreshLocal() {
+        if (get().localLoading) return;
+        const { signal } = user;
+        set({ localLoading: true });
+        const outcome = await zarn.experts
+          .list('local')
+          .then((listed) => withAvatars(listed.filter(({ source }) => source === 'local')))
+          .then(
+            (localExperts) => ({ localExperts, localError: null }),
+            (error: unknown) => ({ localError: errorMessage(error) }),
+          );
+        if (!signal.aborted) set({ ...outcome, localLoaded: true, localLoading: false });
+      },
+      async refreshPageColumns(force = false) {
+        if (!force && Date.now() - get().pageColumnsLoadedAt < PAGE_COLUMNS_TTL_MS) return;
+        const { signal } = user;
+        const { queryPage, queryColumn, queryTeamPage, queryTeamColumn } = zarn.experts;
+        const [agent, team] = await Promise.all(
+          [
+            queryPage().then((page) => completeColumns(page, queryColumn)),
+            queryTeamPage().then((page) => completeColumns(page, queryTeamColumn)),
+          ].map((loading) => loading.catch(() => undefined)),
+        );
+        if (signal.aborted || (!agent && !team)) return;
+        const { pageColumns } = get();
+        save({ pageColumns: { agent: agent?.columns ?? pageColumns.agent, team: team?.columns ?? pageColumns.team } });
+        set({ pageColumnsLoadedAt: Date.now() });
+      },
+      byId: (id) => (id ? (get().experts.find((expert) => expert.id === id) ?? get().summonedExperts[id]) : undefined),
+      setPendingExpert(expert) {
+        set({ pinPendingExpert: false });
+        saveSummon(expert, expert && get().pendingPrompt);
+      },
+      setPendingPrompt: (prompt) => saveSummon(get().pendingExpert, prompt),
+      armPendingSummon(expert, prompt, { pin = false } = {}) {
+        set({ pinPendingExpert: pin });
+        saveSummon(expert, prompt ?? null);
+        app().setWorkspace(undefined);
+        app().beginNewConversation();
+      },
+      setPendingTeam(conversationId, team) {
+        const { pendingTeams } = get();
+        if (team) save({ pendingTeams: { ...pendingTeams, [conversationId]: team } });
+        else if (conversationId in pendingTeams) save({ pendingTeams: without(pendingTeams, conversationId) });
+      },
+      recordSummonedExpert(expert) {
+        if (!expert.id) return;
+        save({ summonedExperts: { ...get().summonedExperts, [expert.id]: expert } });
+        get().recordExpertUse(expert.id);
+      },
+      removeFromMyExperts(id) {
+        save({
+          summonedExperts: without(get().summonedExperts, id),
+          recentExpertIds: get().recentExpertIds.filter((other) => other !== id),
+        });
+      },
+      recordExpertUse(id) {
+        if (id) save({ recentExpertIds: [...new Set([id, ...get().recentExpertIds])].slice(0, RECENTS_PERSIST_CAP) });
+      },
+      setSummonReturnTo: (summonReturnTo) => set({ summonReturnTo }),
+      setCloudSwitchRequest: (cloudSwitchRequest) => set({ cloudSwitchRequest }),
+      pinSummonedExpert: (conversationId, expertId) =>
+        set({ pinnedBySummon: { ...get().pinnedBySummon, [conversationId]: expertId } }),
+    };
+  });
+
+  userSwitch.register({
+    storageKeys: Object.values(EXPERT_KEYS),
+    reset: () => store.setState(EMPTY),
+    init() {
+      const stored = readStoredExperts(storage);
+      const summon = readPendingSummon(windowStorage, userSwitch.lastUid);
+      store.setState({ ...stored, ...summon, loaded: stored.experts.length > 0 });
+    },
+  });
+  return store;
+}

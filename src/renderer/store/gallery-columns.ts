@@ -1,0 +1,43 @@
+import { mapLimited } from '#shared/lib/async';
+import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
+
+const SLICE_SIZE = 100;
+const MAX_SLICES = 50;
+const COLUMNS_AT_ONCE = 3;
+
+type QueryColumn<Item> = (query: MarketColumnQuery) => Promise<GallerySlice<Item>>;
+
+/** Keeps the first item of each id. */
+export function dedupeMarketItems<Item extends { id: string }>(items: readonly Item[]): Item[] {
+  const seen = new Set<string>();
+  return items.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
+
+/** Adds the rest of each column, so that a search covers everything. A column that fails keeps what it has. */
+export async function completeColumns<Item extends { id: string }>(
+  page: GalleryPage<Item>,
+  queryColumn: QueryColumn<Item>,
+): Promise<GalleryPage<Item>> {
+  const columns = await mapLimited(page.columns, COLUMNS_AT_ONCE, async (column) => {
+    const rest = await readColumn(page.pageId, column.columnId, queryColumn);
+    return { ...column, contents: dedupeMarketItems([...column.contents, ...rest]) };
+  });
+  return { ...page, columns };
+}
+
+async function readColumn<Item extends { id: string }>(
+  pageId: string,
+  columnId: string,
+  queryColumn: QueryColumn<Item>,
+): Promise<Item[]> {
+  const items = new Map<string, Item>();
+  for (let count = 0, start = 0; count < MAX_SLICES; count++) {
+    const slice = await queryColumn({ pageId, columnId, start, limit: SLICE_SIZE }).catch(() => undefined);
+    const known = items.size;
+    for (const item of slice?.contents ?? []) items.set(item.id, item);
+    // A gallery that repeats a slice would otherwise be read up to the limit.
+    if (!slice?.hasMore || items.size === known) break;
+    start += slice.contents.length;
+  }
+  return [...items.values()];
+}
