@@ -12,6 +12,7 @@ import type {
   OpenTurn,
 } from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
 
@@ -155,6 +156,11 @@ export interface LocalFramework extends AgentFramework {
   hasActiveRun(): boolean;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
+  /** Applies the permission profile of a turn that the gateway runs. `begin` rejects if it can't. */
+  readonly permissions: {
+    begin(runId: string, profile: PermissionProfile): Promise<void>;
+    end(runId: string): Promise<void>;
+  };
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;
   /** Deletes a removed workspace's conversations and detaches its scheduled tasks. */
   forgetWorkspace(workspaceId: string): Promise<void>;

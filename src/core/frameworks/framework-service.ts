@@ -76,7 +76,7 @@ export class FrameworkService implements UserArea {
       this.#deps.openCloudSide(user, {
         onEvent,
         reportSink: this.reportSink(),
-        historyLoader: (id) => topics.loadCloudConversationHistory(id),
+        historyLoader: (id) => topics.loadHistoryForReading(id),
       }),
       tombstones.load(),
       marks.load(),

@@ -1,7 +1,6 @@
 export type { AgentFramework } from './contract.ts';
 export { createFrameworks } from './create-frameworks.ts';
 export type { FrameworkService } from './framework-service.ts';
-export type { PhoneTopics } from './topics/scope.ts';
 export { firstUserTextFromChatMessages } from './topics/synced-turn.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
 export { approvalKind, defaultApprovalOptions } from './local/questions/question-data.ts';

@@ -2,7 +2,7 @@ export { ConversationArtifactService } from './artifacts/service.ts';
 export { parseClipboardFilePaths } from './browse/clipboard-paths.ts';
 export { FileWatchService } from './browse/file-watch.ts';
 export { LocalDisk } from './browse/local-disk.ts';
-export { type SandboxArtifact, listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';
+export { listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';
 export { searchWorkspaceFiles } from './browse/search.ts';
 export { ShareService } from './browse/share.ts';
 export { listWorkspaceDirectory } from './browse/workspace-directory.ts';

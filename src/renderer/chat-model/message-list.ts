@@ -57,7 +57,11 @@ function answerParts(messages: readonly ChatMessage[], answerIds: ReadonlySet<st
 }
 
 function hasMediaOf(snapshot: ChatMessage, messages: readonly ChatMessage[]): boolean {
-  const held = new Set(mediaKeys(messages));
+  // A cloud file that was downloaded later has a local path, and the snapshot still has its URL.
+  const sourceUrls = messages.flatMap(({ blocks }) =>
+    blocks.flatMap((block) => (block.type === 'file' && block.sourceUrl) || []),
+  );
+  const held = new Set([...mediaKeys(messages), ...sourceUrls]);
   return mediaKeys([snapshot]).every((key) => held.has(key));
 }
 

@@ -116,7 +116,8 @@ export function sameMessage(a: ChatMessage, b: ChatMessage): boolean {
 
 function sameBlock(a: ChatBlock, b: ChatBlock): boolean {
   if ((a.type === 'text' || a.type === 'thinking') && a.type === b.type) return a.text === b.text;
-  if (a.type === 'file' && b.type === 'file') return mediaKey(a) === mediaKey(b) && a.isError === b.isError;
+  if (a.type === 'file' && b.type === 'file')
+    return mediaKey(a) === mediaKey(b) && a.isError === b.isError && a.fileError === b.fileError;
   if (a.type === 'image' && b.type === 'image') return mediaKey(a) === mediaKey(b);
   return a.type === b.type;
 }

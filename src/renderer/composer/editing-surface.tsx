@@ -1,4 +1,5 @@
 import { insertNewline } from '@codemirror/commands';
+import { Compartment } from '@codemirror/state';
 import { EditorView, placeholder as placeholderExtension, type ViewUpdate } from '@codemirror/view';
 import { type MouseEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { zarn } from '../bridge/zarn.ts';
@@ -28,6 +29,8 @@ interface EditingSurfaceProps {
   onContextMenu(event: MouseEvent): void;
   onSubmit(): void;
 }
+
+const placeholderSlot = new Compartment();
 
 /** The text and chips of a draft. Grows up to a maximum height. */
 export function EditingSurface(props: EditingSurfaceProps) {
@@ -65,7 +68,7 @@ export function EditingSurface(props: EditingSurfaceProps) {
             drop: ({ dataTransfer }) => dataTransfer?.types.includes('Files'),
           }),
           EditorView.updateListener.of((update) => notifyUpdate(update)),
-          placeholderExtension(placeholder),
+          placeholderSlot.of(placeholderExtension(placeholder)),
           EditorView.contentAttributes.of({ 'aria-label': label, 'data-testid': 'composer-input' }),
         ],
       }),
@@ -84,6 +87,10 @@ export function EditingSurface(props: EditingSurfaceProps) {
       editor.destroy();
     };
   }, [editorRef]);
+
+  useLayoutEffect(() => {
+    editorRef.current?.view.dispatch({ effects: placeholderSlot.reconfigure(placeholderExtension(placeholder)) });
+  }, [editorRef, placeholder]);
 
   return <div ref={host} className={styles.surface} onContextMenu={props.onContextMenu} />;
 }

@@ -40,6 +40,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
   const missingRounds = user.own(() => new Map<string, number>());
   let lastWarning = { key: '', at: 0 };
 
+  const hasMessages = (id: string) => id in get().messages || id === get().activeConversationId;
+
   zarn.chat.onChanged(({ conversationId, cron, markUnread }) => {
     const hasResult = cron && markUnread !== false;
     void get().refreshConversations(hasResult ? { fromCron: true, cronSessionId: conversationId } : {});
@@ -47,8 +49,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
     if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
     // A cloud answer changes after its turn when a file arrives or is rejected.
     const row = context.findConversation(conversationId);
-    if (!cron && row && envOfConversation(row) === '云端' && conversationId in get().messages) {
-      void get().refreshConversationMessages(conversationId);
+    if (!cron && row && envOfConversation(row) === '云端' && hasMessages(conversationId)) {
+      void get().rereadConversationMessages(conversationId);
     }
     if (hasResult) context.runs.scheduleMissedDoneRecovery(conversationId);
   });

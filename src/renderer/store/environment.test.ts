@@ -3,7 +3,7 @@ import { IPC } from '#shared/bridge/contract';
 import { CLOUD_MAIN_TOPIC_ID } from '#shared/chat/conversation-ids';
 import type { CronTask } from '#shared/cron/cron';
 import { buildSidebarGroups } from './sidebar-groups.ts';
-import { openTask } from './testing/open-window.ts';
+import { openTask, openWindow } from './testing/open-window.ts';
 
 async function openWithCloud() {
   const window = await openTask();
@@ -36,6 +36,24 @@ it('follows the opened conversation to the cloud, where a new task gets no folde
   state().beginNewConversation();
   await state().newConversation('本地任务');
   expect([state().environment, core.workspaces.length]).toEqual(['本地', 1]);
+});
+
+it('returns to the cloud after a restart, with the model that was chosen there', async () => {
+  const { core, state, storage } = await openTask();
+  await state().setEnvironment('云端');
+  state().setModel('large');
+  core.activeFramework = 'rezuvevoviz';
+  const restarted = await openWindow(core, storage);
+  expect(restarted.state()).toMatchObject({ environment: '云端', model: 'large', cloudState: { ready: true } });
+  expect(core.activeFramework).toBe('cloud');
+});
+
+it('tells the other devices only about a permission change that was made here', async () => {
+  const { core, state, id } = await openTask();
+  state().setPermissionProfile('full_access', id, { fromRemote: true });
+  state().setPermissionProfile('full_access', id);
+  state().setPermissionProfile('default', id);
+  expect(core.topicProfiles).toEqual(['default']);
 });
 
 it('reports a failed switch and still opens the conversation', async () => {

@@ -28,6 +28,8 @@ export interface HistorySlice {
   historyPaging: Record<string, HistoryPagingState>;
   /** Loads the latest turns. Never rejects; on failure the current messages are kept. */
   refreshConversationMessages(conversationId: string): Promise<void>;
+  /** For a change that was just announced, which a refresh that is already running may have missed. */
+  rereadConversationMessages(conversationId: string): Promise<void>;
   /** Loads the turns before the oldest loaded one. Errors are reported in `historyPaging`. */
   loadOlderMessages(conversationId: string, options?: { silent?: boolean }): Promise<void>;
   /** Loads the whole history unless it is loaded already. Never rejects. */
@@ -199,6 +201,12 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     return refresh;
   }
 
+  async function rereadConversationMessages(conversationId: string): Promise<void> {
+    const { signal } = user;
+    await refreshes().get(conversationId);
+    if (!signal.aborted) await refreshConversationMessages(conversationId);
+  }
+
   async function ensureFullConversationMessages(conversationId: string): Promise<void> {
     await refreshes().get(conversationId);
     const paging = get().historyPaging[conversationId];
@@ -210,6 +218,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     messages: {},
     historyPaging: {},
     refreshConversationMessages,
+    rereadConversationMessages,
     loadOlderMessages,
     ensureFullConversationMessages,
   };

@@ -56,7 +56,7 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       const startedAt = Date.now();
       await get().refreshConversations();
       info(`[topic-sync] sidebar conv_id=${convId} durationMs=${Date.now() - startedAt}`);
-      if (conversationId && conversationId in get().messages) await get().refreshConversationMessages(conversationId);
+      if (conversationId && conversationId in get().messages) await get().rereadConversationMessages(conversationId);
     });
   }
 

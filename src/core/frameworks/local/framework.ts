@@ -68,6 +68,7 @@ export class RezuveVovizFramework implements LocalFramework {
   readonly skills: SkillsFacet;
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
+  readonly permissions: AgentPermissions;
   readonly #deps: RezuveVovizFrameworkDeps;
   readonly #client: RezuveVovizClient;
   readonly #turns: ChatTurns;
@@ -160,6 +161,7 @@ export class RezuveVovizFramework implements LocalFramework {
     this.#deps = deps;
     this.#client = client;
     this.#turns = turns;
+    this.permissions = permissions;
     this.#reports = reports;
     this.#scheduling = scheduling;
     this.cron = scheduling.facet;

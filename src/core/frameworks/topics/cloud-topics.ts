@@ -1,10 +1,12 @@
 import { type SyncInteractionRow, cloudInteractionRoundCost } from '#core/reports';
-import { singleFlight } from '#shared/lib/async';
+import { singleFlight, withTimeout } from '#shared/lib/async';
 import { isCloudMainTopicConvId } from '#shared/mirror/ids';
 import type { CloudSide } from '../cloud-side.ts';
 import type { TopicScope } from './scope.ts';
 
 type SyncOptions = Parameters<CloudSide['store']['applySyncedInteraction']>[2];
+
+const STORED_HISTORY_WAIT_MS = 2000;
 
 /** Brings the cloud's topics and their turns into the store of cloud conversations. */
 export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopics, reports }: TopicScope) {
@@ -71,6 +73,18 @@ export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopi
     return load;
   }
 
+  /** A slow cloud doesn't keep the user from reading the stored messages. They are updated once it replies. */
+  async function loadHistoryForReading(conversationId: string): Promise<void> {
+    const load = loadCloudConversationHistory(conversationId);
+    if (store.getMessages(conversationId).length === 0) return load;
+    await withTimeout(load, STORED_HISTORY_WAIT_MS, () => {
+      load.then(
+        () => emit({ type: 'conversation-changed', conversationId, markUnread: false }),
+        () => cloud.framework.clearHistoryLoadedSession(),
+      );
+    });
+  }
+
   function applySyncedInteraction(convId: string, interaction: SyncInteractionRow, options?: SyncOptions) {
     const result = store.applySyncedInteraction(convId, interaction, options);
     const { conversationId, interactionKey, directiveFileBlocks: files } = result;
@@ -92,6 +106,7 @@ export function createCloudTopics({ signal, log, emit, cloud, marks, deletedTopi
     prefetchCloudTopicsOnce,
     refreshCloudTopicsFromRemote,
     loadCloudConversationHistory,
+    loadHistoryForReading,
     emitCloudInteractionRoundCost,
     applySyncedInteraction,
   };

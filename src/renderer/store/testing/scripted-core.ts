@@ -83,6 +83,7 @@ export class ScriptedCore {
   pageLength = 100;
   readEnvironments: Environment[] = ['本地'];
   activeFramework: FrameworkId = 'rezuvevoviz';
+  readonly topicProfiles: string[] = [];
   readonly cronTasks: CronTask[] = [];
 
   /** Hooks that let a test delay a call, fail it, or emit events before it resolves. */
@@ -143,6 +144,7 @@ export class ScriptedCore {
         return row;
       },
       renameConversation: (id, title) => void Object.assign(this.#row(id) ?? {}, { title }),
+      updateTopicProperty: (_id, profile) => void this.topicProfiles.push(profile),
       deleteConversation: (id) => this.#take(this.conversations, id),
       deleteConversations: (items) => {
         for (const { id } of items) this.#take(this.conversations, id);

@@ -1,0 +1,42 @@
+import { describe, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { startCloudTask } from '../support/cloud-tasks.ts';
+import { control, page, setUpJourney } from '../support/journey.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+const ended = () => headline(page).filter({ hasText: '已完成' }).waitFor();
+
+describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s', (handshake) => {
+  setUpJourney({
+    async prepare() {
+      for (const service of [control.cloudAgent, control.reports, control.phoneCloud]) service.handshake = handshake;
+    },
+  });
+
+  test('a local task runs, and can be renamed and deleted', async () => {
+    await startTask(page, '写文件：清单.md');
+    await approve(page);
+    await ended();
+    await ask(page, '你好');
+    await expect
+      .poll(() => page.getByTestId('chat-headline').filter({ hasText: '已完成' }).count(), { timeout: 10_000 })
+      .toBe(2);
+    const left = await page.evaluate(async (id) => {
+      await zarn.chat.renameConversation(id, '新的名字');
+      await zarn.chat.deleteConversation(id);
+      return (await zarn.chat.listConversations()).conversations;
+    }, page.url().split('/').at(-1)!);
+    expect(left).toEqual([]);
+  });
+
+  test.runIf(handshake === 500)('a cloud task is refused and leaves nothing behind', async () => {
+    await startCloudTask(page, '给云端的问题');
+    await page.getByRole('dialog').getByText('云端').waitFor();
+    await expect.poll(() => page.evaluate(async () => (await zarn.chat.listConversations()).conversations)).toEqual([]);
+    expect(await page.getByRole('textbox', { name: '任务描述', includeHidden: true }).innerText()).toContain(
+      '给云端的问题',
+    );
+  });
+});
