@@ -3,7 +3,6 @@ import type { AskUserAnswer } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { AlternateReply } from './alternate-reply.ts';
 import { Approvals } from './approvals.ts';
-import type { AskGateway } from './cron-tool.ts';
 import type { Dialect } from './dialect.ts';
 import { ExpertPackages } from './expert-packages.ts';
 import { Experts } from './experts.ts';

@@ -1,11 +1,9 @@
 import { createConnection } from 'node:net';
 import { localTimeZone } from '#shared/cron/cron-expression';
-import { type Fields, fieldsOf } from '#shared/lib/fields';
+import { fieldsOf } from '#shared/lib/fields';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { readFrames } from './frames.ts';
-import type { Tool } from './tool.ts';
-
-export type AskGateway = (method: string, params: Fields) => Promise<Fields>;
+import type { AskGateway, Tool } from './tool.ts';
 
 /** Returns a client of the gateway's pipe, which uses one connection per request. */
 export function gatewayAt(pipe: string | undefined, token: string): AskGateway | undefined {

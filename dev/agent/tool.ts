@@ -1,6 +1,6 @@
 import type { AgentFile } from '#shared/agent/agent-record';
 import type { AskUserAnswer } from '#shared/chat/questions';
-import type { AskGateway } from './cron-tool.ts';
+import type { Fields } from '#shared/lib/fields';
 import type { Expert } from './expert-packages.ts';
 import type { Level, Permissions } from './settings.ts';
 
@@ -15,6 +15,8 @@ export interface AskedQuestion {
   expert_plan?: object;
   expert_no_plan?: object;
 }
+
+export type AskGateway = (method: string, params: Fields) => Promise<Fields>;
 
 export interface ToolContext {
   projectDir: string;

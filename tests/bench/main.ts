@@ -10,6 +10,7 @@ import { measureConversation } from './conversation.ts';
 import { measureConversion } from './conversion.ts';
 import { measureFolders } from './folders.ts';
 import { measureHistory } from './history.ts';
+import { measureInstalledSkills } from './installed-skills.ts';
 import { measureKeystroke } from './keystroke.ts';
 import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
@@ -33,6 +34,7 @@ const MEASURES: Record<string, Measure> = {
   history: measureHistory,
   folders: measureFolders,
   artifacts: measureArtifacts,
+  'installed-skills': measureInstalledSkills,
   keystroke: measureKeystroke,
   log: measureLog,
   conversion: measureConversion,

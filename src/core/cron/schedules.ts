@@ -75,7 +75,8 @@ export function toGatewayFiveFieldCron(expression: string): string {
 /** Interprets an expression as a one-time run or an interval, and falls back to a plain cron schedule. */
 export function parseCronExprToTaskSchedule(stored: StoredSchedule): TaskSchedule {
   const fields = cronFields(stored.expression);
-  const everyMs = fields.length === 7 ? sevenFieldInterval(fields) : misplacedHourStep(fields, stored.nameHint);
+  const everyMs =
+    fields.length === 7 ? sevenFieldInterval(fields) : misplacedHourStepFromFiveField(fields, stored.nameHint);
   if (everyMs) return { kind: 'interval', everyMs };
   const runAt =
     fields.length === 7
@@ -103,7 +104,7 @@ function sevenFieldInterval([seconds, minute, hour]: string[]): number | undefin
 }
 
 /** Detects "every 3 hours" mistakenly written as "every 3 days at midnight". */
-function misplacedHourStep([minute, hour, day, month, dow]: string[], nameHint = ''): number | undefined {
+function misplacedHourStepFromFiveField([minute, hour, day, month, dow]: string[], nameHint = ''): number | undefined {
   const step = Number(/^\*\/(\d+)$/.exec(day ?? '')?.[1]);
   const isMidnight = minute === '0' && hour === '0' && month === '*' && isEveryDayOfWeek(dow ?? '');
   return isMidnight && step >= 1 && step <= 23 && /小时|钟头|hour/i.test(nameHint) ? step * HOUR_MS : undefined;

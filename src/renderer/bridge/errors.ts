@@ -32,6 +32,7 @@ function readErrorRecord(message: string): Record<string, unknown> | undefined {
 /** Replacements for error messages that are written for developers. */
 const TEXT_BY_CODE: Record<string, string> = {
   CONNECT_FAILED: '本地智能体还没有启动，请稍后重试',
+  FRAMEWORK_CONNECT_FAILED: '本地智能体连接不上，请稍后重试',
   FRAMEWORK_RPC_TIMEOUT: '本地智能体没有响应，请稍后重试',
 };
 

@@ -1,5 +1,5 @@
 import { Clock, EllipsisVertical, History, MessageSquare, Pencil, Play, Trash2 } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { CronScope, CronTask } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
@@ -37,7 +37,9 @@ export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskC
   // Holds the switch in its new position until a later record of the task arrives after the update.
   const [switched, setSwitched] = useState<{ enabled: boolean; shownFor?: CronTask }>();
   const latestTask = useRef(task);
-  latestTask.current = task;
+  useEffect(() => {
+    latestTask.current = task;
+  }, [task]);
   const enabled = switched && (switched.shownFor ?? task) === task ? switched.enabled : task.enabled;
   const runNowPending = useRef(false);
   const [confirmRunBusy, setConfirmRunBusy] = useState<{ mode: 'active' | 'stale'; conversationId?: string }>();

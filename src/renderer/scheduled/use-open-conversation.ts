@@ -1,7 +1,7 @@
 import { useNavigate } from 'react-router-dom';
 import { useAppStore } from '../store/index.ts';
 
-/** Returns a function that goes to a conversation, or to the home page if it can't be opened. */
+/** Returns a function that goes to a conversation. The chat page opens it, or leaves for the home page if it can't. */
 export function useOpenConversation() {
   const navigate = useNavigate();
   return async (conversationId: string, focusMessageId?: string): Promise<void> => {
@@ -9,6 +9,5 @@ export function useOpenConversation() {
     // A task's first run creates the conversation, which the list may not have yet.
     if (!conversations.some(({ id }) => id === conversationId)) await refreshConversations();
     void navigate(`/chat/${conversationId}`, { state: { focusMessageId } });
-    if (!(await useAppStore.getState().openConversation(conversationId))) void navigate('/', { replace: true });
   };
 }

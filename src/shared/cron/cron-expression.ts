@@ -45,10 +45,10 @@ export function nextCronFireAt(
   const last = first + Math.max(1, horizonDays) * DAY_MS;
   for (let day = localDayStart(first, timeZone); day <= last;) {
     const next = localDayStart(day + 1.5 * DAY_MS, timeZone);
-    if (dayMatches(parsed, zonedDate(day, timeZone))) {
+    if (dayFieldsMayMatch(parsed, zonedDate(day, timeZone))) {
       for (const minute of minutesToTry(parsed, next - day)) {
         const at = day + minute * MINUTE_MS;
-        if (at >= first && at <= last && matchesAt(parsed, at, timeZone)) return at;
+        if (at >= first && at <= last && matchesParsedAt(parsed, at, timeZone)) return at;
       }
     }
     day = next;
@@ -59,7 +59,7 @@ export function nextCronFireAt(
 /** Whether the expression fires in the minute that contains `instant`. */
 export function cronMatchesMinute(expression: string, instant: number, timeZone = localTimeZone()): boolean {
   const parsed = parseCronExpr(expression);
-  return parsed !== undefined && matchesAt(parsed, instant, timeZone);
+  return parsed !== undefined && matchesParsedAt(parsed, instant, timeZone);
 }
 
 function parseCronExpr(expression: string): ParsedCronExpr | undefined {
@@ -128,13 +128,13 @@ export interface ZonedParts {
   weekday: number;
 }
 
-function matchesAt(parsed: ParsedCronExpr, instant: number, timeZone: string): boolean {
+function matchesParsedAt(parsed: ParsedCronExpr, instant: number, timeZone: string): boolean {
   const at = zonedDate(instant, timeZone);
-  return parsed.minute.has(at.minute) && parsed.hour.has(at.hour) && dayMatches(parsed, at);
+  return parsed.minute.has(at.minute) && parsed.hour.has(at.hour) && dayFieldsMayMatch(parsed, at);
 }
 
 /** If both the day of month and the day of week are restricted, matching either is enough. */
-function dayMatches({ month, year, day, dow, dayText, dowText }: ParsedCronExpr, at: ZonedParts): boolean {
+function dayFieldsMayMatch({ month, year, day, dow, dayText, dowText }: ParsedCronExpr, at: ZonedParts): boolean {
   if (!month.has(at.month) || (year && !year.has(at.year))) return false;
   const isDay = day.has(at.day);
   const isWeekday = dow.has(at.weekday) || (at.weekday === 0 && dow.has(7));

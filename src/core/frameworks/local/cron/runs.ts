@@ -75,8 +75,10 @@ export class ScheduledRuns {
     return enriched.map((run) => {
       const sessionId = run.sessionId ?? recorded.get(run.id);
       // The meta outlives its job, so the runs of a removed task keep its name.
-      const taskName = run.taskName || metas.get(run.taskId)?.taskName;
+      const meta = metas.get(run.taskId) ?? NEW_JOB_META;
+      const taskName = run.taskName?.trim() || meta.taskName;
       return {
+        scope: meta.scope,
         ...run,
         ...(taskName && { taskName }),
         ...(sessionId && { sessionId }),

@@ -75,7 +75,7 @@ export class Scheduling {
   #stopWatching: (() => void) | undefined;
 
   constructor(deps: SchedulingDeps) {
-    const { recordsDir, createCronRpc, diffs, sink } = deps;
+    const { recordsDir, createCronRpc, diffs } = deps;
     const link = new GatewayLink(createCronRpc ?? (() => Promise.reject(new Error('本地服务未运行'))), {
       onEvent: (event) => void (diffs.receive(event) || runs.receive(event)),
       onDisconnect() {

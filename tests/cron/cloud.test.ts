@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { audit } from '../support/audit.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { ask, headline } from '../support/person.ts';
+import {
+  button,
+  card,
+  chooseFromCard,
+  editor,
+  history,
+  openTasksPage,
+  pick,
+  save,
+  startNewTask,
+} from './tasks-page.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney();
+
+const queryCloud = (query: Record<string, unknown>) => computer.development.cloud.cron.query(ACCOUNTS[0]!.uid, query);
+const cloudJobs = () => (queryCloud({ action: 'list' }) as { jobs: object[] }).jobs;
+
+test('a cloud task is created, renamed, switched off, run and deleted', async () => {
+  await openTasksPage('云电脑');
+  await startNewTask('盯盘', '列出新的文件');
+  await editor().getByText('按间隔').click();
+  await pick('开始时间', '18');
+  await pick('结束时间', '09');
+  await button('保存').click();
+  await page.getByText('结束时间须晚于开始时间').waitFor();
+  await pick('开始时间', '07');
+  await save();
+  await card('盯盘').getByText('每天 7点-9点 每1小时').waitFor();
+
+  await chooseFromCard('盯盘', '编辑');
+  await editor().getByLabel('任务名称').fill('早盘');
+  await save();
+  await card('早盘').getByRole('switch', { name: '已启用' }).click();
+  await expect
+    .poll(cloudJobs)
+    .toMatchObject([{ name: '早盘 [zarn:interval]', enabled: false, schedule: { expr: '0 7-9/1 * * *' } }]);
+
+  await card('早盘').getByRole('button', { name: '立即执行' }).click();
+  await page.getByText('已开始执行，结果会推送到任务对话').waitFor();
+  await button('全部运行记录').click();
+  await history()
+    .getByRole('listitem')
+    .filter({ hasText: '成功' })
+    .filter({ hasText: '早盘' })
+    .getByRole('button')
+    .click();
+  const detail = page.getByRole('dialog', { name: '运行记录详情' });
+  await detail.getByRole('heading', { name: '早盘', exact: true }).waitFor();
+  await audit('run detail');
+  await page.keyboard.press('Escape');
+  await detail.waitFor({ state: 'detached' });
+  await history().getByRole('button', { name: '关闭' }).click();
+
+  await chooseFromCard('早盘', '删除');
+  await button('确认删除').click();
+  await page.getByText('还没有定时任务').waitFor();
+  expect(cloudJobs()).toEqual([]);
+});
+
+test('the list reads all pages, and a failure shows a hint or keeps the form', async () => {
+  control.cloudAgent.cronPageSize = 2;
+  for (const name of ['甲', '乙', '丙']) {
+    queryCloud({
+      action: 'add',
+      params: { job: { name, payload: { message: '你好' }, schedule: { kind: 'every', everyMs: 172_800_000 } } },
+    });
+  }
+  control.cloudAgent.cronFault = 'error-code';
+  await openTasksPage('我的电脑');
+  await openTasksPage('云电脑');
+  await page.getByText('云电脑环境正在准备中，请稍后重试。').waitFor();
+  control.cloudAgent.cronFault = undefined;
+  await button('重试').click();
+  await expect.poll(() => page.getByTestId('task-card').count()).toBe(3);
+
+  await button('甲').click();
+  await editor().getByText('当前频率：每2天').waitFor();
+  await editor().getByLabel('任务名称').fill('丁');
+  control.cloudAgent.cronFault = 'refuse';
+  await button('保存').click();
+  await editor().getByRole('alert').waitFor();
+  control.cloudAgent.cronFault = undefined;
+  await save();
+  await card('丁').getByText('每2天').waitFor();
+});
+
+test('a query that times out disturbs no chat turn', async () => {
+  await button('新建').click();
+  await page.getByRole('menuitem', { name: '通过对话创建' }).click();
+  await page.getByTestId('home-page').waitFor();
+  control.cloudAgent.cronFault = 'silent';
+  const failure = await page.evaluate(() => zarn.cron.list('cloud-pc').catch((error: Error) => error.message));
+  expect(failure).toContain('云端定时任务 list 查询超时');
+  await expect.poll(() => computer.development.cloud.peers.cloudAgent.size).toBe(0);
+  // This turn's last frame has no id, so it is only recognised if nothing else is in flight.
+  await ask(page, '无号结束');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+}, 90_000);

@@ -1,0 +1,185 @@
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { audit, auditPopup } from '../support/audit.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { ask, headline } from '../support/person.ts';
+import { openPhone } from '../support/phone.ts';
+import { processesOf } from '../support/processes.ts';
+import {
+  button,
+  card,
+  chooseFromCard,
+  editor,
+  history,
+  openTasksPage,
+  pick,
+  save,
+  startNewTask,
+} from './tasks-page.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney();
+
+const taskNamed = async (wanted: string) =>
+  (await page.evaluate(() => zarn.cron.list())).find(({ name }) => name === wanted);
+const completed = () => headline(page).filter({ hasText: '已完成' }).waitFor();
+
+/** Returns the text of everything that the agent has stored about its sessions. */
+async function agentRecords(): Promise<string> {
+  const entries = await readdir(join(computer.dataDir, 'pelvoDevuDebug/users'), {
+    recursive: true,
+    withFileTypes: true,
+  });
+  const files = entries.filter((entry) => entry.isFile() && entry.parentPath.includes('sessions'));
+  const read = files.map(({ parentPath, name }) => readFile(join(parentPath, name), 'utf8').catch(() => ''));
+  return (await Promise.all(read)).join('\n');
+}
+
+test('a task is created in the dialog, and switched off and on', async () => {
+  await openTasksPage();
+  await page.getByText('还没有定时任务').waitFor();
+  await audit('no tasks');
+  await startNewTask('', '迟答 4 汇总昨天的新文件');
+  await button('AI 生成任务名').click();
+  await button('↻ 换一批').waitFor();
+  await editor().locator('[aria-live] button').first().click();
+  expect(await editor().getByLabel('任务名称').inputValue()).not.toBe('');
+  await editor().getByLabel('任务名称').fill('晨报');
+  await pick('小时', '08');
+  await pick('分钟', '30');
+  for (const day of ['周六', '周日']) await button(day).click();
+  await audit('editor');
+  await editor().getByRole('combobox', { name: '小时' }).click();
+  await page.getByRole('listbox').waitFor();
+  await auditPopup('hour list', page.getByRole('listbox'));
+  await save();
+  await card('晨报').getByText('每个工作日 08:30').waitFor();
+
+  for (const [from, enabled] of [
+    ['已启用', false],
+    ['已停用', true],
+  ] as const) {
+    await card('晨报').getByRole('switch', { name: from }).click();
+    await expect.poll(() => taskNamed('晨报')).toMatchObject({ enabled });
+  }
+  await expect
+    .poll(() => control.analyticsReports.map(({ cd }) => cd).join(), { timeout: 10_000 })
+    .toContain('off_click');
+});
+
+test('a run shows in the history and leads to its conversation, where a question knows the task', async () => {
+  const runNow = () => card('晨报').getByRole('button', { name: '立即执行' }).click();
+  await runNow();
+  await page.getByText('已开始执行，结果会推送到任务对话').waitFor();
+  await expect.poll(() => page.evaluate(() => zarn.cron.listRuns())).toMatchObject([{ active: true }]);
+  await runNow();
+  await page.getByRole('dialog', { name: '任务执行中' }).waitFor();
+  await button('进入对话').click();
+  await completed();
+
+  await openTasksPage();
+  await chooseFromCard('晨报', '运行记录');
+  const run = history().getByRole('listitem').filter({ hasText: '成功' }).getByRole('button');
+  await run.hover();
+  await page.getByRole('tooltip').getByText('耗时').waitFor();
+  await page.getByRole('tooltip').hover();
+  await page.keyboard.press('Escape');
+  await page.getByRole('tooltip').waitFor({ state: 'detached' });
+  await audit('history');
+  await run.click();
+  await page.getByTestId('chat-user').filter({ hasText: '汇总昨天的新文件' }).waitFor();
+
+  await ask(page, '结果再短一点');
+  await expect
+    .poll(agentRecords, { timeout: 15_000 })
+    .toMatch(/【定时任务上下文】.*任务名称：晨报.*共取 1 条.*结果再短一点/);
+  await page.reload();
+  await page.getByTestId('chat-user').filter({ hasText: '结果再短一点' }).waitFor();
+  expect(await page.getByTestId('chat-user').allTextContents()).toHaveLength(2);
+  expect(await page.getByText('定时任务上下文').count()).toBe(0);
+});
+
+test('the agent creates a monthly task, which stays monthly when it is renamed', async () => {
+  await openTasksPage();
+  await button('新建').click();
+  await page.getByRole('menuitem', { name: '通过对话创建' }).click();
+  await page.getByTestId('composer-input').filter({ hasText: '创建定时任务：' }).waitFor();
+  await ask(page, '每月整理发票');
+  await completed();
+  await expect.poll(() => taskNamed('整理发票'), { timeout: 10_000 }).toMatchObject({ source: 'chat' });
+  await expect
+    .poll(() => control.analyticsReports.map(({ cd }) => cd).join('\n'), { timeout: 10_000 })
+    .toMatch(/"aid":"create".*整理发票/);
+
+  await openTasksPage();
+  await chooseFromCard('整理发票', '编辑');
+  await editor().getByText('当前频率：每月1日 09:00').waitFor();
+  await editor().getByLabel('任务名称').fill('月度报销');
+  await save();
+  await card('月度报销').getByText('每月1日 09:00').waitFor();
+  await audit('tasks');
+  await page.getByRole('searchbox').fill('发票');
+  await card('晨报').waitFor({ state: 'detached' });
+  await button('清空').click();
+});
+
+test('the phone lists the tasks of this computer', async () => {
+  const phone = await openPhone();
+  await phone.getByText('定时任务', { exact: true }).first().click();
+  const rows = phone.getByRole('list', { name: '定时任务' }).getByRole('listitem');
+  for (const name of ['晨报', '月度报销']) await rows.filter({ hasText: name }).waitFor();
+});
+
+test('a schedule that would not fire as chosen is refused, and the form is kept', async () => {
+  const expectRefusal = async (message: string) => {
+    await button('保存').click();
+    await page.getByText(message).waitFor();
+    expect(await editor().getByLabel('任务名称').inputValue()).toBe('喝水');
+  };
+  await startNewTask('喝水', '提醒我起来走走');
+  await editor().getByText('单次').click();
+  await editor().getByLabel('日期').fill('2020-01-01');
+  await expectRefusal('执行时间已过，请选择将来的时间');
+  await editor()
+    .getByLabel('日期')
+    .fill(`${new Date().getFullYear() + 2}-06-01`);
+  await expectRefusal('执行时间请选择在一年以内');
+  await editor().getByText('按间隔').click();
+  await pick('单位', '分钟');
+  await editor().getByLabel('间隔', { exact: true }).fill('90');
+  await expectRefusal('间隔时间最大59分钟');
+  await editor().getByLabel('间隔', { exact: true }).fill('45');
+  await save();
+  await card('喝水').getByText('每45分钟').waitFor();
+});
+
+test('a task is edited and deleted', async () => {
+  await button('喝水').click();
+  await pick('单位', '小时');
+  await editor().getByLabel('间隔', { exact: true }).fill('2');
+  await save();
+  await card('喝水').getByText('每2小时').waitFor();
+  await chooseFromCard('喝水', '删除');
+  await audit('delete');
+  await button('确认删除').click();
+  await card('喝水').waitFor({ state: 'detached' });
+  await expect.poll(() => taskNamed('喝水')).toBeUndefined();
+});
+
+test.runIf(process.platform === 'linux')('an unreachable gateway gives a message and keeps the form', async () => {
+  await startNewTask('备份', '复制今天的文件');
+  // The gateway can't start while this file is damaged.
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const runsFile = join(users, (await readdir(users))[0]!, 'rezuvevoviz/cron_runs.json');
+  await writeFile(runsFile, '{');
+  const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
+  process.kill(gateway!.pid, 'SIGKILL');
+  await expect(page.evaluate(() => zarn.cron.list())).rejects.toThrow();
+  await button('保存').click();
+  await editor().getByRole('alert').waitFor({ timeout: 40_000 });
+  expect(await editor().getByRole('alert').textContent()).toMatch(/^本地智能体.*请稍后重试$/);
+  expect(await editor().getByLabel('任务内容').inputValue()).toBe('复制今天的文件');
+});
