@@ -36,8 +36,8 @@ export class SkillVenv {
       (await exists(this.python)) &&
       (await readDepsStamp(this.#userRoot)).pyVenv?.installTarget !== 'py-site' &&
       (await this.skillDepsVenvHomeAlive()) &&
-      (await this.#usesBase(expectedBasePython)) &&
-      (await this.#packagesIntact());
+      (await this.#skillDepsVenvUsesBase(expectedBasePython)) &&
+      (await this.#skillDepsVenvPackagesIntact());
     return isUsable ? this.python : null;
   }
 
@@ -54,7 +54,7 @@ export class SkillVenv {
     return exists(config.executable ?? config.home ?? this.python);
   }
 
-  async #usesBase(basePython: string): Promise<boolean> {
+  async #skillDepsVenvUsesBase(basePython: string): Promise<boolean> {
     const config = await this.#readConfig();
     if (typeof config === 'string') return config === 'missing';
     // Python may record its own path with links resolved.
@@ -64,7 +64,7 @@ export class SkillVenv {
     return isOneOf(config.executable, bases) && isOneOf(config.home, bases.map(dirname));
   }
 
-  async #packagesIntact(): Promise<boolean> {
+  async #skillDepsVenvPackagesIntact(): Promise<boolean> {
     for (const site of await this.#layout.sitePackages(this.dir)) {
       for (const [name, file] of SENTINELS) {
         if ((await exists(join(site, name))) && !(await exists(join(site, name, file)))) return false;

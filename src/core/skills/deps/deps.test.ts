@@ -1,0 +1,131 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createPlatform } from '#shell';
+import { ensureBuiltinSkills } from '../builtin/sync.ts';
+import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
+import { SkillDepsService } from './deps-service.ts';
+import { spawnRunner } from './runner.ts';
+import { buildUnionRequirements, parseRequirements } from './scan.ts';
+import { SkillVenv } from './venv.ts';
+
+async function setUp(files: Record<string, string>) {
+  const folder = createUserFolder();
+  folder.ship({ slug: 'a', files }, { slug: 'b', files: { 'requirements.txt': 'other' } });
+  await ensureBuiltinSkills(folder);
+  const layouts = createPlatform({ dataDir: folder.dir }).runtimes;
+  const venv = new SkillVenv(folder.userRoot, layouts.venv);
+  const programs = {
+    node: join(folder.dir, 'node'),
+    npmCli: join(folder.dir, 'npm'),
+    python: join(folder.dir, 'python'),
+  };
+  writeFiles(folder.dir, { node: '', npm: '', python: '' });
+  const runs: string[] = [];
+  /** The next runs of these tools fail. */
+  const failing: string[] = [];
+  const service = new SkillDepsService({
+    ...folder,
+    user: () => folder.user,
+    dataDir: folder.dir,
+    layouts,
+    programs,
+    proxyUrlProvider: async () => undefined,
+    onPythonInstalled: () => {},
+    async runner(_program, args, { cwd }) {
+      const tool = args[1]!;
+      runs.push(args.includes('--target') ? 'pip-site' : tool);
+      if (failing[0] === tool) return { code: 1, stderr: `${failing.shift()} broke` };
+      if (cwd) writeFiles(cwd, { 'node_modules/x': '' });
+      if (tool === 'venv') writeFiles(venv.dir, { [layouts.venv.python]: '' });
+      if (args.includes('--target')) writeFiles(venv.pySiteDir, { x: '' });
+      return { code: 0, stderr: '' };
+    },
+  });
+  onTestFinished(() => service.stop());
+  /** Returns what was run. */
+  async function drain(queue: () => unknown = () => service.scanAll()) {
+    const done = new Promise<void>((resolve) => {
+      const off = service.onChanged(({ b }) => {
+        if (b?.status === 'installing') isStarted = true;
+        else if (isStarted) resolve(off());
+      });
+      let isStarted = false;
+    });
+    await queue();
+    await done;
+    await new Promise(setImmediate);
+    return runs.splice(0);
+  }
+  return { ...folder, service, venv, programs, failing, drain };
+}
+
+test('npm tries the next registry, pip runs once for all skills, and nothing runs twice', async () => {
+  const { drain, failing, skillsDir, service } = await setUp({
+    'package.json': '{}',
+    'package-lock.json': '{}',
+    'requirements.txt': 'one',
+  });
+  failing.push('ci');
+  expect(await drain()).toEqual(['ci', 'ci', 'venv', 'pip']);
+  expect(service.getState()).toMatchObject({ a: { status: 'ok' }, b: { status: 'ok' } });
+  expect(await drain()).toEqual([]);
+  rmSync(join(skillsDir, 'a/node_modules'), { recursive: true });
+  expect(await drain()).toEqual(['ci']);
+});
+
+test('without a virtual environment the packages go to a plain folder', async () => {
+  const { drain, failing, venv, programs } = await setUp({});
+  failing.push('venv');
+  expect(await drain()).toEqual(['venv', 'pip-site']);
+  expect(await venv.usedPySiteDir()).toBe(venv.pySiteDir);
+  expect(await venv.skillDepsVenvPythonPath(programs.python)).toBeNull();
+  expect(await drain()).toEqual([]);
+});
+
+test('a rebuilt environment whose install failed is not up to date, and a cooldown is no success', async () => {
+  const { drain, failing, venv, service } = await setUp({});
+  await drain();
+  writeFiles(venv.dir, { 'pyvenv.cfg': 'executable = /removed/python' });
+  failing.push('pip', 'pip', 'pip');
+  expect([await drain(), await drain(), await drain(), await drain()]).toEqual([['venv', 'pip'], ['pip'], ['pip'], []]);
+  expect(service.getState().b).toMatchObject({ status: 'failed', error: 'Error: pip 退出码 1：pip broke' });
+  expect(await drain(() => service.enqueue('b', { retry: true }))).toEqual(['pip']);
+});
+
+test('requirements can only name packages of the index', () => {
+  const kept = ['a', 'B_c[x,y]>=1.0,<2; python_version < "3.12"', 'd (==1.*)'];
+  const dropped = [
+    '-r other.txt',
+    '--index-url http://h',
+    'e @ https://h/e.whl',
+    './f',
+    'g-1-py3-none-any.whl',
+    'h==1 --pre',
+    'git+https://h',
+  ];
+  const text = [...kept, ...dropped, '# comment', 'i==1 \\\n  --hash=sha256:00 # pinned'].join('\r\n');
+  expect(parseRequirements(text)).toEqual([...kept, 'i==1']);
+});
+
+test('the union keeps the first line of each package', () => {
+  const scan = (slug: string, ...lines: string[]) => ({ slug, dir: '', python: { lines, reqHash: '' } });
+  expect(buildUnionRequirements([scan('x', 'z', 'A_b==1', 'requests'), scan('y', 'a-b==2', 'z')])).toMatchObject({
+    lines: ['requests', 'A_b==1', 'z'],
+    conflicts: ['a-b: "A_b==1"（x） vs "a-b==2"（y）——保留前者'],
+  });
+});
+
+test('a child is killed on timeout and on cancellation', async () => {
+  const { dir, user, leave } = createUserFolder();
+  const run = (timeoutMs: number) =>
+    spawnRunner(createPlatform({ dataDir: dir }))(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], {
+      env: process.env,
+      timeoutMs,
+      signal: user.signal,
+    });
+  expect(await run(50)).toMatchObject({ code: null });
+  const cancelled = run(600_000);
+  leave.abort();
+  expect(await cancelled).toMatchObject({ code: null });
+});

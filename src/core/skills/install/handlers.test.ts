@@ -1,0 +1,30 @@
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { buildPack } from '../../../../dev/cloud/gallery/packs.ts';
+import { createUserFolder } from '../testing/user-folder.ts';
+import { createInstallHandlers } from './handlers.ts';
+
+test('a denial blocks a market install, while an unavailable check or agent does not', async () => {
+  const folder = createUserFolder();
+  const audits: string[] = [];
+  let decision = 'deny';
+  const { installMarketSkill } = createInstallHandlers({
+    ...folder,
+    user: () => folder.user,
+    dialogs: { selectDirectory: async () => null, selectFiles: async () => [] },
+    downloader: (_url, file) => writeFile(file, buildPack({ 'SKILL.md': '' })),
+    authorize: async () => ({ decision }),
+    listAgentSkills: () => Promise.reject(new Error('down')),
+    onInstalled: () => {},
+    log: { ...folder.log, writeAudit: ({ result }) => void audits.push(result) },
+  });
+  const input = { slug: 'a', name: 'A', packUrl: 'https://h/a' };
+  await expect(installMarketSkill(input)).rejects.toThrow('技能安装被安全策略拒绝：未知原因');
+  expect(existsSync(join(folder.skillsDir, 'a'))).toBe(false);
+  decision = 'unavailable';
+  expect(await installMarketSkill(input)).toEqual({ targets: ['rezuvevoviz'] });
+  expect(folder.logged()).toContain('安装风控不可用，按放行处理：a');
+  expect(audits).toEqual(['started', 'failed', 'started', 'success']);
+});
