@@ -66,7 +66,9 @@ const REQUESTS: Record<string, (data: Fields, caller: TopicCaller) => object> = 
     const conv_id = convIdOf(data);
     const topic = topics.find(uid, conv_id);
     const named = topic?.interactions.find((turn) => turn.sync_interaction_id === data.sync_interaction_id);
-    topics.markRead(uid, conv_id, typeof data.seq === 'number' ? data.seq : named?.seq, origin);
+    // A computer's own history has no sequence numbers, so its `seq` may be older than the turn that it names.
+    const seq = typeof data.seq === 'number' ? Math.max(data.seq, named?.seq ?? 0) : named?.seq;
+    topics.markRead(uid, conv_id, seq, origin);
     return { conv_id, seq: topic?.read_seq };
   },
   [UPDATE_TOPIC_TITLE_EVENT](data, { topics, uid, origin }) {

@@ -8,7 +8,7 @@ import type { ConversationReportSink, TopicQueries } from '#core/reports';
 import type { AppProxy, Runtime } from '#core/runtime';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import type { FrameworkEvent } from '#shared/chat/events';
+import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
 import type { Platform } from '#shell';
 import { MobileChatStore } from './chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
@@ -16,6 +16,7 @@ import type { LocalConversations } from './conversations/context.ts';
 import { MirroredTurns } from './conversations/mirrored-turns.ts';
 import { MobileMirror } from './conversations/mobile-mirror.ts';
 import { OpenCards } from './conversations/open-cards.ts';
+import { PhonePermissions } from './conversations/permissions.ts';
 import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
 import { CloudWsRelay } from './relay/relay.ts';
 import { TopicUpdates } from './sync/topic-updates.ts';
@@ -43,12 +44,17 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const mobileStore = await MobileChatStore.open(user.root, log);
   const closed = new AbortController();
   const signal = AbortSignal.any([user.signal, closed.signal]);
-  const emit = (event: FrameworkEvent) => void (closed.signal.aborted || frameworks.emit(event));
+  const emit = (event: FrameworkEvent) => {
+    if (isTerminalEvent(event) && event.runId) permissions.end(event.runId);
+    if (!signal.aborted) frameworks.emit(event);
+  };
   const context = { log, signal, emit };
   const deviceInfo = () => getDeviceInfo(() => platform.machineId());
   const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path));
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
+  const permissionOf = (id: string) => runtime.permissionLimits.list()[id];
+  const permissions = new PhonePermissions({ agent: agent.permissions, sessionMap, permissionOf });
 
   const local: LocalConversations = {
     listConversations: () => agent.chat.listConversations(),
@@ -98,7 +104,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     isBinding: (convId) => mirror.isBinding(convId),
     deviceId: async () => (await deviceInfo()).deviceId,
     allowsMobileConnect: () => runtime.channel.getAllowMobileConnect(),
-    permissionOf: (id) => runtime.permissionLimits.list()[id],
+    permissionOf,
     push: (update) => deps.broadcast(IPC.chat.topicSync, update),
   });
   const relay = new CloudWsRelay({
@@ -115,7 +121,12 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
     cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
     onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
-    onMobileDesktopMirror: (mirrored) => void mirror.enqueueMobileDesktopMirror(mirrored),
+    prepareTurn: (prompt) => permissions.begin(prompt),
+    onMobileDesktopMirror(mirrored) {
+      // Also for a turn whose conversation is never found.
+      if (mirrored.kind === 'assistant-done') permissions.end(mirrored.taskId);
+      void mirror.enqueueMobileDesktopMirror(mirrored);
+    },
     onChannelMissing: () => void runtime.service.ensureGateway(),
   });
 
@@ -133,10 +144,10 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
         if (agent.tombstonedConversationIds().has(conversationId)) turns.endAll(conversationId);
       }
     },
-    close(): Promise<void> {
+    async close(): Promise<void> {
       closed.abort();
       relay.stop();
-      return mobileStore.close();
+      await Promise.all([permissions.endAll(), mobileStore.close()]);
     },
   };
 }

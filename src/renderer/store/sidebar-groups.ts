@@ -1,5 +1,11 @@
 import type { Conversation } from '#shared/chat/chat';
-import { envOfConversation, isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
+import {
+  envOfConversation,
+  isCloudMainTopicConversation,
+  isLikelyPhoneNativeConvId,
+  isPelvoSessionId,
+  isPhoneTopicTitlePlaceholder,
+} from '#shared/chat/conversation-ids';
 import type { Workspace } from '#shared/files/workspace';
 
 export const DEFAULT_WORKSPACE_GROUP_KEY = 'default-workspace';
@@ -21,6 +27,7 @@ export function buildSidebarGroups(conversations: Conversation[], workspaces: Wo
   const byId = new Map(workspaces.map((workspace) => [workspace.id, workspace]));
   const groups = new Map<string, SidebarGroup>();
   for (const conversation of conversations.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
+    if (isUntitledPhoneTopic(conversation)) continue;
     const place =
       envOfConversation(conversation) === '云端'
         ? CLOUD_GROUP
@@ -46,4 +53,9 @@ export function groupOf(workspace: Workspace | undefined): Pick<SidebarGroup, 'k
     return { key: DEFAULT_WORKSPACE_GROUP_KEY, label: DEFAULT_WORKSPACE_LABEL };
   }
   return { key: workspace.id, label: workspace.name.trim() || DEFAULT_WORKSPACE_LABEL };
+}
+
+/** An id is never shown as a title, so such a topic appears once it has a real one. */
+function isUntitledPhoneTopic({ id, title }: Conversation): boolean {
+  return (isPelvoSessionId(id) || isLikelyPhoneNativeConvId(id)) && isPhoneTopicTitlePlaceholder(title, id);
 }

@@ -69,7 +69,12 @@ async function setUp() {
     },
   });
   return {
-    ...{ user, events, sessionMap, local, reports, cards, download },
+    user,
+    events,
+    sessionMap,
+    local,
+    reports,
+    cards,
     addSession: (id: string, preview: string, updatedAt = Date.now()) =>
       rows.push({ id, title: id, preview, createdAt: updatedAt, updatedAt }),
     send: (signal: object) =>

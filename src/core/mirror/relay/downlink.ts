@@ -27,19 +27,22 @@ import {
 import { isTooDeep } from '../frames/parse-frame.ts';
 import { messageParts, STREAM_METHOD, textFromParts } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
-import type { MobileMirrorSignal } from '../frames/signals.ts';
+import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
 import { logFrame } from './frame-log.ts';
 import type { RelayFrame } from './local-servers.ts';
 import { answerAgentEventQueries, answerCronQueries, MOBILE_CONNECT_OFF_NOTICE, type QueryDeps } from './queries.ts';
 
 const MOBILE_SENDER_TYPE_TTL_MS = 30 * 60_000;
+const PREPARATION_FAILED_NOTICE = '电脑未能应用这个话题的权限模式，请稍后重试。';
 const MAX_SENDERS = 500;
 const MAX_SEEN_FRAMES = 1000;
 
 export interface DownlinkDeps extends QueryDeps {
   mobileStore: Pick<MobileChatStore, 'recordQuery'>;
   mobileDefaultWorkspaceProvider(conversationKey: string): Promise<string>;
+  /** Runs before the agent gets a prompt. If it rejects, the prompt is refused. */
+  prepareTurn(prompt: SignalOf<'user'>): Promise<void>;
   onSyncTopicUpdate(update: SyncTopicUpdate): void;
   conversationOfTask(taskId: string): string | undefined;
   emitMirror(signal: MobileMirrorSignal): void;
@@ -81,15 +84,21 @@ export class Downlink {
     this.#rememberMobileSenderType(frame);
     if (isPluginSkillResponse(frame)) return forwardToPlugin(text);
     if (this.#isRepeated(frame, text) || this.#tryHandleClientAgentEvents(frame)) return;
-    if (!allowsMobileConnect() && frame.method !== 'tasks/cancel') return this.#refuse(frame);
+    if (!allowsMobileConnect() && frame.method !== 'tasks/cancel')
+      return this.#refuse(frame, MOBILE_CONNECT_OFF_NOTICE);
     this.#recordMobileQuery(frame);
 
     for (const signal of [extractInboundMobileCancel(frame, conversationOfTask), extractInboundMobileHitlRsp(frame)]) {
       if (signal) emitMirror(signal);
     }
     const isChanged = await this.#injectCloudDefaultWorkspace(frame);
-    if (isDropped()) return;
     const user = extractInboundMobileUser(frame);
+    try {
+      if (user && !isDropped()) await this.#deps.prepareTurn(user);
+    } catch {
+      return this.#refuse(frame, PREPARATION_FAILED_NOTICE);
+    }
+    if (isDropped()) return;
     if (user) {
       const key = mobileFrameConversationKey(frame) || user.convId;
       const senderDeviceType = user.senderDeviceType ?? this.#recentMobileSenderType(key);
@@ -107,11 +116,11 @@ export class Downlink {
     return isRepeated;
   }
 
-  #refuse(frame: Fields): void {
+  #refuse(frame: Fields, notice: string): void {
     const { log, agentId, forwardToCloud } = this.#deps;
-    log.warn('[cloud-relay] 未允许移动端连接，下行消息已拒绝');
+    log.warn(`[cloud-relay] 下行消息已拒绝: ${notice}`);
     const prompt = extractUserTaskFrameContext(frame);
-    if (prompt) forwardToCloud(buildChannelOfflineFinalFrame({ ...prompt, agentId }, MOBILE_CONNECT_OFF_NOTICE));
+    if (prompt) forwardToCloud(buildChannelOfflineFinalFrame({ ...prompt, agentId }, notice));
   }
 
   /** Returns true if nothing in the frame is left for the agent. */

@@ -51,6 +51,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     workspaceListProvider: async () => [{ name: '项目', path: '/p' }],
     mobileDefaultWorkspaceProvider: async () => '/default',
     cronQueryResponder: async () => ({ status: true, ans: { jobs: [] } }),
+    prepareTurn: async () => {},
     onSyncTopicUpdate() {},
     onMobileDesktopMirror: (signal) => void signals.push(signal),
     onChannelMissing() {},
@@ -181,6 +182,16 @@ test('a turn ends on both devices when the channel is missing or goes away', asy
   socket.close();
   await expect.poll(ended, WAIT).toEqual(['a', 'b', 'finished', 'cut']);
   expect(signals.filter(({ kind }) => kind === 'assistant-done').map(({ taskId }) => taskId)).toEqual(ended());
+});
+
+test('the end of a turn is sent once the connection is back', async () => {
+  const { start, connect, cloud, sent, lines } = await setUp();
+  await start();
+  const { socket } = await connect();
+  for (const client of cloud.clients) client.terminate();
+  await expect.poll(() => lines.join(), WAIT).toContain('云端 WS 关闭');
+  socket.send(JSON.stringify(artifactFrame('t', [textPart('完整的回答')], { final: true })));
+  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ taskId: 't' }]);
 });
 
 test.each([

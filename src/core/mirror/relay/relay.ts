@@ -25,7 +25,7 @@ export interface CloudWsRelayDeps
   extends
     CloudAccess,
     Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
-    Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'onSyncTopicUpdate'> {
+    Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'prepareTurn' | 'onSyncTopicUpdate'> {
   mobileStore: Pick<MobileChatStore, 'recordQuery' | 'recordResponse'>;
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
@@ -52,6 +52,8 @@ export class CloudWsRelay {
   readonly #taskConversations = new BoundedMap<string>(MAX_TASKS);
   /** The session ids of the prompts that the channel hasn't finished, by task id. */
   readonly #runningTasks = new BoundedMap<string | undefined>(MAX_TASKS);
+  /** The last card or end of each turn that the cloud has missed. The phone would wait for it forever. */
+  readonly #undelivered = new BoundedMap<RelayFrame>(MAX_TASKS);
   /** Undefined while stopped. */
   #config: RelayStartConfig | undefined;
   #workspaces: RelayWorkspace[] = [];
@@ -102,9 +104,9 @@ export class CloudWsRelay {
   }
 
   stop(): void {
-    this.#config = undefined;
     this.#downlink.dropQueuedFrames();
     this.#endRunningTasks();
+    this.#config = undefined;
     this.#taskConversations.clear();
     this.#link.stop();
     this.#local.stop();
@@ -136,6 +138,8 @@ export class CloudWsRelay {
 
   #handleOpen(): void {
     this.#cloudSend(this.#ownFrame('init'));
+    for (const frame of this.#undelivered.values()) this.#cloudSend(frame);
+    this.#undelivered.clear();
     this.#cronList.startRefreshing();
     this.#heartbeatTimer = setInterval(() => {
       if (this.#link.ping()) this.#sendHeartbeat();
@@ -198,6 +202,10 @@ export class CloudWsRelay {
     this.#cloudSend(frame);
   }
 
+  #deliverToCloud(taskId: string, frame: RelayFrame): void {
+    if (!this.#cloudSend(frame)) this.#undelivered.set(taskId, frame);
+  }
+
   #forwardPluginToCloud({ text, value }: RelayFrame): void {
     const { log } = this.#deps;
     if (this.#link.state !== 'open') return log.warn('[cloud-relay] 云端未连接，丢弃 plugin skill 消息');
@@ -210,8 +218,11 @@ export class CloudWsRelay {
     const fields = fieldsOf(frame.value);
     const result = resultOfAgentResponse(fields);
     this.#recordMobileResponse(fields, result);
-    for (const signal of extractOutboundAgentMirror(fields, result)) this.#emitMobileDesktopMirror(signal);
-    this.#forwardToCloud(frame);
+    const signals = extractOutboundAgentMirror(fields, result);
+    for (const signal of signals) this.#emitMobileDesktopMirror(signal);
+    const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
+    if (awaited) this.#deliverToCloud(awaited.taskId, frame);
+    else this.#forwardToCloud(frame);
   }
 
   #recordMobileResponse(frame: Fields, result: Fields): void {
@@ -254,7 +265,7 @@ export class CloudWsRelay {
     const { log, localAuth } = this.#deps;
     log.warn(`[cloud-relay] 渠道缺席，回错误终帧 session=${sessionId ?? ''} task=${taskId}`);
     const value = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
-    this.#forwardToCloud({ text: '', value });
+    this.#deliverToCloud(taskId, { text: '', value });
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, isInterrupted: true });
   }

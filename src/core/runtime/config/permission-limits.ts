@@ -1,6 +1,11 @@
 import { join } from 'node:path';
 import { type Log, type UserArea, type UserScope, formatError, readJsonFile, writeFileAtomic } from '#core/base';
-import { type PermissionProfile, isPermissionProfile, strictestProfile } from '#shared/chat/permission';
+import {
+  DEFAULT_SESSION_PERMISSION,
+  type PermissionProfile,
+  isPermissionProfile,
+  strictestProfile,
+} from '#shared/chat/permission';
 import { SerialQueue } from '#shared/lib/async';
 import { isFields } from '#shared/lib/fields';
 
@@ -53,6 +58,12 @@ export class PermissionLimits implements UserArea {
 
   /** Returns the stricter of the requested profile and the user's last choice. */
   limit(conversationId: string, requested: PermissionProfile): PermissionProfile {
+    // A choice made before the task existed arrives only with its first turn, and the phone's turns need it too.
+    if (requested !== DEFAULT_SESSION_PERMISSION && this.#user && !this.#user.limits.has(conversationId)) {
+      this.set(conversationId, requested).catch((error: unknown) =>
+        this.#log.warn(`保存任务权限失败: ${formatError(error)}`),
+      );
+    }
     return strictestProfile([requested, this.#user?.limits.get(conversationId) ?? requested]) ?? requested;
   }
 }

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { deeplyNestedFrame } from '../../dev/cloud/socket-endpoint.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { signIn } from '../support/person.ts';
+import { askOnPhone, openPhone } from '../support/phone.ts';
+import { processesOf } from '../support/processes.ts';
+import {
+  cloud,
+  desktopSays,
+  phoneButton,
+  phoneSays,
+  questions,
+  startOnPhone,
+  WAIT,
+  waitForChannel,
+  watchTurnEnds,
+} from './both-devices.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney({ perTest: true });
+beforeEach(() => waitForChannel());
+
+const relays = () => [...cloud().peers.phoneCloud];
+
+test('a cut, a 401, duplicates, echoes, a deep frame and a late session leave each turn shown once', async () => {
+  const phone = await openPhone();
+  const turnEnds = await watchTurnEnds();
+  await expect.poll(relays, WAIT).toHaveLength(1);
+  const [first] = relays();
+  Object.assign(control.phoneCloud, { nextHandshakes: [401], duplicate: true, echoes: true, syncShape: 'stream' });
+  first!.cut();
+  await expect.poll(() => relays().some((relay) => relay !== first), WAIT).toBe(true);
+  relays()[0]!.send(deeplyNestedFrame());
+
+  await startOnPhone(phone, '迟建会话的第一问');
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+  await askOnPhone(phone, '第二问');
+  await expect.poll(turnEnds, WAIT).toEqual([1, 1]);
+  await desktopSays('已完成');
+  expect(await questions()).toEqual(['迟建会话的第一问', '第二问']);
+  expect(await page.getByTestId('chat-answer').count()).toBe(2);
+});
+
+test('a turn that ends while the relay is cut, and its next handshake silent, still ends on the phone', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '慢慢说');
+  control.phoneCloud.nextHandshakes = ['silent'];
+  relays()[0]!.cut();
+  await page.getByTestId('composer-stop').click();
+  await desktopSays('已停止');
+  await expect.poll(relays, WAIT).toHaveLength(1);
+  await phoneSays(phone, '已停止');
+});
+
+test.runIf(process.platform === 'linux')('a turn ends on both devices when the gateway dies', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '慢慢说完');
+  const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
+  process.kill(gateway!.pid, 'SIGKILL');
+  await phoneSays(phone, '本地服务已断开');
+  await page.getByTestId('composer-stop').waitFor({ state: 'detached' });
+  await waitForChannel(2);
+  await askOnPhone(phone, '恢复了吗');
+  await desktopSays('已完成');
+});
+
+test('nothing of a running phone turn reaches the next user', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '慢慢说秘密');
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await phoneSays(phone, '本地服务已断开');
+  await signIn(page, 'other');
+  await waitForChannel(2);
+  await phoneButton(phone, '返回').click();
+  await phone.getByText('电脑不在线').waitFor();
+
+  await phone.getByRole('combobox', { name: '账号' }).selectOption({ index: 1 });
+  await startOnPhone(phone, '另一个人的问题');
+  await desktopSays('已完成');
+  const { conversations } = await page.evaluate(() => zarn.chat.listConversations());
+  expect(conversations.map(({ title }) => title)).toEqual(['另一个人的问题']);
+  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+});

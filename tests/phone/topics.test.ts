@@ -1,0 +1,118 @@
+import { beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { page, setUpJourney } from '../support/journey.ts';
+import { ask, startTask } from '../support/person.ts';
+import { askOnPhone, openPhone } from '../support/phone.ts';
+import {
+  cloud,
+  desktopSays,
+  phoneButton,
+  phoneSays,
+  questions,
+  startOnPhone,
+  taskRow,
+  UID,
+  WAIT,
+  waitForChannel,
+} from './both-devices.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney();
+beforeAll(() => waitForChannel());
+
+const topicNamed = (name: string) =>
+  cloud()
+    .topics.list(UID)
+    .find(({ title }) => title.includes(name))!;
+
+async function chooseInMenu(task: string, item: string): Promise<void> {
+  await taskRow(task).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: item }).click();
+}
+
+test('renames and deletions follow in both directions', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '手机的话题');
+  await desktopSays('已完成');
+  await phoneButton(phone, '重命名').click();
+  await phone.getByRole('textbox', { name: '话题名称' }).fill('手机改的名');
+  await phoneButton(phone, '保存').click();
+  await chooseInMenu('手机改的名', '重命名');
+  await page.getByRole('dialog').getByRole('textbox').fill('电脑改的名');
+  await page.getByRole('button', { name: '保存', exact: true }).click();
+  await phone.getByRole('heading', { name: '电脑改的名' }).waitFor();
+  await chooseInMenu('电脑改的名', '删除');
+  await page.getByRole('dialog').getByRole('button', { name: '删除', exact: true }).click();
+  await phone.getByText('还没有话题').waitFor();
+
+  await startTask(page, '电脑的话题');
+  await desktopSays('已完成');
+  await phone.getByRole('button', { name: '电脑的话题' }).click();
+  await phoneButton(phone, '删除').click();
+  await page.getByTestId('chat-page').waitFor({ state: 'detached' });
+  expect((await page.evaluate(() => zarn.chat.listConversations())).conversations).toEqual([]);
+});
+
+test('read marks follow in both directions', async () => {
+  const phone = await openPhone();
+  const onDesktop = page.getByRole('img', { name: '未读' });
+  const onPhone = phone.getByRole('img', { name: '未读' });
+  await startTask(page, '还没读的话题');
+  await desktopSays('已完成');
+  const id = page.url().split('/').at(-1)!;
+  const answerInBackground = async () => {
+    await page.getByRole('button', { name: '新建任务' }).click();
+    await page.evaluate((task) => zarn.chat.send(task, '再说一遍', { permissionProfile: 'default' }), id);
+    await Promise.all([onDesktop.waitFor(), onPhone.waitFor()]);
+  };
+
+  await answerInBackground();
+  await phone.getByRole('button', { name: '还没读的话题' }).click();
+  await onDesktop.waitFor({ state: 'detached' });
+  await phoneButton(phone, '返回').click();
+
+  await answerInBackground();
+  await page.getByRole('link', { name: '还没读的话题' }).click();
+  await onPhone.waitFor({ state: 'detached' });
+});
+
+test('a deleted turn and a permission mode reach the desktop', async () => {
+  await startTask(page, '留下的一问');
+  await desktopSays('已完成');
+  await ask(page, '删掉的一问');
+  await expect.poll(() => topicNamed('留下的一问').interactions[1]?.finish_time, WAIT).toBeDefined();
+  const { conv_id, interactions } = topicNamed('留下的一问');
+  cloud().topics.deleteTurn(UID, conv_id, interactions[1]!.sync_interaction_id);
+  cloud().topics.setPermissionMode(UID, conv_id, 'full_access');
+  await expect.poll(questions, WAIT).toEqual(['留下的一问']);
+  await page.getByTestId('composer-permission').filter({ hasText: '完全访问' }).waitFor();
+  await page.reload();
+  await expect.poll(questions, WAIT).toEqual(['留下的一问']);
+});
+
+test('a cloud topic of the phone appears on the desktop with its answer', async () => {
+  const phone = await openPhone();
+  await phoneButton(phone, '新建云端话题').click();
+  await askOnPhone(phone, '调研行业');
+  await phoneSays(phone, '已完成');
+  await taskRow('调研行业').click();
+  await page.getByText('行业近三年平均增长').waitFor();
+  await askOnPhone(phone, '再补充一点');
+  await expect.poll(questions, WAIT).toEqual(['调研行业', '再补充一点']);
+});
+
+test("the phone lists the computer's scheduled tasks, and the heartbeat its workspaces", async () => {
+  const phone = await openPhone();
+  await page.evaluate(async () => {
+    await zarn.workspaces.create('手机可见的项目');
+    await zarn.cron.create({
+      name: '每日简报',
+      prompt: '你好',
+      schedule: { kind: 'cron', expr: '0 9 * * *', timezone: 'UTC' },
+    });
+  });
+  await phoneButton(phone, '定时任务').click();
+  await phone.getByRole('list', { name: '定时任务' }).getByText('每日简报').waitFor();
+  expect(JSON.stringify(cloud().control.phoneCloud.received.at(-1))).toContain('手机可见的项目');
+});
