@@ -15,10 +15,11 @@ export function createReports({ billing, ...deps }: ReportsDeps) {
   const unsubscribe = billing.onRoundCost((cost) => void client.sendConsumedPoints(cost));
   const stop = async () => {
     await client.waitForFinalFrames();
-    client.reset();
+    client.setUser(undefined);
   };
   const feature = {
     userAreas: [{ enter: async ({ uid }) => client.setUser(uid), leave: stop }],
+    onSignOut: () => client.reset(),
     dispose() {
       unsubscribe();
       return stop();

@@ -42,19 +42,18 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   /** Nothing is sent until an account is set. */
-  setUser(uid: string): void {
-    this.reset();
-    this.#session = { uid, controller: new AbortController() };
+  setUser(uid: string | undefined): void {
+    for (const report of this.#open) report.close('reset');
+    this.#recent.clear();
+    this.#session?.controller.abort(new Error('账号已切换'));
+    this.#session = uid === undefined ? undefined : { uid, controller: new AbortController() };
     // Every open socket listens to the signal.
-    setMaxListeners(0, this.#session.controller.signal);
+    if (this.#session) setMaxListeners(0, this.#session.controller.signal);
   }
 
-  /** Ends all reports and requests, and forgets the account. */
+  /** Ends all reports and requests, and forgets every turn. */
   reset(): void {
-    for (const report of this.#open) report.close('reset');
-    this.#session?.controller.abort(new Error('账号已切换'));
-    this.#session = undefined;
-    this.#recent.clear();
+    this.setUser(this.#session?.uid);
   }
 
   async waitForFinalFrames(): Promise<void> {

@@ -51,6 +51,8 @@ export interface FileBlock {
   /** An absolute path for a local file, otherwise a URL. */
   url?: string;
   mimeType?: string;
+  /** In bytes. */
+  size?: number;
   fileId?: string;
   artifactId?: string;
   sourcePath?: string;

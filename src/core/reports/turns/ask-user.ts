@@ -71,7 +71,7 @@ export function matchAnswersToQuestions<Q extends { question: string }>(
 
 export function buildReportAskUserAnswers(
   questions: readonly ReportAskUserQuestion[],
-  answers: readonly AskUserAnswer[],
+  answers: readonly Partial<AskUserAnswer>[],
 ): ReportAskUserAnswer[] {
   const matched = matchAnswersToQuestions(questions, answers);
   return answers.flatMap((answer, index) => {

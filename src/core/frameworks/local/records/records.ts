@@ -1,5 +1,5 @@
 import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat/chat';
-import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 
 /** Converts agent records to message blocks. Unknown content is skipped instead of throwing. */
@@ -113,6 +113,7 @@ export function mapChatFileEntry(entry: unknown): FileBlock | undefined {
     artifactId: first(entry.artifact_id, entry.artifactId),
     sourcePath: first(entry.source_path, entry.sourcePath),
     sourceUrl: path && download,
+    size: Number(idOf(entry.size)),
   };
   if (!block.name && !block.url) return undefined;
   return { type: 'file', ...Object.fromEntries(Object.entries(block).filter(([, value]) => value)) };

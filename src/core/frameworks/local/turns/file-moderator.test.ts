@@ -41,14 +41,13 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-const deliver = (...urls: string[]) =>
-  files.moderate(
-    urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url })),
-    TURN,
-  );
+async function deliver(...urls: string[]) {
+  const blocks = urls.map((url): FileBlock => ({ type: 'file', name: '报告.md', url }));
+  return (await files.check(blocks, TURN)).map(({ block }) => block);
+}
 
 test('checks a file that has a cloud URL without uploading it', async () => {
-  await files.moderate([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
+  await files.check([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
   expect(uploaded).toEqual([]);
   expect(checked).toEqual([
     { name: 'a', url: 'https://x/a', localPath: path, sessionId: 'c1', interactionId: 'r1', mimeType: undefined },
@@ -68,8 +67,8 @@ test('marks every card of a rejected file, including in other conversations', as
   decide = () => 'reject';
   const cards = [...(await deliver(path, path)), ...(await deliver(path))];
   expect(cards.map((card) => card.errorMessage)).toEqual(Array(3).fill('文件非法，暂不支持加载'));
-  expect(await files.moderate([{ type: 'file', url: path }], { ...TURN, conversationId: 'c2' })).toMatchObject([
-    { isError: true },
+  expect(await files.check([{ type: 'file', url: path }], { ...TURN, conversationId: 'c2' })).toMatchObject([
+    { block: { isError: true } },
   ]);
   expect(checked).toHaveLength(1);
 });

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, normalize } from 'node:path';
 import type { RiskControlService } from '#core/account';
 import { type Log, formatError } from '#core/base';
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
@@ -24,7 +24,20 @@ interface TurnRef {
   runId: string;
 }
 
-type Verdict = 'accept' | 'reject';
+/** Where the cloud can read a file. */
+export interface ModerationTarget {
+  reportUrl: string;
+  /** The id of the upload, for a local file. */
+  taskId?: string;
+}
+
+export interface CheckedFile {
+  block: FileBlock;
+  /** Set only if the file was checked and accepted. */
+  target?: ModerationTarget;
+}
+
+type Verdict = ModerationTarget | 'reject';
 
 /** Moderates the files that the agent delivers before the user sees them. */
 export class FileModerator {
@@ -39,7 +52,7 @@ export class FileModerator {
   }
 
   /** Returns the files with rejected ones marked, or none if the conversation or user session ended meanwhile. */
-  async moderate(files: readonly FileBlock[], turn: TurnRef): Promise<FileBlock[]> {
+  async check(files: readonly FileBlock[], turn: TurnRef): Promise<CheckedFile[]> {
     const { conversationId } = turn;
     const known = this.#verdicts.get(conversationId) ?? new Map<string, Promise<Verdict | undefined>>();
     this.#verdicts.set(conversationId, known);
@@ -50,10 +63,11 @@ export class FileModerator {
     for (const file of files) this.#pending.delete(file);
     if (!isWanted()) return [];
     return files.map((file, index) => {
-      if (verdicts[index] !== 'reject') return file;
+      const verdict = verdicts[index];
+      if (verdict !== 'reject') return { block: file, target: verdict };
       // Record the rejection, because the stored history contains the file too.
       if (file.url) this.#deps.safety.recordFileReject({ path: file.url, name: file.name });
-      return { ...file, isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT };
+      return { block: { ...file, isError: true, fileError: 'risk-rejected', errorMessage: REJECTED_FILE_TEXT } };
     });
   }
 
@@ -96,13 +110,16 @@ export class FileModerator {
   ): Promise<Verdict | undefined> {
     const { safety, upload, log } = this.#deps;
     const file = { name, mimeType, localPath, sessionId: conversationId, interactionId: runId };
+    const judge = async (target: ModerationTarget, type = mimeType) =>
+      (await safety.checkFile({ ...file, url: target.reportUrl, mimeType: type })) === 'reject' ? 'reject' : target;
     try {
-      if (address) return await safety.checkFile({ ...file, url: address });
+      if (address) return await judge({ reportUrl: address });
       const uploaded = await upload(localPath!);
-      if (uploaded.ok) {
-        return await safety.checkFile({ ...file, url: uploaded.fileUrl, mimeType: mimeType ?? uploaded.mimeType });
+      if (uploaded.ok && isWebAddress(uploaded.fileUrl)) {
+        return await judge({ reportUrl: uploaded.fileUrl, taskId: uploaded.fileId }, mimeType ?? uploaded.mimeType);
       }
-      log.warn(`[conv-report] 本地产物上传失败 path=${localPath}: ${uploaded.error}`, { conversationId });
+      const reason = uploaded.ok ? 'empty url' : uploaded.error;
+      log.warn(`[conv-report] 本地产物上传失败 path=${localPath}: ${reason}`, { conversationId });
     } catch (error) {
       log.warn(`[conv-report] 本地产物上传异常 path=${localPath}: ${formatError(error)}`, { conversationId });
     }
@@ -113,13 +130,13 @@ export class FileModerator {
 /** A cache key that changes with the content, so a modified file is checked again. */
 async function versionOf(path: string): Promise<string | undefined> {
   const found = await stat(path).catch(() => undefined);
-  return found && `${path}|${found.size}|${found.mtimeMs}`;
+  return found && `${normalize(path)}|${found.size}|${found.mtimeMs}`;
 }
 
 function isWebAddress(url: string | undefined): url is string {
   return url !== undefined && /^https?:\/\//i.test(url);
 }
 
-function isLocalPath(path: string): boolean {
+export function isLocalPath(path: string): boolean {
   return isAbsolute(path) && !isNetworkPath(path);
 }

@@ -1,3 +1,4 @@
+import type { ReportTurnInput } from '#core/reports';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import type { Fields } from '#shared/lib/fields';
 import type { TurnStreams } from './turn-streams.ts';
@@ -20,6 +21,11 @@ export interface Turn {
   readonly streams: TurnStreams;
   /** A mid-stream error. It is reported only if the turn ends without an answer. */
   reportedError?: TurnError;
+  /** Absent for a turn that the agent started on its own, which is not reported. */
+  report?: ReportTurnInput;
+  syncInteractionId?: string;
+  /** The user has asked to stop the turn. */
+  isStopping?: boolean;
 }
 
 type Untagged<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId' | 'seq'> : never;

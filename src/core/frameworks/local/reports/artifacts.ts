@@ -1,0 +1,62 @@
+import { formatError, type Log } from '#core/base';
+import { isReportImageArtifact, nameOfUrl, type ReportArtifactInput } from '#core/reports';
+import type { FileBlock } from '#shared/chat/chat';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import { withTimeout } from '#shared/lib/async';
+import type { CheckedFile, ModerationTarget } from '../turns/file-moderator.ts';
+
+const ARTIFACT_REPORT_WAIT_MS = 30_000;
+
+/** Turns accepted files into report artifacts, each at most once per conversation. */
+export class ArtifactReports {
+  readonly #log: Log;
+  readonly #claims = new Map<string, Set<string>>();
+  /** The last job of each conversation. */
+  readonly #jobs = new Map<string, Promise<void>>();
+
+  constructor(log: Log) {
+    this.#log = log;
+  }
+
+  /** A scheduled run passes its id, because every run reports its upload of a local file. */
+  claim(conversationId: string, files: readonly CheckedFile[], runId = ''): ReportArtifactInput[] {
+    const claims = this.#claims.get(conversationId) ?? new Set();
+    this.#claims.set(conversationId, claims);
+    return files.flatMap(({ block, target }) => {
+      if (!target) return [];
+      const key = target.taskId ? `${runId}|${target.reportUrl}` : target.reportUrl;
+      if (claims.has(key)) return [];
+      claims.add(key);
+      return [toArtifact(block, target)];
+    });
+  }
+
+  /** Runs the conversation's jobs in order. A failure does not stop the later ones. */
+  enqueueArtifactReport(conversationId: string, job: () => Promise<void>): void {
+    const next = (this.#jobs.get(conversationId) ?? Promise.resolve())
+      .then(job)
+      .catch((error: unknown) => {
+        const message = `[report-conversations] 产物上报异常 conversationId=${conversationId} ${formatError(error)}`;
+        this.#log.warn(message, { conversationId });
+      })
+      .finally(() => this.#jobs.get(conversationId) === next && this.#jobs.delete(conversationId));
+    this.#jobs.set(conversationId, next);
+  }
+
+  /** Returns undefined if no job is queued. Never rejects. */
+  waitArtifactReports(conversationId: string): Promise<void> | undefined {
+    const last = this.#jobs.get(conversationId);
+    const message = `[report-conversations] 产物上报等待超时 ${ARTIFACT_REPORT_WAIT_MS}ms conversationId=${conversationId}`;
+    return last && withTimeout(last, ARTIFACT_REPORT_WAIT_MS, () => this.#log.warn(message, { conversationId }));
+  }
+
+  forget(conversationId: string): void {
+    this.#jobs.delete(conversationId);
+  }
+}
+
+function toArtifact(block: FileBlock, { reportUrl, taskId }: ModerationTarget): ReportArtifactInput {
+  const name = block.name ?? (block.url ? fileNameFromPath(block.url) : nameOfUrl(reportUrl, 'file'));
+  const isImage = isReportImageArtifact(name, block.mimeType);
+  return { kind: isImage ? 'image' : 'file', name, url: reportUrl, taskId, fileSize: block.size };
+}

@@ -1,0 +1,173 @@
+import { formatError, type Log } from '#core/base';
+import { type ConversationReportSink, type ReportTurnInput, resolveConversationReportTitle } from '#core/reports';
+import type { ChatSendOptions, FileBlock } from '#shared/chat/chat';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import { permissionProfileToTopicPropertyMode } from '#shared/mirror/ids';
+import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
+import type { TurnContent, TurnEnd } from '../turns/turn.ts';
+import { ArtifactReports } from './artifacts.ts';
+import { extractSendFilePathsFromToolArgs, isSendFileTool } from './send-file-paths.ts';
+
+export interface ReportEnvironment {
+  /** Without a sink, files are still moderated but nothing is reported. */
+  reportSink?(): ConversationReportSink | undefined;
+  resolveWorkspaceMeta?(workspaceId: string): Promise<{ name: string; hostPath: string } | undefined>;
+}
+
+interface LocalReportsDeps extends ReportEnvironment {
+  log: Log;
+  files: Pick<FileModerator, 'check'>;
+  titleOf(conversationId: string): Promise<string | undefined>;
+  /** Aborted when the user's session ends. */
+  signal: AbortSignal;
+}
+
+interface TurnRef {
+  conversationId: string;
+  runId: string;
+}
+
+export interface FinishedRun extends TurnRef {
+  title?: string;
+  prompt?: string;
+  workspaceId?: string;
+  content: string;
+  files: Promise<CheckedFile[]>[];
+  ok: boolean;
+}
+
+interface ReportedTurn {
+  runId: string;
+  /** The paths of send-file calls that have no result yet, by tool call id. */
+  sendFilePaths: Map<string, string[]>;
+  /** Set while the ended turn's report waits for its files. */
+  end?: TurnEnd['type'];
+}
+
+/** Reports the local agent's turns, files and scheduled runs to the cloud. */
+export class LocalReports {
+  readonly #deps: LocalReportsDeps;
+  readonly #artifacts: ArtifactReports;
+  /** The sink knows one turn per conversation. */
+  readonly #turns = new Map<string, ReportedTurn>();
+
+  constructor(deps: LocalReportsDeps) {
+    this.#deps = deps;
+    this.#artifacts = new ArtifactReports(deps.log);
+  }
+
+  /** Collects what `begin` needs, so that the report can start the moment the agent accepts the turn. */
+  async describe(
+    { conversationId, runId }: TurnRef,
+    query: string,
+    options: ChatSendOptions,
+  ): Promise<ReportTurnInput> {
+    const [ownTitle, workspace] = await Promise.all([
+      this.#deps.titleOf(conversationId).catch(() => undefined),
+      this.#resolveReportWorkspaceFields(options.workspaceId, options.projectDir),
+    ]);
+    const title = resolveConversationReportTitle(ownTitle, query);
+    const permissionMode = permissionProfileToTopicPropertyMode(options.permissionProfile);
+    return { conversationId, interactionId: runId, query, title, sandboxType: 'local', permissionMode, ...workspace };
+  }
+
+  /** Returns the turn's sync interaction id. */
+  begin(input: ReportTurnInput): string | undefined {
+    this.#endNow(input.conversationId);
+    this.#turns.set(input.conversationId, { runId: input.interactionId, sendFilePaths: new Map() });
+    return this.#deps.reportSink?.()?.beginTurn(input);
+  }
+
+  /** Returns the sink only while it holds this turn. */
+  sinkFor({ conversationId, runId }: TurnRef): ConversationReportSink | undefined {
+    return this.#turns.get(conversationId)?.runId === runId ? this.#deps.reportSink?.() : undefined;
+  }
+
+  addText(turn: TurnRef, text: string, replace: boolean): void {
+    if (text) this.sinkFor(turn)?.onDelta({ conversationId: turn.conversationId, text, replace });
+  }
+
+  /** Reports the files that pass moderation. The turn's report stays open until they are checked. */
+  addFiles(conversationId: string, checked: Promise<CheckedFile[]>): void {
+    this.#artifacts.enqueueArtifactReport(conversationId, async () => {
+      const files = await checked;
+      const sink = this.#turns.has(conversationId) && this.#deps.reportSink?.();
+      if (!sink) return;
+      for (const artifact of this.#artifacts.claim(conversationId, files))
+        sink.onArtifact({ conversationId, ...artifact });
+    });
+  }
+
+  /** Reports the files of a send-file call, in case the agent does not announce them itself. */
+  noteTool(turn: TurnRef, tool: Extract<TurnContent, { type: 'tool' }>): void {
+    const { conversationId } = turn;
+    if (!this.sinkFor(turn)) return;
+    const { sendFilePaths } = this.#turns.get(conversationId)!;
+    const named = isSendFileTool(tool.toolName) ? extractSendFilePathsFromToolArgs(tool.input) : [];
+    if (tool.phase !== 'result') return void (named.length > 0 && sendFilePaths.set(tool.toolCallId, named));
+    const paths = sendFilePaths.get(tool.toolCallId) ?? named;
+    sendFilePaths.delete(tool.toolCallId);
+    // A call that failed or that the user refused must not upload anything.
+    if (paths.length === 0 || tool.isError) return;
+    const message = `[report-conversations] send_file_to_user 兜底上报 conversationId=${conversationId} files=${paths.length}`;
+    this.#deps.log.info(message, { conversationId });
+    const files = paths.map((url): FileBlock => ({ type: 'file', name: fileNameFromPath(url), url }));
+    this.addFiles(conversationId, this.#deps.files.check(files, turn));
+  }
+
+  end({ conversationId, runId }: TurnRef, end: TurnEnd['type']): void {
+    const turn = this.#turns.get(conversationId);
+    if (turn?.runId !== runId) return;
+    turn.end = end;
+    const files = end === 'aborted' ? undefined : this.#artifacts.waitArtifactReports(conversationId);
+    if (!files) return this.#endNow(conversationId);
+    void files.then(() => this.#turns.get(conversationId) === turn && this.#endNow(conversationId));
+  }
+
+  /** Stops waiting for the files of ended turns. */
+  flush(): void {
+    for (const conversationId of this.#turns.keys()) this.#endNow(conversationId);
+  }
+
+  forget(conversationId: string): void {
+    this.#artifacts.forget(conversationId);
+    this.#endNow(conversationId);
+  }
+
+  updateTitle(conversationId: string, title: string): void {
+    this.#deps.reportSink?.()?.updateTitle({ conversationId, title });
+  }
+
+  /** Reports a run that the gateway has finished. Never rejects. */
+  async reportGatewayCronToCloud(run: FinishedRun): Promise<void> {
+    const { conversationId, runId, title, prompt, content, ok } = run;
+    const { log, signal } = this.#deps;
+    const names = `runId=${runId} conv=${conversationId}`;
+    try {
+      const workspace = await this.#resolveReportWorkspaceFields(run.workspaceId);
+      const files = (await Promise.all(run.files)).flat();
+      const sink = !signal.aborted && this.#deps.reportSink?.();
+      if (!sink) return;
+      const artifacts = this.#artifacts.claim(conversationId, files, runId);
+      if (files.length > 0)
+        log.info(`[conv-report] cron 产物准备 ${names} files=${files.length} reported=${artifacts.length}`);
+      const turn = { conversationId, interactionId: runId, query: prompt || (title ?? ''), title, ...workspace };
+      const kind = { sandboxType: 'local', type: 'scheduled', permissionMode: 'full_access' } as const;
+      sink.reportFinalTurn({ ...turn, ...kind, ok, text: content, artifacts });
+    } catch (error) {
+      log.warn(`[conv-report] 定时任务终帧上报失败 ${names} ${formatError(error)}`);
+    }
+  }
+
+  #endNow(conversationId: string): void {
+    const end = this.#turns.get(conversationId)?.end;
+    if (!end) return;
+    this.#turns.delete(conversationId);
+    this.#deps.reportSink?.()?.endTurn({ conversationId, ok: end === 'done', aborted: end === 'aborted' });
+  }
+
+  async #resolveReportWorkspaceFields(workspaceId?: string, projectDir?: string) {
+    const meta = workspaceId ? await this.#deps.resolveWorkspaceMeta?.(workspaceId).catch(() => undefined) : undefined;
+    return { workspace: projectDir || meta?.hostPath, workspaceName: meta?.name };
+  }
+}
