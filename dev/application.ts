@@ -37,6 +37,8 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
   });
   await rm(join(resourcesDir, 'skills'), { recursive: true, force: true });
   await cp(join(buildDir, 'resources/skills'), join(resourcesDir, 'skills'), { recursive: true });
+  await cp(join(buildDir, 'resources/connector-host'), join(resourcesDir, 'connector-host'), { recursive: true });
+  await writeFile(join(resourcesDir, 'connector-host/trusted-keys.json'), JSON.stringify([cloud.connectorKey.trusted]));
   await writeFile(join(resourcesDir, 'services.json'), JSON.stringify(cloud.services, null, 2));
 
   return {
@@ -46,7 +48,13 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
       writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), dialect);
       return spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
         stdio: ['ignore', 'inherit', 'inherit'],
-        env: { ...process.env, SSL_CERT_FILE: cloud.caFile, ZARN_RESOURCES_DIR: resourcesDir, ...env },
+        env: {
+          ...process.env,
+          SSL_CERT_FILE: cloud.caFile,
+          ZARN_RESOURCES_DIR: resourcesDir,
+          ZARN_DEV_SITES: cloud.sites,
+          ...env,
+        },
       });
     },
   };

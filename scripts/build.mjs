@@ -75,7 +75,7 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
-      entryPoints: ['dev/start.ts'],
+      entryPoints: { start: 'dev/start.ts', 'pack-connector': 'dev/connectors/main.ts' },
       outdir: join(buildDir, 'dev'),
       format: 'esm',
       packages: 'external',

@@ -1,11 +1,17 @@
 import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { openSigningKey, type SigningKey } from '../connectors/signing-key.ts';
 import { CloudAgent } from './agent/cloud-agent.ts';
 import { CloudCron } from './agent/cloud-cron.ts';
 import type { Peer } from './socket-endpoint.ts';
 import { TopicStore } from './topics/topic-store.ts';
 
-/** What the conversation services share with each other and with tests. */
+/** What the services share with each other and with tests. */
 export interface Backend {
+  /** The folder for everything that survives a restart. */
+  dir: string;
+  /** Signs the connector packs. */
+  connectorKey: SigningKey;
   topics: TopicStore;
   agent: CloudAgent;
   cron: CloudCron;
@@ -20,6 +26,8 @@ export interface Backend {
 export function openBackend(dir: string, phonePageDir?: string): Backend {
   const agent = new CloudAgent();
   return {
+    dir,
+    connectorKey: openSigningKey(join(dir, 'connectors.key')),
     topics: new TopicStore(dir),
     agent,
     cron: new CloudCron(dir, agent),

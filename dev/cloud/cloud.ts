@@ -9,11 +9,14 @@ import { CLIENT } from './client.ts';
 import { type CloudModule, sendJson } from './http.ts';
 import { PHONE_PATHS } from './phone/phone-protocol.ts';
 import { type CloudControl, SERVICES, type ZoneAddresses } from './services.ts';
+import { SITES_PATH } from './sites.ts';
 import { openTicketIssuer } from './tickets.ts';
 
 export interface Cloud extends Backend {
   /** The address of the phone page. */
   phonePage: string;
+  /** The base address of the services that have a host name in the development domain. */
+  sites: string;
   services: ReturnType<typeof addressesOn>;
   /** Path of the CA certificate that clients must trust. */
   caFile: string;
@@ -65,6 +68,7 @@ export async function startCloud(options: { dir: string; port?: number; phonePag
   return {
     ...backend,
     phonePage: `http://127.0.0.1:${port}${PHONE_PATHS.page}?key=${backend.phoneKey}`,
+    sites: `http://127.0.0.1:${port}${SITES_PATH}`,
     services: addressesOn(port),
     caFile,
     control,

@@ -37,6 +37,10 @@ export async function readJson(request: IncomingMessage): Promise<Record<string,
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 }
 
+export function sendHtml(response: ServerResponse, html: string, status = 200): void {
+  response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }).end(html);
+}
+
 export function sendJson(response: ServerResponse, status: number, body: object | string): void {
   response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' });
   response.end(typeof body === 'string' ? body : JSON.stringify(body));

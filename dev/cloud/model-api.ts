@@ -40,7 +40,9 @@ function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   const prefix = /^(\/skill \S+ )*/.exec(textOf(questions.at(-1)?.content))![0];
   const skills = prefix.split(/\/skill | /).filter(Boolean);
   const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
-  return { question: question ?? '', skills, role, earlier, results };
+  const instructions = textOf(messages[0]?.content) + textOf(questions.at(-1)?.content);
+  const connectors = [...instructions.matchAll(/（CLI 命令：([\w-]+)/g)].map((match) => match[1]!);
+  return { question: question ?? '', skills, connectors, role, earlier, results };
 }
 
 function toolCalls({ tools = [] }: SceneAnswer) {

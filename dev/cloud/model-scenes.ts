@@ -1,4 +1,5 @@
 import { FAULT_WORDS } from '../agent/faults.ts';
+import { CONNECTOR_SCENE } from './connector-scenes.ts';
 import { EXPERT_SCENES } from './expert-scenes.ts';
 import { longAnswer, markdownAnswer } from './model-texts.ts';
 import { REJECTED_COMMAND, REJECTED_WORD } from './safety.ts';
@@ -61,6 +62,7 @@ const QUESTIONS = [
 ];
 
 const SCENES: Scene[] = [
+  CONNECTOR_SCENE,
   {
     trigger: '创建定时任务',
     shows: '在这台电脑上创建一个定时任务：问题里有「每月」就在每月 1 日，否则每天，都在 9 点',
@@ -248,6 +250,7 @@ const DEFAULT_SCENE: Pick<Scene, 'play'> = {
 export function playScene(turn: SceneTurn, canUseTools: boolean): SceneAnswer {
   // A request without tools isn't a turn, even if it quotes a trigger word.
   const find = (cue: string) => SCENES.find(({ trigger }) => cue.includes(trigger));
-  const scene = canUseTools ? (find(turn.question) ?? find(turn.skills?.length ? '用技能' : '')) : undefined;
+  const picked = (turn.skills?.length && '用技能') || (turn.connectors?.length && '用连接器') || '';
+  const scene = canUseTools ? (find(turn.question) ?? find(picked)) : undefined;
   return (scene ?? DEFAULT_SCENE).play(turn);
 }

@@ -3,6 +3,8 @@ export interface SceneTurn {
   question: string;
   /** The skills that the user attached to the question. */
   skills?: string[];
+  /** The commands of the connectors that the user picked. */
+  connectors?: string[];
   /** The name of the expert whose role the model plays. */
   role?: string;
   /** The previous question. */

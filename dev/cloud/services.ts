@@ -3,6 +3,7 @@ import { cloudAgentService } from './agent/agent-service.ts';
 import { analyticsService } from './analytics.ts';
 import { billingService } from './billing.ts';
 import { complaintService } from './complaints.ts';
+import { connectorService } from './connectors/connector-service.ts';
 import { controlService } from './control.ts';
 import { credentialService } from './credential.ts';
 import { feedbackService } from './feedback.ts';
@@ -34,6 +35,7 @@ export const SERVICES = [
   feedbackService,
   marketModelService,
   galleryService,
+  connectorService,
   skillApiService,
   pluginChannelService,
   cloudAgentService,

@@ -38,7 +38,7 @@ const STYLE = `
 export function signInPage(account: Account, scopes: string[]): string {
   const scopeItems = scopes.map((scope) => `<li>${escapeHtml(SCOPE_TEXTS[scope] ?? scope)}</li>`).join('');
   const step = scopes.join(' ') === CLIENT.skillScope ? '第 2 步，共 2 步：授权技能' : '第 1 步，共 2 步：授权账号';
-  return page(`
+  return standInPage(`
     <h1>登录 Quendra 账号</h1>
     <p>PelvoDevu 申请使用你的账号（${step}）</p>
     <form method="post">
@@ -56,18 +56,18 @@ export function signInPage(account: Account, scopes: string[]): string {
 }
 
 export function errorPage(message: string): string {
-  return page(`<h1>无法授权</h1><p>${escapeHtml(message)}</p>`);
+  return standInPage(`<h1>无法授权</h1><p>${escapeHtml(message)}</p>`);
 }
 
-function page(content: string): string {
+export function standInPage(content: string, title = 'Quendra 账号'): string {
   return `<!doctype html>
 <html lang="zh-CN">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Quendra 账号</title>
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${title}</title>
 <style>${STYLE}</style></head>
 <body><main><p class="stand-in">这是开发用的模拟页面，账号也是虚构的，不需要密码。</p>${content}</main></body>
 </html>`;
 }
 
-function escapeHtml(text: string): string {
+export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -18,6 +18,11 @@ export class Stored<T> {
     this.#timer ??= setTimeout(() => this.flush(), SAVE_DELAY_MS).unref();
   }
 
+  saveNow(): void {
+    this.saveSoon();
+    this.flush();
+  }
+
   flush(): void {
     if (!this.#timer) return;
     clearTimeout(this.#timer);

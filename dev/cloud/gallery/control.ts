@@ -1,4 +1,11 @@
-export type GalleryFault = 'not-found' | 'invalid-json-once' | 'silent' | 'empty' | 'repeated-cursor' | 'down';
+export type GalleryFault =
+  | 'not-found'
+  | 'invalid-json-once'
+  | 'silent'
+  | 'empty'
+  | 'repeated-cursor'
+  | 'down'
+  | 'no-change';
 
 export type PackFault =
   | 'redirects'

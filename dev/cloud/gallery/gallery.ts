@@ -1,3 +1,4 @@
+import { DATA_NO_CHANGE } from '#shared/connectors/gallery';
 import { fieldsOf, type Fields } from '#shared/lib/fields';
 import { API_PREFIX } from '#shared/skills/gallery';
 import { authenticate } from '../authenticate.ts';
@@ -39,13 +40,15 @@ function createGallery({ tickets, control }: ServiceDeps<{ gallery: GalleryContr
         sendJson(response, 401, { code: 'INVALID_CREDENTIAL' });
       } else if (!page || gallery.fault === 'not-found') {
         sendJson(response, 404, { code: 'NOT_FOUND' });
+      } else if (gallery.fault === 'no-change') {
+        sendJson(response, 200, { code: DATA_NO_CHANGE });
       } else if (gallery.fault === 'invalid-json-once') {
         delete gallery.fault;
         sendJson(response, 200, '{"contents": [');
       } else {
         const origin = `https://${request.headers.host}`;
         const columns = page
-          .columns({ control: gallery, publish: (id, filesOf) => packs.publish(origin, id, filesOf) })
+          .columns({ origin, control: gallery, publish: (id, filesOf) => packs.publish(origin, id, filesOf) })
           .map((column) => (gallery.fault === 'empty' ? { ...column, contents: [], subColumns: [] } : column));
         const repeats = gallery.fault === 'repeated-cursor';
         sendJson(response, 200, isPageQuery ? pageReply(page, columns) : columnReply(columns, body, repeats));

@@ -20,6 +20,7 @@ export interface GalleryColumn {
 }
 
 export interface PageContext {
+  origin: string;
   control: GalleryControl;
   /** Puts a pack on the pack host. */
   publish(id: string, filesOf: (version: number) => PackFiles): PublishedPack;

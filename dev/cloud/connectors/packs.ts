@@ -1,0 +1,48 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { packConnector } from '../../connectors/pack.ts';
+import { SAMPLE_CONNECTORS } from '../../connectors/samples.ts';
+import { createSigningKey, type SigningKey } from '../../connectors/signing-key.ts';
+import { requestUrl, sendJson } from '../http.ts';
+import type { ConnectorControl } from './control.ts';
+
+export const CONNECTOR_PACKS_PATH = '/connector-packs/';
+const REDIRECTS = 5;
+
+/** Serves "ID.zip" in the release that the control names. */
+export function serveConnectorPack(
+  key: SigningKey,
+  control: ConnectorControl,
+  request: IncomingMessage,
+  response: ServerResponse,
+): void {
+  const { pathname, searchParams } = requestUrl(request);
+  const source = Object.values(SAMPLE_CONNECTORS)
+    .flat()
+    .find(({ id }) => pathname === `${CONNECTOR_PACKS_PATH}${id}.zip`);
+  const fault = source && control.packFaults[source.id];
+  const hop = Number(searchParams.get('hop'));
+  if (!source || fault === 'missing') return sendJson(response, 404, { code: 'NOT_FOUND' });
+  if ((fault === 'redirects' && hop < REDIRECTS) || (fault === 'to-http' && hop === 0)) {
+    const site = fault === 'to-http' ? `http://${request.headers.host}` : '';
+    response.writeHead(302, { Location: `${site}${pathname}?hop=${hop + 1}` }).end();
+    return;
+  }
+
+  const releaseSequence = control.versions[source.id] ?? 1;
+  const files = {
+    ...source.files,
+    'NOTICE.txt': 'sample',
+    ...(fault === 'escape' && { '../../escaped.txt': 'outside' }),
+  };
+  const zip = packConnector(
+    { ...source, files, version: `1.${releaseSequence - 1}.0` },
+    fault === 'foreign-key' ? createSigningKey() : key,
+    {
+      releaseSequence,
+      tampered: fault === 'changed' ? { 'NOTICE.txt': 'simple' } : undefined,
+    },
+  );
+  response.writeHead(200, { 'Content-Type': 'application/zip', 'Content-Length': zip.length });
+  if (fault === 'cut') response.write(zip.subarray(0, zip.length / 2), () => response.destroy());
+  else response.end(zip);
+}

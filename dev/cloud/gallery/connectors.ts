@@ -1,0 +1,33 @@
+import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
+import { CONNECTOR_PAGE_TYPE } from '#shared/connectors/gallery';
+import { SAMPLE_CONNECTORS } from '../../connectors/samples.ts';
+import { CONNECTOR_PACKS_PATH } from '../connectors/packs.ts';
+import { type GalleryPage, groupColumns } from './page.ts';
+
+export const connectorPage: GalleryPage = {
+  pageType: CONNECTOR_PAGE_TYPE,
+  pageName: '连接器',
+  columns({ origin }) {
+    const signed = Object.entries(SAMPLE_CONNECTORS).flatMap(([column, sources]) =>
+      sources.map(({ id, display }) => ({
+        column,
+        item: {
+          contentId: `connector-${id}`,
+          title: display.name,
+          contentExtendParam: {
+            name: id,
+            // The query stands for a download grant, which must stay out of logs.
+            packUrl: `${origin}${CONNECTOR_PACKS_PATH}${id}.zip?grant=secret-grant`,
+            functionDescription: display.description,
+            quickPrompts: display.examples.map((zh) => ({ zh })),
+          },
+        },
+      })),
+    );
+    const builtIn = CONNECTOR_CATALOG.filter(({ hidden, retired }) => !hidden && !retired).map(({ id, name }) => ({
+      column: '内置工具',
+      item: { contentId: `connector-${id}`, title: name, contentExtendParam: { name: id } },
+    }));
+    return groupColumns([...signed, ...builtIn]);
+  },
+};

@@ -1,0 +1,22 @@
+/**
+ * A package may only name HTTPS services on port 443 of a public domain, which a developer's computer can't offer. A
+ * development build sends requests for this domain to the base address in `ZARN_DEV_SITES` instead.
+ */
+export const DEV_SITES_DOMAIN = 'dev.pelvodevu.example';
+
+/** Returns "BASE/HOST/PATH" for an address in the development domain, and any other address unchanged. */
+export function devSiteUrl(url: string, base: string | undefined): string {
+  if (!base || !URL.canParse(url)) return url;
+  const { hostname, pathname, search } = new URL(url);
+  return hostname.endsWith(`.${DEV_SITES_DOMAIN}`) ? `${base}/${hostname}${pathname}${search}` : url;
+}
+
+/** Wraps a `fetch`. The response keeps the requested address, so it doesn't look like a redirect. */
+export function withDevSites<Init>(send: (url: string, init: Init) => Promise<Response>, base: string | undefined) {
+  return async (url: string, init: Init): Promise<Response> => {
+    const local = devSiteUrl(url, base);
+    const response = await send(local, init);
+    if (local === url) return response;
+    return Object.defineProperty(new Response(response.body, response), 'url', { value: url });
+  };
+}
