@@ -14,6 +14,7 @@ import { count, type Params, text } from './params.ts';
 import { Reply } from './reply.ts';
 import { SessionStore, type Session } from './sessions.ts';
 import { Skills } from './skills.ts';
+import type { AskGateway } from './tool.ts';
 import { cancelled, Turn, type TurnDeps } from './turn.ts';
 import { UserProfile } from './user-profile.ts';
 

@@ -1,5 +1,5 @@
 import { Clock, Cloud, History, MessageSquare, Monitor, Pencil, Plus } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
 import type { CronScope, CronTask } from '#shared/cron/cron';
@@ -54,20 +54,21 @@ export function AutomationPage() {
   const [dialog, setDialog] = useState<{ kind: 'editor' | 'runs'; task?: CronTask }>();
   const chatCreation = useAction();
   const navigate = useNavigate();
-  const relist = () => void refresh(scope, { silent: true });
+  const relist = useCallback(() => void refresh(scope, { silent: true }), [refresh, scope]);
+  const edit = useCallback((task: CronTask) => setDialog({ kind: 'editor', task }), []);
+  const showRuns = useCallback((task: CronTask) => setDialog({ kind: 'runs', task }), []);
   const closeDialog = () => setDialog(undefined);
 
   useEffect(keepSnapshot, [keepSnapshot]);
   useEffect(() => {
     void refresh(scope);
-    const follow = () => void refresh(scope, { silent: true });
-    const timer = setInterval(() => !document.hidden && follow(), POLL_MS);
-    const stop = scope === 'my-pc' ? zarn.cron.onChanged(follow) : undefined;
+    const timer = setInterval(() => !document.hidden && relist(), POLL_MS);
+    const stop = scope === 'my-pc' ? zarn.cron.onChanged(relist) : undefined;
     return () => {
       clearInterval(timer);
       stop?.();
     };
-  }, [scope, refresh]);
+  }, [scope, refresh, relist]);
 
   async function startChatCreate(): Promise<void> {
     showError('');
@@ -144,13 +145,7 @@ export function AutomationPage() {
         {shown.length > 0 && (
           <CardGrid cardHeight={156} label="定时任务" items={shown} keyOf={({ id }) => `${scope}:${id}`}>
             {(task) => (
-              <TaskCard
-                task={task}
-                onChanged={relist}
-                onError={showError}
-                onEdit={() => setDialog({ kind: 'editor', task })}
-                onShowRuns={() => setDialog({ kind: 'runs', task })}
-              />
+              <TaskCard task={task} onChanged={relist} onError={showError} onEdit={edit} onShowRuns={showRuns} />
             )}
           </CardGrid>
         )}

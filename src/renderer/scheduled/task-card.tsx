@@ -1,5 +1,5 @@
 import { Clock, EllipsisVertical, History, MessageSquare, Pencil, Play, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import type { CronScope, CronTask } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
@@ -7,7 +7,7 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
+import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { Toggle } from '../ui/toggle.tsx';
 import { scheduleText } from './describe-schedule.ts';
@@ -22,15 +22,15 @@ interface TaskCardProps {
   /** The task changed or may have changed. */
   onChanged(): void;
   onError(text: string): void;
-  onEdit(): void;
-  onShowRuns(): void;
+  onEdit(task: CronTask): void;
+  onShowRuns(task: CronTask): void;
 }
 
 export function scopeLabel(scope: CronScope): string {
   return scope === 'cloud-pc' ? '云电脑' : '我的电脑';
 }
 
-export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskCardProps) {
+export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskCardProps) {
   const { id, scope } = task;
   const name = stripCronScheduleNameSuffix(task.name);
   const conversationId = task.conversationId?.trim();
@@ -43,6 +43,7 @@ export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskC
   const enabled = switched && (switched.shownFor ?? task) === task ? switched.enabled : task.enabled;
   const runNowPending = useRef(false);
   const [confirmRunBusy, setConfirmRunBusy] = useState<{ mode: 'active' | 'stale'; conversationId?: string }>();
+  const [menuAt, setMenuAt] = useState<Point>();
   const [isDeleting, setDeleting] = useState(false);
   const openConversation = useOpenConversation();
 
@@ -115,7 +116,7 @@ export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskC
         testId="task-card"
         icon={<TaskCardIcon name={name} />}
         title={name}
-        onOpen={onEdit}
+        onOpen={() => onEdit(task)}
         description={task.prompt}
         actions={
           <Toggle
@@ -133,27 +134,39 @@ export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskC
             </span>
             <div className={styles.controls}>
               <IconButton icon={Play} label="立即执行" onClick={() => void runNow()} />
-              <Menu align="end" trigger={<IconButton icon={EllipsisVertical} label="更多" />}>
-                {conversationId && (
-                  <MenuItem icon={<MessageSquare />} onSelect={() => openTaskConversation(conversationId)}>
-                    打开任务对话
-                  </MenuItem>
-                )}
-                <MenuItem icon={<History />} onSelect={onShowRuns}>
-                  运行记录
-                </MenuItem>
-                <MenuItem icon={<Pencil />} onSelect={onEdit}>
-                  编辑
-                </MenuItem>
-                <MenuSeparator />
-                <MenuItem icon={<Trash2 />} danger onSelect={() => setDeleting(true)}>
-                  删除
-                </MenuItem>
-              </Menu>
+              <IconButton
+                icon={EllipsisVertical}
+                label="更多"
+                aria-haspopup="menu"
+                aria-expanded={!!menuAt}
+                onClick={({ currentTarget }) => {
+                  const { left, bottom } = currentTarget.getBoundingClientRect();
+                  setMenuAt({ x: left, y: bottom });
+                }}
+              />
             </div>
           </>
         }
       />
+      {menuAt && (
+        <PointMenu at={menuAt} onClose={() => setMenuAt(undefined)}>
+          {conversationId && (
+            <MenuItem icon={<MessageSquare />} onSelect={() => openTaskConversation(conversationId)}>
+              打开任务对话
+            </MenuItem>
+          )}
+          <MenuItem icon={<History />} onSelect={() => onShowRuns(task)}>
+            运行记录
+          </MenuItem>
+          <MenuItem icon={<Pencil />} onSelect={() => onEdit(task)}>
+            编辑
+          </MenuItem>
+          <MenuSeparator />
+          <MenuItem icon={<Trash2 />} danger onSelect={() => setDeleting(true)}>
+            删除
+          </MenuItem>
+        </PointMenu>
+      )}
       {confirmRunBusy && (
         <RunBusyConfirmDialog
           taskName={name}
@@ -169,7 +182,7 @@ export function TaskCard({ task, onChanged, onError, onEdit, onShowRuns }: TaskC
       {isDeleting && <DeleteCronConfirmDialog taskName={name} onCancel={() => setDeleting(false)} onConfirm={remove} />}
     </>
   );
-}
+});
 
 function TaskCardIcon({ name }: { name: string }) {
   const [letter = '任'] = name.trim();

@@ -28,8 +28,14 @@ const MONTHS = ['', 'Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep
 const formatters = new Map<string, Intl.DateTimeFormat>();
 const expressions = new Map<string, ParsedCronExpr | undefined>();
 
+let localZone = { name: '', readAt: -Infinity };
+
+/** The zone can change while the app runs, but reading it is too slow to repeat for every task of a list. */
 export function localTimeZone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const now = performance.now();
+  if (now - localZone.readAt > 1000)
+    localZone = { name: Intl.DateTimeFormat().resolvedOptions().timeZone, readAt: now };
+  return localZone.name;
 }
 
 /** Returns the first fire time after the minute of `fromMs`, or undefined if there is none within the horizon. */

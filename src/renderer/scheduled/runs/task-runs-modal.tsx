@@ -14,8 +14,7 @@ import { TimelineRow } from './timeline-row.tsx';
 import { useCronRunHoverCard } from './use-hover-card.tsx';
 import styles from './runs.module.css';
 
-const RUNS_LIMIT = 500;
-const RUNS_PER_PAGE = 50;
+const RUNS_PER_PAGE = 20;
 /** The cloud doesn't announce that a run has started or ended. */
 const CLOUD_POLL_MS = 5000;
 
@@ -27,8 +26,9 @@ interface TaskRunsProps {
 }
 
 export function TaskRunsModal({ task, scope, onClose }: TaskRunsProps) {
-  const { runs, hasFailed, retry } = useRuns(task, scope);
   const [count, setCount] = useState(RUNS_PER_PAGE);
+  // The extra run tells whether there are more.
+  const { runs, hasFailed, retry } = useRuns(task, scope, count + 1);
   const [detail, setDetail] = useState<CronRun>();
   const hover = useCronRunHoverCard();
   const openConversation = useOpenConversation();
@@ -72,7 +72,7 @@ export function TaskRunsModal({ task, scope, onClose }: TaskRunsProps) {
             </ul>
           </div>
         ))}
-        {runs && runs.length > count && <Button onClick={() => setCount(count + RUNS_PER_PAGE)}>加载更多</Button>}
+        {runs && runs.length > count && <Button onClick={() => setCount(count * 2)}>加载更多</Button>}
       </div>
       {hover.card}
       {detail && (
@@ -92,7 +92,7 @@ function RunDetailModal({ run, onClose }: { run: CronRun; onClose(): void }) {
 }
 
 /** Lists the runs and follows their changes. A failure keeps the runs that are shown. */
-function useRuns(task: CronTask | undefined, scope: CronScope) {
+function useRuns(task: CronTask | undefined, scope: CronScope, limit: number) {
   const [runs, setRuns] = useState<CronRun[]>();
   const [hasFailed, setFailed] = useState(false);
   const [attempt, setAttempt] = useState(0);
@@ -102,7 +102,7 @@ function useRuns(task: CronTask | undefined, scope: CronScope) {
     let timer: number | undefined;
     async function list(): Promise<void> {
       const seq = ++latest;
-      const listed = await zarn.cron.listRuns(task?.id, RUNS_LIMIT, scope).catch(() => undefined);
+      const listed = await zarn.cron.listRuns(task?.id, limit, scope).catch(() => undefined);
       if (seq !== latest) return;
       setFailed(!listed);
       if (!listed) return;
@@ -116,7 +116,7 @@ function useRuns(task: CronTask | undefined, scope: CronScope) {
       clearTimeout(timer);
       stop?.();
     };
-  }, [task, scope, attempt]);
+  }, [task, scope, limit, attempt]);
 
   function retry(): void {
     setFailed(false);
