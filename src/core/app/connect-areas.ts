@@ -37,21 +37,24 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   const servicesFile = join(installation.resourcesDir, 'services.json');
   const services = JSON.parse(await readFile(servicesFile, 'utf8')) as ServiceAddresses;
 
+  const invalidateSession = (): undefined => void features.forEach((feature: Feature) => feature.invalidateSession?.());
   const users: UserSessionCoordinator = new UserSessionCoordinator({
     dataDir,
     log,
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
+    invalidateSession,
     deleteUserFolders: (root) => files.workspaces.clearDefaultWorkspaces(root),
     clearWebviewPartitions: () => shell.embedded.clearPartitions(),
   });
   const { features, account, runtime, files } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
+  deps.quitHooks.push(invalidateSession);
   features.forEach((feature: Feature) => deps.quitHooks.push(() => feature.onQuit?.()));
 
   const runLoginHooks = createLoginChain(features, log);
   account.auth.onStatusChange((status) => {
-    void window.setLoginWindow(status.phase !== 'authenticated');
     void runLoginHooks(status);
+    void window.setLoginWindow(status.phase !== 'authenticated');
   });
 
   await account.start();

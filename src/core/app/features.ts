@@ -1,7 +1,7 @@
 import { type SecureStore, createAccount, createAuthHandlers, createSafety } from '#core/account';
 import { type Feature, getDeviceInfo, type Logger, MultiUserMigration, type ServiceAddresses } from '#core/base';
 import { createChat } from '#core/chat';
-import { createConnectors } from '#core/connectors';
+import { type Connectors, createConnectors } from '#core/connectors';
 import { type Desktop, createDesktopFeature } from '#core/desktop';
 import { uploadFileToQuarn } from '#core/drive';
 import { createFeedback } from '#core/feedback';
@@ -114,11 +114,12 @@ export async function createFeatures(deps: FeaturesDeps) {
     runtime,
     workspaces: files.workspaces,
     billing: account.billing,
+    onAgentStarted: () => void connectors.resyncSkills(),
     builtinSkillSlugs: () => skills.builtinSkillSlugs(),
     fileChecks: { safety: safety.riskControl, upload },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),
     onEvent(event) {
-      if (event.type === 'task-changed') mirror.notifyCronChanged();
+      if (event.type === 'cron-changed') mirror.notifyCronChanged();
       chat.onEvent(event);
     },
     phoneRunIds: (conversationId) => mirror.runIdsOf(conversationId),
@@ -162,9 +163,11 @@ export async function createFeatures(deps: FeaturesDeps) {
     isSafeMode,
     dialogs: desktop.dialogs,
     authorize: (event) => safety.behaviorSecurity.handle(event),
+    onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
     hasActiveRun: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
   });
+  const connectors: Connectors = createConnectors({ ...cloud, runtime });
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);
@@ -191,12 +194,12 @@ export async function createFeatures(deps: FeaturesDeps) {
     chat,
     mirror,
     skills,
-    createConnectors(),
     updates,
     feedback,
     window,
     app,
     tracking,
+    connectors,
     { handlers: { auth } },
   ] as const satisfies Feature[];
 

@@ -18,6 +18,8 @@ export interface Feature {
    */
   onSignIn?(signal: AbortSignal): void | Promise<void>;
   onSignOut?(): void | Promise<void>;
+  /** Runs before anything else when a login session ends: on a sign-out, a user switch and quit. Must not throw. */
+  invalidateSession?(): void;
   /** Starts as soon as the application quits and runs beside the disposal, for cleanup that may be slow. */
   onQuit?(): Promise<void>;
   dispose?(): void | Promise<void>;

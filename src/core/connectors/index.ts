@@ -1,1 +1,1 @@
-export { createConnectors } from './create-connectors.ts';
+export { type Connectors, createConnectors } from './create-connectors.ts';

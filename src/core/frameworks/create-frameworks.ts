@@ -31,6 +31,8 @@ export interface FrameworksDeps
   log: Logger;
   runtime: Runtime;
   workspaces: WorkspaceService;
+  /** Called after a sign-in, once the agent has started and the attempt to connect to it has ended. */
+  onAgentStarted?(): void;
   billing: CronBilling;
   broadcast: Broadcast;
   appVersion: string;
@@ -134,6 +136,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
       await service.ensureRunning();
       if (signal.aborted) return;
       if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
+      if (!signal.aborted) deps.onAgentStarted?.();
     },
     dispose: () => frameworks.leave(),
   };

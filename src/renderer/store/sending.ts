@@ -86,7 +86,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     }
   }
 
-  function sendOptions(conversationId: string, { uploadedFiles }: SendContext): ChatSendOptions {
+  function sendOptions(conversationId: string, { uploadedFiles, connectors }: SendContext): ChatSendOptions {
     const { permissionProfile = DEFAULT_SESSION_PERMISSION, workspaceId, model } = bindings().of(conversationId);
     const expert = findConversation(conversationId)?.expertId?.trim();
     return {
@@ -95,6 +95,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       model: pickerSelection(get(), model ?? get().model),
       ...(expert && { expert }),
       ...(uploadedFiles?.length && { attachments: uploadedFiles }),
+      ...(connectors?.length && { connectors }),
     };
   }
 

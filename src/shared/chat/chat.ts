@@ -1,3 +1,4 @@
+import type { PickedConnector } from '../connectors/connectors.ts';
 import type { ExpertHandoff, ExpertToolOutcome } from '../skills/expert-plans.ts';
 import type { ElementPayload } from './elements.ts';
 import type { PermissionProfile } from './permission.ts';
@@ -187,6 +188,8 @@ export interface ChatSendOptions {
   projectDir?: string;
   expert?: string;
   attachments?: ChatAttachment[];
+  /** The connectors picked for this turn. Only the local agent uses them. */
+  connectors?: PickedConnector[];
   /** Set by the core: the id of the turn for billing and moderation. */
   interactionId?: string;
 }

@@ -1,3 +1,4 @@
+import type { PickedConnector } from '../connectors/connectors.ts';
 import { stripCronScheduleNameSuffix } from '../cron/job-names.ts';
 import { parseJson } from '../lib/json.ts';
 import type { BlockOf, ChatAttachment, ChatBlock, ExpertIdentity } from './chat.ts';
@@ -40,6 +41,7 @@ export interface SendContext {
   dockElements?: DockElementContextPayload[];
   category?: string;
   expertIdentity?: ExpertIdentity;
+  connectors?: PickedConnector[];
 }
 
 interface InjectedContext {
@@ -184,9 +186,17 @@ export function restoreVisibleUserText(stored: string): string {
 
 /** Adds the description of a scheduled task to the context line, where the chat doesn't show it. */
 export function withCronContext(input: string, cronContext: string): string {
-  if (!cronContext) return input;
+  return cronContext ? withContext(input, { cronContext }) : input;
+}
+
+/** Adds the instructions for the turn's connectors to the context line. */
+export function withConnectorInstruction(input: string, connectorInstruction: string): string {
+  return connectorInstruction ? withContext(input, { connectorInstruction }) : input;
+}
+
+function withContext(input: string, members: object): string {
   const [line = '', prefix = '', json = '{}'] = CONTEXT_LINE.exec(input) ?? [];
-  const injected = JSON.stringify({ ...(parseJson(json) as object), cronContext });
+  const injected = JSON.stringify({ ...(parseJson(json) as object), ...members });
   return `${prefix}<zarn_context>${injected}</zarn_context>\n\n${input.slice(line.length)}`;
 }
 

@@ -66,6 +66,14 @@ export interface ConnectorDefinition {
   categories?: ConnectorCategory[];
 }
 
+/** A connector that the user picked for a turn. */
+export interface PickedConnector {
+  id: string;
+  name: string;
+  /** The command that the agent runs. */
+  skillName: string;
+}
+
 export interface ConnectorCategory {
   id: string;
   name: string;

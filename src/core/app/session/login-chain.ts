@@ -6,6 +6,7 @@ export function createLoginChain(features: readonly Feature[], log: Log) {
   let current: AbortController | undefined;
 
   return async ({ phase }: Pick<AuthStatus, 'phase'>): Promise<void> => {
+    if (phase !== 'authenticated') features.forEach((feature) => feature.invalidateSession?.());
     current?.abort();
     current = new AbortController();
     const { signal } = current;

@@ -15,6 +15,8 @@ export interface UserSessionDeps {
   log: Log;
   /** Entered in this order and left in reverse. */
   areas(): UserArea[];
+  /** Ends the running work of the login session, before any area is left. */
+  invalidateSession?(): void;
   /** Deletes the folders created for the user outside their data root. */
   deleteUserFolders(root: string): Promise<void>;
   /** Clears the cookies and storage of embedded sites. */
@@ -43,6 +45,7 @@ export class UserSessionCoordinator {
       const root = userDataRoot(dataDir, key);
       await writeUserIdentity(root, uid.trim());
       if (this.#current?.user.key === key) return;
+      this.#deps.invalidateSession?.();
       log.info(
         `[multi-user] 切换数据根: ${this.#current ? `users/${this.#current.user.key}` : '(未激活)'} -> users/${key}`,
       );
@@ -66,6 +69,7 @@ export class UserSessionCoordinator {
 
   leaveUser(options: { deleteData?: boolean } = {}): Promise<void> {
     const { log } = this.#deps;
+    this.#deps.invalidateSession?.();
     return this.#switches.run(async () => {
       const user = this.#current?.user;
       await this.#leaveAreas();

@@ -227,7 +227,7 @@ export class DovrinProcessRuntime {
     const proxy = await this.#deps.proxyEnvironment();
     const expertRepo = (await this.#deps.expertRepoUrl?.()) || EXPERT_REPO_PIPE_BASE;
     const services = { ...this.#deps.agentEnvironment(), REZUVEVOVIZ_EXPERT_REPO_URL: expertRepo };
-    const runtimes = this.#deps.runtimes.environment(this.#skillPython);
+    const runtimes = this.#deps.runtimes.environment(this.#skillPython, this.#session.userRoot);
     const memoryEnvironment = await memory.environment();
     this.#ports ??= await choosePorts();
     const { args, ...launch } = describe({

@@ -1,6 +1,8 @@
 import { copyFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
+import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
+import { CONNECTOR_CLI_CONFIG_FILE, CONNECTOR_COMMANDS_DIR, LEGACY_CONNECTORS_DIR } from '#shared/connectors/folders';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { Platform, RuntimeLayout } from '#shell';
@@ -82,14 +84,34 @@ export class ProvidedRuntimes {
     });
   }
 
-  /** Environment variables that point the agent and its tools at the runtimes. */
-  environment({ interpreter, siteDir }: SkillPython = {}): Record<string, string> {
+  /** Unpacks Node if it is needed before the agent has started. Returns its executable, or undefined on failure. */
+  async ensureNodeExtracted(): Promise<string | undefined> {
+    const { node } = this.programs();
+    if (this.#ready.has('node') && (await isFile(node))) return node;
+    return this.#preparations.run(async () => {
+      const runtime = PROVIDED.find(({ name }) => name === 'node')!;
+      const outcome = await this.#prepareOne(runtime, new AbortController().signal, () => undefined);
+      if (outcome !== 'ready') return undefined;
+      this.#ready.add('node');
+      return node;
+    });
+  }
+
+  /** Environment variables that point the agent and its tools at the runtimes and the connectors' commands. */
+  environment({ interpreter, siteDir }: SkillPython = {}, userRoot = this.#deps.dataDir): Record<string, string> {
     const { node, git, python } = this.#deps.platform.runtimes;
     const program = <P extends string>(name: RuntimeName, layout: RuntimeLayout<P>, key: P) =>
       join(this.#root, name, layout.programs[key]);
     const isReady = (name: RuntimeName) => String(this.#ready.has(name));
     const pythonExe = interpreter ?? program('python', python, 'python');
     const bash = program('git', git, 'bash');
+    const commands = join(userRoot, CONNECTOR_COMMANDS_DIR);
+    const legacy = join(this.#deps.dataDir, LEGACY_CONNECTORS_DIR);
+    // Listed before they exist, so that a connector works without a restart of the agent.
+    const connectorDirs = [
+      commands,
+      ...CONNECTOR_CATALOG.filter((row) => !row.retired).map(({ id }) => join(legacy, id)),
+    ];
     return {
       ZARN_PYTHON_HOME: interpreter ? dirname(dirname(interpreter)) : join(this.#root, 'python'),
       ...(siteDir && { PYTHONPATH: siteDir }),
@@ -105,7 +127,9 @@ export class ProvidedRuntimes {
       ZARN_RUNTIME_PYTHON_READY: isReady('python'),
       ZARN_RUNTIME_NODE_READY: isReady('node'),
       ZARN_RUNTIME_GIT_READY: isReady('git'),
-      PATH: [interpreter && dirname(interpreter), ...this.getProvidedDirs(), process.env.PATH ?? '']
+      REZUVEVOVIZ_CONNECTORS_DIR: commands,
+      REZUVEVOVIZ_CONNECTOR_CLI_CONFIG: join(legacy, CONNECTOR_CLI_CONFIG_FILE),
+      PATH: [interpreter && dirname(interpreter), ...this.getProvidedDirs(), ...connectorDirs, process.env.PATH ?? '']
         .filter(Boolean)
         .join(delimiter),
     };

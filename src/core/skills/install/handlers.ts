@@ -19,6 +19,8 @@ export interface InstallHandlersDeps {
   /** Lists the agent's skills, which also makes it read the skills folder again. */
   listAgentSkills(): Promise<SkillRecord[]>;
   onInstalled(slug: string): void;
+  /** Called with the folder name of a skill that the user deleted. */
+  onUninstalled?(slug: string): Promise<void>;
   log: Log;
 }
 
@@ -96,7 +98,10 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
 
     uninstall: (id) =>
       auditOperation(log, { event: 'skill.uninstall', target: { type: 'skill', id } }, async () => {
-        await readable('卸载技能', uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log));
+        await readable(
+          '卸载技能',
+          uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps.onUninstalled),
+        );
         await listAgentSkills();
       }),
 

@@ -40,12 +40,14 @@ export async function uninstallSkill(
   id: string,
   builtinSlugs: ReadonlySet<string>,
   log: SkillLog,
+  onRemoved?: (slug: string) => Promise<void>,
 ): Promise<void> {
   const skills = await findSkills(userRoot, id);
   const skill = skills.find(({ slug, origin }) => !builtinSlugs.has(slug) && origin?.source !== 'builtin');
   if (!skill) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   await removeSkillDir(skillsDir, skill.slug, log);
+  await onRemoved?.(skill.slug);
   if (skills.length > 1) return removeSkillsState(skillsDir, [skill.slug], log);
   await removeSkillsState(skillsDir, [skill.slug, id], log);
   // A later install of the same skill starts switched on.

@@ -14,7 +14,9 @@ export function killTreeArgs(pid: number): string[] {
 export async function killTree(pid: number): Promise<void> {
   if (!(pid > 0)) return;
   try {
-    const { code } = await runTool('taskkill', killTreeArgs(pid), { timeoutMs: KILL_TIMEOUT_MS });
+    // A bare name would be looked up in the working folder first.
+    const taskkill = `${process.env.SystemRoot ?? 'C:\\Windows'}\\System32\\taskkill.exe`;
+    const { code } = await runTool(taskkill, killTreeArgs(pid), { timeoutMs: KILL_TIMEOUT_MS });
     if (code !== NOT_FOUND) return;
     const coreStartedAt = Math.floor(Date.now() - process.uptime() * 1000);
     await runTool('powershell.exe', powershellArgs(endOrphansScript(pid, coreStartedAt)), {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Log } from '#core/base';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
-import { withCronContext } from '#shared/chat/user-context';
+import { withConnectorInstruction, withCronContext } from '#shared/chat/user-context';
+import { buildConnectorInstruction } from '#shared/connectors/instruction';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { ChatSendControl } from '../../contract.ts';
 import { unlessCancelled } from '../link/cancellation.ts';
@@ -93,7 +94,10 @@ export class ChatTurns {
         cronParams ? '' : this.#deps.followupContext(conversationId),
       ]);
       Object.assign(turn.params, modeParams(modes), cronParams);
-      const query = withCronContext(text, cronContext);
+      const query = withConnectorInstruction(
+        withCronContext(text, cronContext),
+        buildConnectorInstruction(options.connectors),
+      );
       turn.report = cronParams ? { ...report, type: 'scheduled' } : report;
       await client.requestAcceptedStream(
         'chat.send',

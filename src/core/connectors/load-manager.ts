@@ -1,0 +1,75 @@
+import { join } from 'node:path';
+import { BUILD_FLAVOR, type Logger, type NetworkRoutes, type UserScope } from '#core/base';
+import type { Runtime } from '#core/runtime';
+import { type Broadcast, IPC } from '#shared/bridge/contract';
+import type { ConnectorDirectoryResponse } from '#shared/connectors/connectors';
+import type { Platform } from '#shell';
+import { loadDirectory } from './directory-handler.ts';
+import { refuse } from './errors.ts';
+import { ConnectorManager } from './manager/manager.ts';
+import { routedFetch } from './routed-fetch.ts';
+import { connectorDevPackageDownloader, connectorDevTrustKeys } from './store/dev-overlays.ts';
+import { type PackageDownloader, downloadConnectorPack } from './store/download.ts';
+
+export interface ConnectorsDeps {
+  appDir: string;
+  resourcesDir: string;
+  dataDir: string;
+  platform: Platform;
+  log: Logger;
+  routes: NetworkRoutes;
+  runtime: Runtime;
+  broadcast: Broadcast;
+}
+
+export interface ConnectorServices {
+  manager: ConnectorManager;
+  loadDirectory(): Promise<ConnectorDirectoryResponse>;
+}
+
+const notBuilt = () => refuse('连接器服务未就绪');
+
+export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefined): ConnectorServices {
+  const { appDir, resourcesDir, platform, log, routes, runtime, broadcast } = deps;
+  const isPackaged = BUILD_FLAVOR !== 'debug';
+  const fetcher = routedFetch(routes);
+  const download: PackageDownloader = (url, signal) => downloadConnectorPack(url, fetcher, signal);
+  const common = {
+    resourcesDir,
+    platform,
+    logger: log,
+    dovrinRootProvider: () => user()?.root,
+    urlOpener: (url: string) => void platform.openExternal(url).catch(() => undefined),
+  };
+
+  const manager = new ConnectorManager({
+    ...common,
+    hostScript: join(appDir, 'resources', 'connector-host', 'host.cjs'),
+    nodeProvider: () => runtime.provided.ensureNodeExtracted(),
+    secretCodec: {
+      encrypt: async (text) => Buffer.from(await platform.protect(text), 'base64'),
+      decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
+    },
+    trustKeys: connectorDevTrustKeys(resourcesDir, isPackaged, process.env.ZARN_CONNECTOR_PILOT_KEY),
+    downloadPackage:
+      connectorDevPackageDownloader(isPackaged, process.env.ZARN_CONNECTOR_PACKAGES, download) ?? download,
+    mcpFetcher: fetcher,
+    createMcpDriver: notBuilt,
+    createLegacy: () => ({
+      list: async () => [],
+      getState: notBuilt,
+      install: notBuilt,
+      login: notBuilt,
+      unbind: notBuilt,
+      setEnabled: notBuilt,
+      resyncSkills() {},
+      noteSkillUninstalled() {},
+      restoreDirectory: () => undefined,
+      saveDirectory() {},
+      onChanged() {},
+    }),
+  });
+  manager.onChanged(() => broadcast(IPC.connectors.changed, undefined));
+
+  return { manager, loadDirectory: () => loadDirectory({ manager, log, scope: notBuilt, query: notBuilt }) };
+}

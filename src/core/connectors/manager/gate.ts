@@ -1,0 +1,103 @@
+import type { Log } from '#core/base';
+import { connectorIsPublic, validConnectorId } from '#shared/connectors/ids';
+import { ZarnError } from '#shared/lib/errors';
+import { ConnectorLifecycleError, refuse } from '../errors.ts';
+import type { ConnectorSession } from './layout.ts';
+import type { Sessions } from './sessions.ts';
+
+/** "restore" is a lifecycle operation that runs in the background. */
+type WorkKind = 'lifecycle' | 'restore' | 'invocation' | 'unbind';
+
+interface Work {
+  kind: WorkKind;
+  id: string;
+  epoch: number;
+  controller: AbortController;
+  ended: Promise<void>;
+}
+
+const cancelled = () => new ZarnError('连接器操作已取消', 'CONNECTOR_CANCELLED');
+
+export function assertPublic(id: string): void {
+  if (!connectorIsPublic(id)) refuse('该连接器不可用');
+}
+
+/** Knows all running work, so that it can be cancelled, and admits one lifecycle operation per connector. */
+export class OperationGate {
+  readonly #sessions: Sessions;
+  readonly #log: Pick<Log, 'warn'>;
+  readonly #running = new Set<Work>();
+
+  constructor(sessions: Sessions, log: Pick<Log, 'warn'>) {
+    this.#sessions = sessions;
+    this.#log = log;
+  }
+
+  isRunning(session: ConnectorSession, id: string, ...kinds: WorkKind[]): boolean {
+    return kinds.some((kind) => this.#find(session, id, kind));
+  }
+
+  async operation<T>(
+    id: string,
+    work: (session: ConnectorSession, signal: AbortSignal) => Promise<T>,
+    isBackground = false,
+  ): Promise<T> {
+    assertPublic(id);
+    const session = this.#sessions.enter();
+    const assertNotRevoking = () => this.isRunning(session, id, 'unbind') && refuse('连接器正在断开，请稍后重试');
+    assertNotRevoking();
+    const restore = this.#find(session, id, 'restore');
+    if (restore && !isBackground) {
+      await restore.ended;
+      this.#sessions.assert(session);
+      assertNotRevoking();
+    }
+    if (this.isRunning(session, id, 'lifecycle', 'restore')) refuse('该连接器正在处理中');
+
+    return this.track(session, id, isBackground ? 'restore' : 'lifecycle', async (signal) => {
+      const result = await work(session, signal).catch((error: unknown) => {
+        const code = error instanceof ConnectorLifecycleError ? error.code : 'CONNECTOR_OPERATION_FAILED';
+        this.#log.warn(`[connectors] 操作失败 id=${id} code=${code}`);
+        this.#sessions.assert(session, signal);
+        throw error;
+      });
+      this.#sessions.assert(session, signal);
+      return result;
+    });
+  }
+
+  /** Registers work at once, and for as long as it runs. */
+  async track<T>(
+    { epoch }: ConnectorSession,
+    id: string,
+    kind: WorkKind,
+    run: (signal: AbortSignal) => Promise<T>,
+  ): Promise<T> {
+    let end!: () => void;
+    const ended = new Promise<void>((resolve) => (end = resolve));
+    const work = { kind, id, epoch, controller: new AbortController(), ended };
+    this.#running.add(work);
+    try {
+      return await run(work.controller.signal);
+    } finally {
+      this.#running.delete(work);
+      end();
+    }
+  }
+
+  /** Aborts the connector's operations and commands, and waits until they have ended. */
+  async cancel(id: string): Promise<void> {
+    if (!validConnectorId(id)) refuse('连接器 id 无效');
+    const affected = [...this.#running].filter((work) => work.id === id && work.kind !== 'unbind');
+    for (const { controller } of affected) controller.abort(cancelled());
+    await Promise.all(affected.map(({ ended }) => ended));
+  }
+
+  abortAll(): void {
+    for (const { controller } of this.#running) controller.abort(cancelled());
+  }
+
+  #find({ epoch }: ConnectorSession, id: string, kind: WorkKind): Work | undefined {
+    return [...this.#running].find((work) => work.epoch === epoch && work.id === id && work.kind === kind);
+  }
+}

@@ -1,0 +1,34 @@
+import type { Log } from '#core/base';
+import type { Platform } from '#shell';
+import type { ConnectorProcessOptions, ConnectorProcessResult, ProcessControl } from '../cli/runner.ts';
+import type { Fetcher, LegacyConnectors, McpDriver, McpDriverOptions } from '../collaborators.ts';
+import type { PackageDownloader } from '../store/download.ts';
+
+export interface SecretCodec {
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(bytes: Buffer): Promise<string>;
+}
+
+export interface ConnectorManagerOptions {
+  /** Returns the signed-in user's root folder. */
+  dovrinRootProvider(): string | undefined;
+  resourcesDir: string;
+  /** The script that a command shim loads. */
+  hostScript: string;
+  platform: ProcessControl & Pick<Platform, 'kind' | 'pipePath'>;
+  logger: Pick<Log, 'info' | 'warn'>;
+  /** Replaces the installation's trusted keys. */
+  trustKeys?: readonly unknown[];
+  /** Without it, no secret can be stored. */
+  secretCodec?: SecretCodec;
+  downloadPackage: PackageDownloader;
+  urlOpener?(url: string): void;
+  /** Returns the path of the Node executable, or undefined if there is none. */
+  nodeProvider(): Promise<string | undefined>;
+  processRunner?(options: ConnectorProcessOptions): Promise<ConnectorProcessResult>;
+  createLegacy(excludedConnectorIds: string[]): LegacyConnectors;
+  excludedConnectorIds?: string[];
+  createMcpDriver(options: McpDriverOptions): McpDriver;
+  mcpFetcher?: Fetcher;
+  mcpIdleTimeoutMs?: number;
+}

@@ -1,0 +1,151 @@
+import { join } from 'node:path';
+import { getConnectorDef } from '#shared/connectors/catalog';
+import type { ConnectorDirectory } from '#shared/connectors/connectors';
+import type { LegacyConnectors } from '../collaborators.ts';
+import { isReadFailure, refuse } from '../errors.ts';
+import { type ConnectorPackageDescriptor, readPackageV2Descriptor, readPreparedPackageV2 } from '../package/read.ts';
+import type { Verification } from '../package/release.ts';
+import { TRUSTED_KEYS_FILE, tryReadJson } from '../store/dev-overlays.ts';
+import { preparePackageV2 } from '../store/prepare.ts';
+import { collectConnectorVersions } from '../store/retention.ts';
+import { type ConnectorSession, packageDirectory, packagesRoot } from './layout.ts';
+import { ConnectorOperationLimiter } from './limiter.ts';
+import type { ConnectorManagerOptions } from './options.ts';
+import { type ConnectorRegistryEntry, readRegistry } from './registry.ts';
+import type { Sessions } from './sessions.ts';
+
+/** These exist only as signed packages, whatever the built-in catalog says. */
+export const CLOUD_PACKAGE_REQUIRED_CONNECTOR_IDS = ['canva', 'qingflow'];
+
+export function isCloudPackageRequiredConnectorId(id: string): boolean {
+  return CLOUD_PACKAGE_REQUIRED_CONNECTOR_IDS.includes(id);
+}
+
+type Descriptor = ConnectorPackageDescriptor;
+
+/** Downloads, reads and collects the versions in the user's package store. */
+export class Packages {
+  /** The session's connector directory, which names the packages' addresses. */
+  directory: ConnectorDirectory | undefined;
+  /** The version that the next install of a connector activates. */
+  readonly prepared = new Map<string, Descriptor>();
+
+  readonly #options: ConnectorManagerOptions;
+  readonly #sessions: Sessions;
+  readonly #legacy: LegacyConnectors;
+  readonly #slots = new ConnectorOperationLimiter();
+  readonly #descriptors = new Map<string, { fingerprint: string; pack: Descriptor | undefined }>();
+  readonly #pins = new Set<{ folder: string }>();
+
+  constructor(options: ConnectorManagerOptions, sessions: Sessions, legacy: LegacyConnectors) {
+    this.#options = options;
+    this.#sessions = sessions;
+    this.#legacy = legacy;
+  }
+
+  forget(): void {
+    this.prepared.clear();
+    this.#descriptors.clear();
+    this.directory = undefined;
+  }
+
+  verification(signal?: AbortSignal): Verification {
+    const trustKeys = this.#options.trustKeys ?? tryReadJson(join(this.#options.resourcesDir, TRUSTED_KEYS_FILE));
+    return Array.isArray(trustKeys) ? { trustKeys, signal } : refuse('连接器发布签名信任配置不可用');
+  }
+
+  /** The quick, cached read for listings. Returns undefined for a package that doesn't verify. */
+  async descriptor(
+    session: ConnectorSession,
+    id: string,
+    { directory }: ConnectorRegistryEntry,
+  ): Promise<Descriptor | undefined> {
+    const verification = this.verification();
+    const fingerprint = JSON.stringify([session.epoch, directory, verification.trustKeys]);
+    const cached = this.#descriptors.get(id);
+    if (cached?.fingerprint === fingerprint) return cached.pack;
+    let pack: Descriptor | undefined;
+    try {
+      pack = await readPackageV2Descriptor(packageDirectory(session, directory), id, verification);
+    } catch (error) {
+      if (isReadFailure(error)) return undefined;
+    }
+    this.#sessions.assert(session);
+    this.#descriptors.set(id, { fingerprint, pack });
+    return pack;
+  }
+
+  /** Returns the installed version with every file verified, or undefined if the connector has none. */
+  async active(session: ConnectorSession, id: string, signal?: AbortSignal): Promise<Descriptor | undefined> {
+    const entry = readRegistry(session).get(id);
+    return entry && this.read(session, id, packageDirectory(session, entry.directory), signal);
+  }
+
+  async read(session: ConnectorSession, id: string, folder: string, signal?: AbortSignal): Promise<Descriptor> {
+    const pack = await readPreparedPackageV2(folder, id, this.verification(signal));
+    this.#sessions.assert(session, signal);
+    return pack;
+  }
+
+  /** Returns the version to activate, or undefined for a built-in connector. An update always downloads. */
+  async prepareIn(
+    session: ConnectorSession,
+    id: string,
+    signal: AbortSignal,
+    isUpdate = false,
+  ): Promise<Descriptor | undefined> {
+    const isBuiltIn = !isCloudPackageRequiredConnectorId(id) && getConnectorDef(id) !== undefined;
+    if (!isUpdate) {
+      const prepared = this.prepared.get(id);
+      if (prepared) return this.read(session, id, prepared.directory, signal);
+      const active = await this.active(session, id, signal);
+      if (active) return this.#remember(active);
+      const isLegacy = isBuiltIn && (await this.#legacy.getState(id)).installed;
+      this.#sessions.assert(session, signal);
+      if (isLegacy) return undefined;
+    }
+    const { packUrl } =
+      this.directory?.entries.find((entry) => entry.id === id) ?? refuse('云端未配置此连接器安装信息');
+    if (!packUrl) return isBuiltIn ? undefined : refuse('云端未配置连接器安装包');
+
+    const release = await this.#slots.acquire(signal);
+    try {
+      const archive = await this.#options.downloadPackage(packUrl, signal, id);
+      this.#sessions.assert(session, signal);
+      const pack = await preparePackageV2(archive, packagesRoot(session), id, this.verification(signal));
+      this.#sessions.assert(session, signal);
+      return this.#remember(pack);
+    } finally {
+      release();
+    }
+  }
+
+  /** Keeps a version folder from being collected until the returned function is called. */
+  pin(folder: string): () => void {
+    const pin = { folder };
+    this.#pins.add(pin);
+    return () => this.#pins.delete(pin);
+  }
+
+  async collectVersions(session: ConnectorSession, id: string): Promise<void> {
+    this.#sessions.assert(session);
+    const entry = readRegistry(session).get(id);
+    if (!entry) return;
+    const keep = [
+      ...[...this.#pins].map(({ folder }) => folder),
+      ...[entry, entry.previous].map((version) => version && packageDirectory(session, version.directory)),
+      this.prepared.get(id)?.directory,
+    ].filter((folder) => folder !== undefined);
+    await collectConnectorVersions({
+      packagesRoot: packagesRoot(session),
+      id,
+      keep,
+      verification: this.verification(),
+    });
+  }
+
+  #remember(pack: Descriptor): Descriptor {
+    this.prepared.set(pack.manifest.id, pack);
+    return pack;
+  }
+}

@@ -1,0 +1,61 @@
+import type { ConnectorState } from '#shared/connectors/connectors';
+import { validConnectorId } from '#shared/connectors/ids';
+import { removeSkills } from '../activation/activation.ts';
+import { refuse } from '../errors.ts';
+import type { ManagerContext } from '../manager/context.ts';
+import { assertPublic } from '../manager/gate.ts';
+import { profileDir } from '../manager/layout.ts';
+import { isCloudPackageRequiredConnectorId } from '../manager/packages.ts';
+import { stateOf } from '../manager/registry.ts';
+import { isCliPackage } from '../package/read.ts';
+import { removeDirectory } from '../store/durable.ts';
+
+const LOGOUT_TIMEOUT_MS = 10_000;
+
+/** Deletes the connector's secrets and skills. Its version stays installed. */
+export async function unbind(context: ManagerContext, id: string): Promise<ConnectorState> {
+  const { gate, sessions, packages, programs, commands, drivers, legacy } = context;
+  if (!validConnectorId(id)) refuse('连接器 id 无效');
+  const session = sessions.enter();
+  return gate.track(session, id, 'unbind', async (signal) => {
+    await gate.cancel(id);
+    const entry = await sessions.updateEntry(session, id, () => ({
+      bound: false,
+      disabled: false,
+      health: 'auth-required',
+    }));
+    if (!entry)
+      return isCloudPackageRequiredConnectorId(id) ? { id, installed: false, bound: false } : legacy.unbind(id);
+
+    const pack = await packages.active(session, id).catch(() => undefined);
+    sessions.assert(session);
+    if (pack) {
+      await removeSkills(session, pack);
+      await sessions.updateEntry(session, id, () => ({ removedSkills: pack.manifest.skills }));
+    }
+    await drivers.revoke(id);
+    if (pack && isCliPackage(pack) && pack.config.lifecycle.logout) {
+      const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
+      await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
+    }
+    sessions.assert(session);
+    await removeDirectory(profileDir(session, id));
+    commands.writeCliNames(session);
+    return stateOf(id, entry);
+  });
+}
+
+export async function setEnabled(context: ManagerContext, id: string, enabled: boolean): Promise<ConnectorState> {
+  const { gate, sessions, commands, legacy } = context;
+  assertPublic(id);
+  if (typeof enabled !== 'boolean') refuse('连接器开关无效');
+  const session = sessions.enter();
+  if (!enabled) await gate.cancel(id);
+  const entry = await sessions.updateEntry(session, id, ({ bound }) =>
+    bound ? { disabled: !enabled } : refuse('连接器尚未授权'),
+  );
+  if (!entry)
+    return isCloudPackageRequiredConnectorId(id) ? refuse('连接器尚未安装云侧包') : legacy.setEnabled(id, enabled);
+  commands.writeCliNames(session);
+  return stateOf(id, entry);
+}
