@@ -27,7 +27,7 @@ export interface PhoneSessionDeps {
   platform: Pick<Platform, 'machineId' | 'path'>;
   broadcast: Broadcast;
   addresses(): Pick<ZoneAddresses, 'phoneRelay'>;
-  account: Pick<CredentialLocker, 'ensure' | 'invalidate'>;
+  account: Pick<CredentialLocker, 'ensure' | 'invalidate' | 'isReloginRequired'>;
   routes: Pick<AppProxy, 'resolveAppProxyAgent' | 'resolveFallbackAgent'>;
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
@@ -111,7 +111,8 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     ...runtime.relayAccess,
     log,
     mobileStore,
-    credentialProvider: () => account.ensure(),
+    // Each reconnect would otherwise present the revoked sign-in again.
+    credentialProvider: async () => (account.isReloginRequired() ? null : account.ensure()),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
     deviceInfoProvider: deviceInfo,
     agentProvider: (url) => routes.resolveAppProxyAgent(url),

@@ -11,6 +11,7 @@ const STRING_FIELDS = [
   'devu_mode',
   'project_dir',
   'cron_id',
+  'channel_id',
   'expert_id',
   'expert_type',
   'was_expert_type',
