@@ -19,8 +19,10 @@ console.log(`The cloud, the account and the model are stand-ins that run on this
 To sign in, choose any access zone, accept the terms and confirm the two consent pages. No real account is needed.
 To attach a real model, open 设置 > 模型服务 > 自定义.
 To try the phone, open ${cloud.phonePage} in any browser.`);
+const driveEnv = process.env.ZARN_DRIVE_QR ? cloud.driveEnv : undefined;
+if (driveEnv) console.log(`To scan the drive's QR code, open ${cloud.drivePage} in any browser.`);
 // Shortcuts and auto-start must run this script too, because the app alone has no cloud to talk to.
-const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename }, process.argv.slice(2));
+const application = startApplication({ ZARN_LAUNCH_SCRIPT: import.meta.filename, ...driveEnv }, process.argv.slice(2));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   // On Windows the console signals the app as well, and `kill` would end it before it has cleaned up.
   process.on(signal, () => process.platform !== 'win32' && application.kill(signal));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { openSigningKey, type SigningKey } from '../connectors/signing-key.ts';
 import { CloudAgent } from './agent/cloud-agent.ts';
 import { CloudCron } from './agent/cloud-cron.ts';
+import { Drives } from './drive/user-drive.ts';
 import type { Peer } from './socket-endpoint.ts';
 import { TopicStore } from './topics/topic-store.ts';
 
@@ -12,6 +13,7 @@ export interface Backend {
   dir: string;
   /** Signs the connector packs. */
   connectorKey: SigningKey;
+  drives: Drives;
   topics: TopicStore;
   agent: CloudAgent;
   cron: CloudCron;
@@ -28,6 +30,7 @@ export function openBackend(dir: string, phonePageDir?: string): Backend {
   return {
     dir,
     connectorKey: openSigningKey(join(dir, 'connectors.key')),
+    drives: new Drives(join(dir, 'drives')),
     topics: new TopicStore(dir),
     agent,
     cron: new CloudCron(dir, agent),
@@ -37,8 +40,9 @@ export function openBackend(dir: string, phonePageDir?: string): Backend {
   };
 }
 
-export function closeBackend({ topics, agent, cron }: Backend): void {
+export function closeBackend({ topics, agent, cron, drives }: Backend): void {
   agent.cancel(() => true);
   cron.close();
   topics.close();
+  drives.close();
 }

@@ -3,9 +3,11 @@ import { type IncomingMessage, type ServerResponse, createServer as createHttpSe
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, type Socket, createServer } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { DRIVE_AUTH_PATHS } from '#shared/drive/protocol';
 import { openAuthority } from './authority.ts';
 import { type Backend, closeBackend, openBackend } from './backend.ts';
 import { CLIENT } from './client.ts';
+import { driveAuthEnvironment } from './drive/device-auth.ts';
 import { type CloudModule, sendJson } from './http.ts';
 import { PHONE_PATHS } from './phone/phone-protocol.ts';
 import { type CloudControl, SERVICES, type ZoneAddresses } from './services.ts';
@@ -17,6 +19,10 @@ export interface Cloud extends Backend {
   phonePage: string;
   /** The base address of the services that have a host name in the development domain. */
   sites: string;
+  /** The page that scans the drive's QR code. */
+  drivePage: string;
+  /** The variables with which the app authorizes the drive by QR code. */
+  driveEnv: Record<string, string>;
   services: ReturnType<typeof addressesOn>;
   /** Path of the CA certificate that clients must trust. */
   caFile: string;
@@ -69,6 +75,8 @@ export async function startCloud(options: { dir: string; port?: number; phonePag
     ...backend,
     phonePage: `http://127.0.0.1:${port}${PHONE_PATHS.page}?key=${backend.phoneKey}`,
     sites: `http://127.0.0.1:${port}${SITES_PATH}`,
+    drivePage: `http://127.0.0.1:${port}${DRIVE_AUTH_PATHS.page}`,
+    driveEnv: driveAuthEnvironment(`http://127.0.0.1:${port}`),
     services: addressesOn(port),
     caFile,
     control,

@@ -13,6 +13,10 @@ export function requestUrl(request: IncomingMessage): URL {
   return new URL(request.url ?? '/', 'http://127.0.0.1');
 }
 
+export function requestOrigin({ socket, headers }: IncomingMessage): string {
+  return `${'encrypted' in socket ? 'https' : 'http'}://${headers.host}`;
+}
+
 const bodies = new WeakMap<IncomingMessage, Promise<string>>();
 
 /** Keeps the body, so a service can look at it and leave the request to the next one. */

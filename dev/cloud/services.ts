@@ -6,6 +6,7 @@ import { complaintService } from './complaints.ts';
 import { connectorService } from './connectors/connector-service.ts';
 import { controlService } from './control.ts';
 import { credentialService } from './credential.ts';
+import { driveService } from './drive/drive-service.ts';
 import { feedbackService } from './feedback.ts';
 import { galleryService } from './gallery/gallery.ts';
 import { marketModelService } from './market-models.ts';
@@ -30,6 +31,7 @@ export const SERVICES = [
   safetyService,
   complaintService,
   modelService,
+  driveService,
   uploadService,
   updateService,
   feedbackService,
