@@ -125,6 +125,9 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await page.getByRole('menuitem', { name: '技能' }).click();
   await page.getByRole('option', { name: '会议纪要' }).waitFor();
   await page.getByRole('menu').waitFor({ state: 'detached' });
+  // The built-in skills are listed too.
+  await page.keyboard.insertText('会议');
+  await page.getByRole('option', { name: 'write-a-skill' }).waitFor({ state: 'detached' });
   await press('Enter');
   await chip('会议纪要').waitFor();
   await press('Enter');

@@ -62,7 +62,6 @@ export interface MarketColumnQuery {
 }
 
 export type MarketPage = GalleryPage<MarketSkill>;
-export type MarketColumn = GalleryColumn<MarketSkill>;
 export type MarketColumnPage = GallerySlice<MarketSkill>;
 
 export interface ExpertMemberInfo {
