@@ -14,8 +14,10 @@ import { measureInstalledSkills } from './installed-skills.ts';
 import { measureKeystroke } from './keystroke.ts';
 import { measureLog } from './log.ts';
 import { measureLongAnswer } from './long-answer.ts';
+import { measureMarket } from './market.ts';
 import type { Measure, Row } from './measure.ts';
 import { measurePdf } from './pdf.ts';
+import { measureReports } from './reports.ts';
 import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
 import { measureSidebar } from './sidebar.ts';
@@ -30,6 +32,7 @@ const MEASURES: Record<string, Measure> = {
   bridge: measureBridge,
   'long-answer': measureLongAnswer,
   'answer-check': measureAnswerCheck,
+  reports: measureReports,
   conversation: measureConversation,
   history: measureHistory,
   folders: measureFolders,
@@ -45,6 +48,7 @@ const MEASURES: Record<string, Measure> = {
   'cloud-store': measureCloudStore,
   search: measureSearch,
   sidebar: measureSidebar,
+  market: measureMarket,
 };
 
 const names = process.argv.slice(2);

@@ -271,9 +271,20 @@ function withheldRun(run: ChatRun, reminder: string, now: number): ChatRun {
 }
 
 /** The final text usually repeats the stream, so it is applied only if it was not streamed. */
-function withFinalText(run: ChatRun, text: string): ChatRun {
+function withFinalText(run: ChatRun, final: string): ChatRun {
+  const text = run.handoffPrevious ? afterHandoff(final, answerText(run.handoffPrevious)) : final;
   if (!isNonBlank(text) || run.joinedMidway || wasStreamed(run.output, text)) return run;
   return { ...run, output: text, timeline: pushTimelineSegment(run.timeline, 'text', text, true) };
+}
+
+/** A final text may cover the whole turn, including what was said before the expert took over. */
+function afterHandoff(final: string, before: string): string {
+  let rest = final.trimStart();
+  for (const word of before.split(/\s+/)) {
+    if (!rest.startsWith(word)) return final;
+    rest = rest.slice(word.length).trimStart();
+  }
+  return rest;
 }
 
 /**

@@ -4,7 +4,9 @@ import { useAppStore, useExpertStore } from '../store/index.ts';
 
 export async function unbindExpert(conversationId: string): Promise<void> {
   await zarn.experts.unload(conversationId);
-  useAppStore.getState().setConversationExpert(conversationId);
+  const { setConversationExpert, refreshConversations } = useAppStore.getState();
+  setConversationExpert(conversationId);
+  void refreshConversations();
 }
 
 /** A single expert is loaded at once. A team replaces the current expert, and is loaded with the next message. */

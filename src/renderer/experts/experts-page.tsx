@@ -1,5 +1,5 @@
 import { SearchX, UserRound } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useNavigate, useParams, useSearchParams } from 'react-router-dom';
 import type { ExpertRecord, ExpertType } from '#shared/skills/experts';
 import { ALL_COLUMN_NAME } from '#shared/skills/gallery';
@@ -73,7 +73,7 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
   function content(): ReactNode {
     if (pageColumns[type].length === 0 && isLoading) return <LoadingCards label="专家加载中" />;
     if (pageColumns[type].length === 0 && hasFailed) {
-      return <FailedState text="专家列表加载失败，请检查网络后重试" onRetry={() => reload(true)} />;
+      return <FailedState text="专家列表加载失败，请检查网络后重试" onRetry={reload} />;
     }
     if (experts.length === 0) return <EmptyState icon={SearchX} text="没有匹配的专家" />;
     return (
@@ -141,13 +141,15 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
 function usePageColumns() {
   const [isLoading, setLoading] = useState(true);
   const hasFailed = useExpertStore((state) => state.pageColumnsLoadedAt === 0);
-  const reload = useCallback(async (force: boolean) => {
-    const { refreshPageColumns, refresh } = useExpertStore.getState();
+  const { refreshPageColumns, refresh } = useExpertStore.getState();
+  useEffect(() => void refreshPageColumns().then(() => setLoading(false)), [refreshPageColumns]);
+
+  async function reload(): Promise<void> {
     setLoading(true);
-    if (force) void refresh();
-    await refreshPageColumns(force);
+    void refresh();
+    await refreshPageColumns(true);
     setLoading(false);
-  }, []);
-  useEffect(() => void reload(false), [reload]);
+  }
+
   return { isLoading, hasFailed, reload };
 }

@@ -1,5 +1,5 @@
 import { ArrowUpRight, ChevronLeft, ChevronRight, type LucideIcon, Repeat2, Shapes, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { createElement, useEffect, useState } from 'react';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { focusComposer } from '../composer/editing-surface.tsx';
@@ -116,10 +116,10 @@ export function QuickActionRail() {
 }
 
 function Chip({ text, icon, isPrompt, onClick }: { text: string; icon?: string; isPrompt?: boolean; onClick(): void }) {
-  const Icon = FILE_TO_LOCAL.get(icon ?? '') ?? Shapes;
+  const drawn = createElement(FILE_TO_LOCAL.get(icon ?? '') ?? Shapes);
   return (
     <button type="button" className={styles.chip} title={text} onClick={onClick}>
-      {webIcon(icon) ? <img src={icon} alt="" referrerPolicy="no-referrer" /> : <Icon />}
+      {webIcon(icon) ? <img src={icon} alt="" referrerPolicy="no-referrer" /> : drawn}
       <span>{text}</span>
       {isPrompt && <ArrowUpRight />}
     </button>

@@ -15,12 +15,18 @@ export function useInstalledSkills() {
   const phase = useHealthStore((state) => state.health?.phase);
 
   /** Resolves to undefined if the list can't be read. */
-  const reload = useCallback(async () => {
-    const skills = await zarn.skills.list().catch(() => undefined);
-    if (skills) setInstalled(skills);
-    setLoaded(true);
-    return skills;
-  }, []);
+  const reload = useCallback(
+    () =>
+      zarn.skills
+        .list()
+        .catch(() => undefined)
+        .then((skills) => {
+          if (skills) setInstalled(skills);
+          setLoaded(true);
+          return skills;
+        }),
+    [],
+  );
   // The list is empty until the agent runs.
   useEffect(() => void reload(), [reload, phase]);
 

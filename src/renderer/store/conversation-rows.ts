@@ -80,6 +80,10 @@ function mergeRow(listed: Conversation, known: Conversation | undefined): Conver
     updatedAt: Math.max(listed.updatedAt, known?.updatedAt ?? 0),
   };
   for (const field of KEPT_FIELDS) if (!row[field] && known?.[field]) Object.assign(row, { [field]: known[field] });
+  // A list that was read during an unload brings the expert back, so a later one must be able to remove them.
+  if (!listed.expertId && listed.lastExpertId && listed.lastExpertId === row.expertId) {
+    for (const field of ['expertId', 'expertType', 'teamName'] as const) delete row[field];
+  }
   if (row.expertHandoff?.expert.id !== row.expertId) delete row.expertHandoff;
   return row;
 }

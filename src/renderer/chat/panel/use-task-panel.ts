@@ -1,9 +1,11 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useAppStore, useTeamStore } from '../../store/index.ts';
 
 export function useTaskPanel(conversationId: string) {
   const ensureFullConversationMessages = useAppStore((state) => state.ensureFullConversationMessages);
-  const [isOpen, setOpen] = useState(false);
+  const hasMembers = useTeamStore((state) => Boolean(state.bySession[conversationId]?.members.length));
+  const [choice, setOpen] = useState<boolean>();
+  const isOpen = choice ?? hasMembers;
   /** Counts the requests to show the files since the panel was opened. */
   const [artifactsRequest, setArtifactsRequest] = useState(0);
 
@@ -12,11 +14,6 @@ export function useTaskPanel(conversationId: string) {
     void ensureFullConversationMessages(conversationId);
     setOpen(true);
   }, [conversationId, ensureFullConversationMessages]);
-
-  const hasMembers = useTeamStore((state) => Boolean(state.bySession[conversationId]?.members.length));
-  useEffect(() => {
-    if (hasMembers) open();
-  }, [hasMembers, open]);
 
   const openArtifacts = useCallback(() => {
     open();

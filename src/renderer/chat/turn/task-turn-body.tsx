@@ -65,6 +65,7 @@ export function TaskTurnBody({
   const status = resolveTurnRun(turn, run, persisted)?.status ?? 'completed';
   const hasProcess = steps.length > 0 || (!team && work.timeline.some(({ kind }) => kind !== 'text'));
   const isGrowing = isActive && run.askUser === undefined;
+  const precedesTeam = nextTurnStart !== undefined && nextTurnStart <= (team?.session.firstEventAt ?? 0);
   const [approval] = pendingApprovals(run);
   const texts = (teamItems ?? work.timeline)
     .flatMap((entry) => (entry.kind === 'text' || entry.kind === 'speech' ? [entry.text.trim()] : []))
@@ -73,7 +74,7 @@ export function TaskTurnBody({
   return (
     <>
       {turn.user && <UserBubble message={turn.user} />}
-      <TurnSpeaker turn={turn} run={run ?? persisted} team={team} />
+      <TurnSpeaker turn={turn} run={run ?? persisted} team={precedesTeam ? undefined : team} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
           turn={turn}

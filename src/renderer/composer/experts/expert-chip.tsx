@@ -53,7 +53,7 @@ function ExpertChip({ busy, onUnload, ...look }: ExpertLook & { busy: boolean; o
         disabled={busy}
         onPointerEnter={() => setHovered(true)}
         onPointerLeave={() => setHovered(false)}
-        onClick={() => isHovered && onUnload()}
+        onClick={(event) => event.currentTarget.matches(':hover') && onUnload()}
       >
         <ExpertMenuAvatar {...look} />
         <X />

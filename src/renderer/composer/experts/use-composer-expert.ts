@@ -34,10 +34,11 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
   const navigate = useNavigate();
   const experts = useExpertStore.getState;
 
-  const isUnknown = Boolean(boundId) && !current;
+  // Loading an expert installs their package, which brings the avatar.
+  const isOutdated = Boolean(boundId) && current?.source !== 'local';
   useEffect(() => {
-    if (isUnknown) void useExpertStore.getState().refresh();
-  }, [isUnknown]);
+    if (isOutdated) void useExpertStore.getState().refresh();
+  }, [isOutdated]);
 
   const text = () => draftOf(conversationId).text.trim();
   const setText = (next: string) => useAppStore.getState().setComposerDraft(composerDraftKey(conversationId), next);

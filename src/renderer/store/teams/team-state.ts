@@ -18,6 +18,8 @@ export interface TeamSessionState {
   pendingHumanPrompts: Record<string, string>;
   /** The members' messages and tool calls, as team events reported them. */
   activities: MemberActivity[];
+  /** The time of the earliest known event. Turns that ended before it are not the team's. */
+  firstEventAt?: number;
   /** True after the first attempt, even if it failed. */
   snapshotLoaded: boolean;
 }

@@ -108,7 +108,12 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
         const { conversationId: sessionId } = event;
         const isStale = event.timestamp < bookOf(sessionId).snapshotAt;
         change(sessionId, (before) => {
-          const team = applyTeamEvent(before, event, isStale);
+          const firstEventAt = Math.min(event.timestamp, before.firstEventAt ?? Infinity);
+          const team = applyTeamEvent(
+            firstEventAt === before.firstEventAt ? before : { ...before, firstEventAt },
+            event,
+            isStale,
+          );
           const member = findMember(team, memberOfEvent(event) ?? '');
           if (event.kind !== 'member-status' || !member || isStale) return team;
           return changeMember(team, member, { status: settle(sessionId, member, event.status) });

@@ -16,13 +16,25 @@ function createMemoryStorage(): PageStorage {
 export async function openWindow(core = new ScriptedCore(), storage = createMemoryStorage()) {
   const {
     appStore: store,
+    expertStore,
+    teamStore,
     toastStore,
     turnOutcomes,
     userSwitch,
   } = createStores(createBridgeClient(core.zarn), storage, createMemoryStorage());
   await userSwitch.init();
   const toast = () => toastStore.getState().toast;
-  return { core, storage, store, turnOutcomes, userSwitch, toast, state: store.getState };
+  return {
+    core,
+    storage,
+    store,
+    turnOutcomes,
+    userSwitch,
+    toast,
+    state: store.getState,
+    experts: expertStore.getState,
+    teams: teamStore.getState,
+  };
 }
 
 /** Like `openWindow`, with one task open. */

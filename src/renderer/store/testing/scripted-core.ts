@@ -7,6 +7,7 @@ import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import type { CronTask } from '#shared/cron/cron';
 import type { Workspace } from '#shared/files/workspace';
 import { errorMessage } from '#shared/lib/errors';
+import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
 import { createScriptedPage } from './scripted-page.ts';
 
 type Unmarked<E> = E extends unknown ? Omit<E, 'conversationId' | 'runId'> : never;
@@ -78,6 +79,9 @@ export class ScriptedCore {
   /** Folders of conversations whose workspace is not listed. */
   readonly conversationFolders: Record<string, string> = {};
   readonly openedPaths: string[] = [];
+  experts: ExpertRecord[] = [];
+  team: TeamSnapshot = { teamId: null, members: [], tasks: [] };
+  onLoadExpert: (expertId: string) => unknown = () => {};
   models: ModelOption[] = [{ id: 'Auto-Model', label: 'Auto' }];
   defaultModel = 'Auto-Model';
   pageLength = 100;
@@ -180,6 +184,14 @@ export class ScriptedCore {
     },
     log: { write: () => {} },
     permissions: { listLimits: () => ({}), setLimit: () => {} },
+    experts: {
+      list: () => this.experts,
+      load: async (_id, expertId) => {
+        await this.onLoadExpert(expertId);
+        return { applied: true, pending: false, previousExpertId: '', warnings: [] };
+      },
+      getTeamSnapshot: () => this.team,
+    },
     models: { list: () => this.models, getDefault: () => this.defaultModel },
     rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
     workspaces: {

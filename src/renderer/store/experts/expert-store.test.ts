@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ExpertRecord } from '#shared/skills/experts';
+import { openTask, openWindow } from '../testing/open-window.ts';
+import { buildExpertMenuSlots, buildMyExpertsList } from './expert-lists.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function expert(id: string, more: Partial<ExpertRecord> = {}): ExpertRecord {
+  const texts = { displayName: `专家${id}`, profession: '', description: '' };
+  return { id, type: 'agent', ...texts, tags: [], quickPrompts: [], available: true, source: 'repo', ...more };
+}
+
+const ids = (experts: ExpertRecord[]) => experts.map(({ id }) => id);
+
+it('forgets what refers to an expert who left the catalog, unless the user added them', async () => {
+  const { core, experts } = await openWindow();
+  experts().armPendingSummon(expert('gone'), '问题');
+  experts().setPendingTeam('task', expert('gone'));
+  experts().recordExpertUse('gone');
+  experts().recordSummonedExpert(expert('added'));
+  core.experts = [expert('listed')];
+  await experts().refresh();
+  expect(experts()).toMatchObject({ pendingExpert: null, pendingPrompt: null, recentExpertIds: ['added'] });
+  expect(experts().pendingTeams).toEqual({});
+  expect(experts().byId('added')).toBeDefined();
+});
+
+it("keeps each user's experts and pending summon apart", async () => {
+  const { userSwitch, experts } = await openWindow();
+  await userSwitch.switchTo('first');
+  experts().recordSummonedExpert(expert('a'));
+  experts().armPendingSummon(expert('a'), '机密');
+  await userSwitch.switchTo('second');
+  expect(experts()).toMatchObject({ pendingExpert: null, pendingPrompt: null, recentExpertIds: [] });
+  expect(experts().byId('a')).toBeUndefined();
+  await userSwitch.switchTo('first');
+  expect(experts()).toMatchObject({ recentExpertIds: ['a'], pendingPrompt: '机密' });
+});
+
+it('keeps an entry queued while its team fails to load, then sends it under the team', async () => {
+  const { core, state, id } = await openTask();
+  const pendingTeam = expert('team', { type: 'team' });
+  core.onLoadExpert = () => Promise.reject(new Error('没有回应'));
+  state().enqueueQueuedSend({ id: 'entry', conversationId: id, createdAt: 0, text: '写报告', pendingTeam });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().chatSendNotice).toBe('召唤专家团失败：没有回应');
+  expect(core.turns).toEqual([]);
+
+  core.onLoadExpert = () => {};
+  state().sendQueuedEntryNow(id, 'entry');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(core.turns).toHaveLength(1);
+  expect(state().runs[id]?.expertIdentity).toEqual({ name: '专家team' });
+  expect(state().conversations[0]).toMatchObject({ expertId: 'team', expertType: 'team' });
+});
+
+it('lists recent experts first, then the added and the installed ones', () => {
+  const listed = [expert('local', { source: 'local' }), expert('other'), expert('b', { displayName: '新名字' })];
+  const mine = buildMyExpertsList(listed, { a: expert('a'), b: expert('b') }, ['stale', 'b']);
+  expect(ids(mine)).toEqual(['b', 'a', 'local']);
+  expect(mine[0]!.displayName).toBe('新名字');
+});
+
+it('fills the menu with the current and the recent experts', () => {
+  const all = ['a', 'b', 'c', 'd'].map((id) => expert(id));
+  expect(ids(buildExpertMenuSlots(all, 'd', ['stale', 'b'], 3))).toEqual(['b', 'd']);
+  expect(ids(buildExpertMenuSlots(all, 'd', [], 3, true))).toEqual(['d', 'a', 'b']);
+});

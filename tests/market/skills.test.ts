@@ -1,0 +1,160 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { buildPack } from '../../dev/cloud/gallery/packs.ts';
+import { audit, auditPopup } from '../support/audit.ts';
+import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+
+const pathOf = (name: string) => join(computer.dir, name);
+const skillFile = (name: string) => `---\nname: ${name}\ndescription: 自己写的技能\n---\n照着做。\n`;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dialog = (name: string | RegExp) => page.getByRole('dialog', { name });
+const cards = (list: string) => page.getByRole('list', { name: list, exact: true }).getByTestId('skill-card');
+const marketCard = (name: string) => cards('技能').filter({ has: button(name) });
+const ownCard = (name: string) => cards('已安装的技能').filter({ has: button(name) });
+const openMarket = () => page.getByRole('navigation', { name: '页面' }).getByRole('link', { name: '技能' }).click();
+
+async function openInstalled(): Promise<void> {
+  await openMarket();
+  await button('已安装').click();
+}
+
+setUpJourney({
+  async prepare() {
+    control.gallery.fault = 'down';
+    await mkdir(pathOf('from-folder'));
+    await writeFile(pathOf('from-folder/SKILL.md'), skillFile('from-folder'));
+    await writeFile(pathOf('skill.zip'), buildPack({ 'from-zip/SKILL.md': skillFile('from-zip') }));
+    await fakeProgram(
+      'zenity',
+      `case "$*" in *--directory*) echo '${pathOf('from-folder')}';; *) echo '${pathOf('skill.zip')}';; esac`,
+    );
+  },
+});
+
+test('without the gallery the home page has built-in actions, and the catalogs offer a retry', async () => {
+  await page.getByRole('group', { name: '快捷指令' }).getByRole('button', { name: '写文稿' }).waitFor();
+  await page.getByRole('link', { name: '专家' }).click();
+  await page.getByRole('alert').filter({ hasText: '专家列表加载失败' }).waitFor();
+  await openMarket();
+  await page.getByRole('alert').filter({ hasText: '技能市场加载失败' }).waitFor();
+  expect(await page.getByTestId('skill-card').count()).toBe(0);
+  await audit('unreachable market');
+
+  delete control.gallery.fault;
+  await button('重试').click();
+  await marketCard('会议纪要').waitFor();
+  await audit('market');
+});
+
+test('a failed refresh keeps the last page, and a search finds what lies beyond the first slice', async () => {
+  control.gallery.fault = 'not-found';
+  await page.reload();
+  await page.getByRole('alert').filter({ hasText: '显示的是上次的内容' }).waitFor();
+  await marketCard('会议纪要').waitFor();
+
+  delete control.gallery.fault;
+  control.gallery.extraSkills = 300;
+  await button('重试').click();
+  await page.getByRole('searchbox', { name: '搜索技能' }).fill('sample-294');
+  await marketCard('会议纪要 294').getByTitle('该技能暂未提供安装包').waitFor();
+  expect(await cards('技能').count()).toBe(1);
+  control.gallery.extraSkills = 0;
+  await button('已安装').click();
+  await button('返回技能市场').click();
+  expect(await page.getByRole('searchbox').inputValue()).toBe('');
+});
+
+test('a skill is found, installed, used by the agent, switched off and removed', async () => {
+  await page.getByTestId('health-banner').waitFor({ state: 'hidden' });
+  await page.getByRole('tab', { name: '办公' }).click();
+  await marketCard('表格分析').waitFor({ state: 'detached' });
+  await marketCard('会议纪要').getByRole('button', { name: '会议纪要', exact: true }).click();
+  const example = dialog('会议纪要').getByRole('button', { name: '从这段对话里找出所有决定' });
+  await example.click();
+  await page.getByText('你还未安装该技能，请先完成安装').waitFor();
+  await audit('skill detail');
+  await button('安装').click();
+  await dialog('会议纪要').getByText('已安装').waitFor();
+  await example.click();
+
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await expect.poll(() => input.textContent()).toBe('会议纪要从这段对话里找出所有决定');
+  await input.press('Enter');
+  await page.getByTestId('chat-answer').filter({ hasText: '先写结论，每条一句话' }).waitFor();
+
+  await openInstalled();
+  await page.getByRole('switch', { name: '关闭 会议纪要 自动触发' }).click();
+  await page.getByText('「会议纪要」已关闭自动触发').waitFor();
+  await page.reload();
+  await page.getByRole('switch', { name: '开启 会议纪要 自动触发' }).waitFor();
+  await audit('installed skills');
+  await button('会议纪要 的更多操作').click();
+  await page.getByRole('menuitem', { name: '卸载' }).click();
+  await button('确认卸载').click();
+  await ownCard('会议纪要').waitFor({ state: 'detached' });
+  await openMarket();
+  await marketCard('会议纪要').getByRole('button', { name: '安装 会议纪要' }).waitFor();
+});
+
+test('a refused pack shows why on its card, and the next click retries', async () => {
+  control.gallery.packFaults['official-polish'] = 'changed';
+  const install = marketCard('公文润色').getByRole('button', { name: '安装 公文润色' });
+  await install.click();
+  await marketCard('公文润色').getByRole('alert').filter({ hasText: '签名校验失败' }).waitFor();
+  control.gallery.packFaults = {};
+  await install.click();
+  await marketCard('公文润色').getByRole('button', { name: '试一试 公文润色' }).waitFor();
+});
+
+test('a skill that controls the computer is installed only with consent', async () => {
+  const install = marketCard('电脑操作').getByRole('button', { name: '安装 电脑操作' });
+  await install.click();
+  expect(
+    await dialog(/电脑操作/)
+      .getByRole('listitem')
+      .count(),
+  ).toBe(5);
+  expect(await button('同意并安装').isDisabled()).toBe(true);
+  await auditPopup('consent', dialog(/电脑操作/));
+  await install.click();
+  await page.getByRole('checkbox').check();
+  await button('同意并安装').click();
+  await marketCard('电脑操作').getByRole('button', { name: '试一试 电脑操作' }).waitFor();
+});
+
+test('the settings switch automatic updates and check for them', async () => {
+  control.gallery.versions['official-polish'] = 2;
+  await page.getByRole('button', { name: '设置' }).click();
+  await button('本机').click();
+  await page.getByRole('switch', { name: /自动更新技能/, checked: true }).waitFor();
+  await button('立即检查').click();
+  await page.getByText(/上次检查.*已更新 1/).waitFor();
+  await page.getByRole('switch', { name: /自动更新技能/ }).click();
+  await expect.poll(() => page.evaluate('zarn.skills.getUpdateState()')).toMatchObject({ enabled: false });
+  await page.keyboard.press('Escape');
+});
+
+// The file dialog is faked with a shell script.
+test.runIf(process.platform === 'linux')('skills are added from a folder and a ZIP, and removed together', async () => {
+  await openInstalled();
+  for (const [item, name] of [
+    ['从文件夹安装', 'from-folder'],
+    ['从 ZIP 安装', 'from-zip'],
+  ] as const) {
+    await button('添加技能').click();
+    await page.getByRole('menuitem', { name: item }).click();
+    await ownCard(name).filter({ hasText: '本地添加' }).waitFor();
+  }
+
+  await button('批量管理').click();
+  for (const name of ['from-folder', 'from-zip']) await page.getByRole('checkbox', { name: `选择 ${name}` }).check();
+  const batch = page.getByRole('group', { name: '批量操作' });
+  await batch.getByRole('button', { name: '关闭' }).click();
+  await page.getByRole('switch', { name: '开启 from-zip 自动触发' }).waitFor();
+  await audit('batch mode');
+  await batch.getByRole('button', { name: '卸载' }).click();
+  await button('确认卸载').click();
+  await expect.poll(() => page.evaluate('zarn.skills.list().then(JSON.stringify)')).not.toContain('from-');
+  await ownCard('公文润色').waitFor();
+});
