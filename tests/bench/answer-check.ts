@@ -27,7 +27,7 @@ async function answerCpuTime(computer: TestComputer, check: 'on' | 'off'): Promi
   return worked;
 }
 
-async function processorTime(pid: number): Promise<number> {
+export async function processorTime(pid: number): Promise<number> {
   const stat = await readFile(`/proc/${pid}/stat`, 'utf8');
   // Skip the command name, which is in parentheses and may contain spaces.
   const [, , , , , , , , , , , user, system] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');

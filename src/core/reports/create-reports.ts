@@ -10,7 +10,10 @@ export interface ReportsDeps extends ConversationReportClientDeps {
 }
 
 export function createReports({ billing, ...deps }: ReportsDeps) {
-  const client = new ConversationReportClient(deps);
+  const client = new ConversationReportClient({
+    ...deps,
+    invokeRspReportEnabled: process.env.ZARN_INVOKE_RSP_REPORT !== 'off',
+  });
   billing.setRoundSyncIdResolver((conversationId, runId) => client.syncInteractionIdForSource(conversationId, runId));
   const unsubscribe = billing.onRoundCost((cost) => void client.sendConsumedPoints(cost));
   const stop = async () => {

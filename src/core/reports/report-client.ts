@@ -20,7 +20,10 @@ import type {
 /** The longest that sign-out or quit waits for the final frames of the turns that it has stopped. */
 const FINAL_FRAMES_TIMEOUT_MS = 1_000;
 
-export type ConversationReportClientDeps = ReportSocketsDeps & TurnReportOptions;
+export interface ConversationReportClientDeps extends ReportSocketsDeps, TurnReportOptions {
+  /** Whether answers to cards are reported. Defaults to true. */
+  invokeRspReportEnabled?: boolean;
+}
 
 type InputOf<K extends keyof ConversationReportSink> = Parameters<ConversationReportSink[K]>[0];
 
@@ -113,6 +116,13 @@ export class ConversationReportClient extends TopicRequests implements Conversat
   }
 
   onAskUserResponse(input: InputOf<'onAskUserResponse'>): void {
+    if (!this.isInvokeRspReportEnabled) {
+      const { conversationId, interruptId } = input;
+      this.log.info(
+        `${REPORT_TAG} InvokeRsp 跳过（现网未开） conversationId=${conversationId} interruptId=${interruptId}`,
+      );
+      return this.clearAskUser(input);
+    }
     this.#reportOf(input.conversationId)?.note((turn) => state.applyAskUserResponse(turn, input), true);
   }
 
@@ -169,6 +179,10 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     } catch (error) {
       this.log.warn(`${REPORT_TAG} 点数补帧失败 conversationId=${conversationId} ${formatError(error)}`, context);
     }
+  }
+
+  protected get isInvokeRspReportEnabled(): boolean {
+    return this.#deps.invokeRspReportEnabled ?? true;
   }
 
   protected get user(): ReportUser {

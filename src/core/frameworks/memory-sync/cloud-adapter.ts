@@ -9,7 +9,6 @@ const KIB = 1024;
 /** In UTF-8 bytes. */
 export const MEMORY_LIMITS = { localSummary: 256 * KIB, snapshot: 512 * KIB, fusedSummary: 1024 * KIB };
 
-const DEVICE_TYPE = 'windows_pc';
 const BLOCKING_CODES = ['INVALID_REQUEST', 'INVALID_PATH'];
 const FILE_ERROR_CODES = [...BLOCKING_CODES, 'NOT_FOUND', 'TOO_LARGE', 'IO_ERROR', 'INTERNAL_ERROR'];
 
@@ -17,6 +16,11 @@ export interface MemoryTransport {
   isReady(): boolean;
   sendMemoryQuery(action: string, body: object, options?: MemoryQueryOptions): Promise<{ ans: unknown }>;
   cancelMemoryQueries(reason: string): void;
+}
+
+export interface MemoryDevice {
+  deviceId: string;
+  deviceType: 'windows_pc' | 'selvane_pc';
 }
 
 export interface DeviceSummary {
@@ -38,6 +42,7 @@ export class MemoryCloudError extends ZarnError {
   }
 }
 
+const isSafeMemoryFileName = (name: string) => /^[\w-]+\.md$/.test(name);
 export const isSha256Hash = (text: string): boolean => /^[\da-f]{64}$/.test(text);
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
@@ -50,13 +55,13 @@ function deviceGlobalSummaryFileName(deviceId: string): string {
 /** Writes this device's summary to the user's cloud memory, and reads what the cloud has fused from all devices. */
 export class MemoryCloudAdapter {
   readonly #transport: MemoryTransport;
-  readonly #deviceId: string;
+  readonly #device: MemoryDevice;
   readonly #snapshotName: string;
 
-  constructor(transport: MemoryTransport, deviceId: string) {
+  constructor(transport: MemoryTransport, device: MemoryDevice) {
     this.#transport = transport;
-    this.#deviceId = deviceId;
-    this.#snapshotName = deviceGlobalSummaryFileName(deviceId);
+    this.#device = device;
+    this.#snapshotName = deviceGlobalSummaryFileName(device.deviceId);
   }
 
   isReady(): boolean {
@@ -75,8 +80,8 @@ export class MemoryCloudAdapter {
     if (Buffer.byteLength(summaryMarkdown) > MEMORY_LIMITS.localSummary) throw tooLarge('Push 摘要超过客户端上限');
     const content = JSON.stringify({
       schemaVersion: 1,
-      deviceId: this.#deviceId,
-      deviceType: DEVICE_TYPE,
+      deviceId: this.#device.deviceId,
+      deviceType: this.#device.deviceType,
       generatedAtMs,
       sourceHash,
       contentHash: memoryContentHash(summaryMarkdown),
@@ -91,7 +96,7 @@ export class MemoryCloudAdapter {
 
   async fetchFused(options?: MemoryQueryOptions): Promise<FusedSummary> {
     try {
-      const summaryMarkdown = await this.#readFile(FUSED_GLOBAL_MEMORY_FILE_NAME, MEMORY_LIMITS.fusedSummary, options);
+      const summaryMarkdown = await this.readFile(FUSED_GLOBAL_MEMORY_FILE_NAME, MEMORY_LIMITS.fusedSummary, options);
       return { kind: 'found', summaryMarkdown, contentBytes: Buffer.byteLength(summaryMarkdown) };
     } catch (error) {
       if (error instanceof MemoryCloudError && error.code === 'NOT_FOUND') return { kind: 'not-found' };
@@ -99,7 +104,8 @@ export class MemoryCloudAdapter {
     }
   }
 
-  async #readFile(fileName: string, maxBytes: number, options?: MemoryQueryOptions): Promise<string> {
+  async readFile(fileName: string, maxBytes: number, options?: MemoryQueryOptions): Promise<string> {
+    if (!isSafeMemoryFileName(fileName)) throw new MemoryCloudError('MemoryFileRead 文件名非法', 'INVALID_PATH', true);
     const { content, contentBytes } = await this.#query('MemoryFileRead', { fileName }, options);
     if (typeof content !== 'string' || !isCount(contentBytes)) throw protocolError('MemoryFileRead 成功响应字段非法');
     if (Buffer.byteLength(content) !== contentBytes) throw protocolError('MemoryFileRead contentBytes 不匹配');

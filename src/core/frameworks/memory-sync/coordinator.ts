@@ -11,7 +11,15 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 const UNTHROTTLED: ThrottleState = { push: { cycleMs: 0, lastMs: 0 }, fetch: { cycleMs: 0, lastMs: 0 } };
 
-type RunReason = 'startup' | 'timer';
+type RunReason = 'startup' | 'timer' | 'rerun';
+
+interface RuntimeStats {
+  lastObservedSourceHash?: string;
+  lastPushedSourceHash?: string;
+  lastPushSuccessAtMs?: number;
+  lastFetchSuccessAtMs?: number;
+  lastFetchedContentHash?: string;
+}
 
 export interface MemorySyncDeps {
   userId: string;
@@ -30,7 +38,8 @@ export class MemorySyncCoordinator {
   #pollIntervalMs = POLL_INTERVAL_MS;
   #timer: NodeJS.Timeout | undefined;
   #running: Promise<void> | undefined;
-  #lastPushedSourceHash: string | undefined;
+  #rerunRequested = false;
+  readonly #stats: RuntimeStats = {};
 
   constructor(deps: MemorySyncDeps) {
     this.#deps = deps;
@@ -55,11 +64,28 @@ export class MemorySyncCoordinator {
     await this.#running;
   }
 
-  /** The next run is scheduled only after this one, so two never overlap. */
-  async #run(reason: RunReason): Promise<void> {
-    await this.#attempt('周期失败', () => this.#runCycle(reason));
+  /** Runs a cycle now. Requests during a cycle fold into one further cycle. */
+  requestRun(reason: RunReason): void {
     if (this.#controller.signal.aborted) return;
-    this.#timer = setTimeout(() => (this.#running = this.#run('timer')), Math.min(this.#pollIntervalMs, MAX_TIMER_MS));
+    clearTimeout(this.#timer);
+    if (this.#running) this.#rerunRequested = true;
+    else this.#running = this.#run(reason);
+  }
+
+  getRuntimeStats(): RuntimeStats {
+    return { ...this.#stats };
+  }
+
+  async #run(first: RunReason): Promise<void> {
+    let reason = first;
+    do {
+      this.#rerunRequested = false;
+      await this.#attempt('周期失败', () => this.#runCycle(reason));
+      reason = 'rerun';
+    } while (this.#rerunRequested);
+    this.#running = undefined;
+    if (this.#controller.signal.aborted) return;
+    this.#timer = setTimeout(() => this.requestRun('timer'), Math.min(this.#pollIntervalMs, MAX_TIMER_MS));
   }
 
   async #runCycle(reason: RunReason): Promise<void> {
@@ -77,9 +103,11 @@ export class MemorySyncCoordinator {
   async #push(): Promise<void> {
     const { summaryMarkdown, sourceHash, generatedAtMs } = await this.#loadLocal();
     this.#controller.signal.throwIfAborted();
-    if (sourceHash === this.#lastPushedSourceHash) return;
+    this.#stats.lastObservedSourceHash = sourceHash;
+    if (sourceHash === this.#stats.lastPushedSourceHash) return;
     await this.#deps.cloud.pushSnapshot({ summaryMarkdown, sourceHash, generatedAtMs }, this.#requestOptions());
-    this.#lastPushedSourceHash = sourceHash;
+    this.#stats.lastPushedSourceHash = sourceHash;
+    this.#stats.lastPushSuccessAtMs = Date.now();
     await this.#recordThrottleTime('push');
   }
 
@@ -87,7 +115,9 @@ export class MemorySyncCoordinator {
     const { cloud, fusedFile, log } = this.#deps;
     const fused = await cloud.fetchFused(this.#requestOptions());
     this.#controller.signal.throwIfAborted();
+    this.#stats.lastFetchSuccessAtMs = Date.now();
     const result = fused.kind === 'found' ? await fusedFile.replace(fused.summaryMarkdown) : undefined;
+    if (result) this.#stats.lastFetchedContentHash = result.contentHash;
     await this.#recordThrottleTime('fetch');
     if (result?.kind !== 'replaced' || this.#controller.signal.aborted) return;
     log.info(`[memory-sync] 融合文件已替换 hash=${result.contentHash.slice(0, 8)}… bytes=${result.contentBytes}`);

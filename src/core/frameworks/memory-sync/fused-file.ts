@@ -20,6 +20,15 @@ export class FusedMemoryFileStore {
     this.#options = options;
   }
 
+  /** Returns undefined if there is no copy yet. */
+  async readCurrent(): Promise<string | undefined> {
+    const { filePath, maxBytes } = this.#options;
+    const size = await this.#size();
+    if (size === undefined) return undefined;
+    if (size > maxBytes) throw new Error(`融合记忆超过上限 ${maxBytes} bytes`);
+    return new TextDecoder('utf-8', { fatal: true }).decode(await readFile(filePath));
+  }
+
   async replace(summary: string): Promise<Replacement> {
     const { filePath, maxBytes, log } = this.#options;
     const bytes = Buffer.from(summary);
@@ -40,12 +49,14 @@ export class FusedMemoryFileStore {
 
   /** A file that is too large or not UTF-8 simply differs, so that it gets repaired. */
   async #holds(bytes: Buffer): Promise<boolean> {
-    const { filePath } = this.#options;
-    const found = await lstat(filePath).catch((error: unknown) => {
+    return (await this.#size()) === bytes.length && bytes.equals(await readFile(this.#options.filePath));
+  }
+
+  async #size(): Promise<number | undefined> {
+    const found = await lstat(this.#options.filePath).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;
     });
-    if (!found) return false;
-    if (!found.isFile()) throw new Error('融合记忆目标不是普通文件');
-    return found.size === bytes.length && bytes.equals(await readFile(filePath));
+    if (found && !found.isFile()) throw new Error('融合记忆目标不是普通文件');
+    return found?.size;
   }
 }

@@ -25,7 +25,7 @@ export async function openMemorySync(
   settings: MemorySyncDeps['settings'],
   signal: AbortSignal,
 ): Promise<MemorySyncCoordinator> {
-  const cloud = new MemoryCloudAdapter(transport, await deviceId());
+  const cloud = new MemoryCloudAdapter(transport, { deviceId: await deviceId(), deviceType: 'windows_pc' });
   const filePath = join(user.root, 'ostrum', FUSED_GLOBAL_MEMORY_FILE_NAME);
   const fusedFile = new FusedMemoryFileStore({ filePath, maxBytes: MEMORY_LIMITS.fusedSummary, log });
   const fused = await cloud.fetchFused({

@@ -36,6 +36,7 @@ export abstract class TopicRequests implements TopicQueries {
   }
 
   protected abstract get user(): ReportUser;
+  protected abstract get isInvokeRspReportEnabled(): boolean;
 
   async queryAllTopics(input: { pageSize?: number; sandboxType?: string } = {}): Promise<TopicListing> {
     const { user } = this;
@@ -111,7 +112,12 @@ export abstract class TopicRequests implements TopicQueries {
 
   async reportMobileInvokeRsp(input: MobileInvokeRsp): Promise<void> {
     const convId = required(input.convId, 'conv_id');
-    required(input.askUserId, 'ask_user_id');
+    const askUserId = required(input.askUserId, 'ask_user_id');
+    if (!this.isInvokeRspReportEnabled) {
+      this.log.info(`[invoke-rsp] 跳过（现网未开） conv_id=${convId} ask_user_id=${askUserId}`);
+      // The caller must keep the card, because the phone's turn is still waiting.
+      throw new Error('暂时无法在电脑上回答，请在手机上操作');
+    }
     const response = await this.request(wire.INVOKE_RSP_EVENT, (device) =>
       frames.buildStandaloneInvokeRspFrame(device, input),
     );

@@ -1,0 +1,79 @@
+import { resolve } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { ConversationReportSink } from '#core/reports';
+import { approvalReportQuestions } from './cards.ts';
+import { LocalReports } from './local-reports.ts';
+import { extractSendFilePathsFromToolArgs } from './send-file-paths.ts';
+
+const PATH = resolve('/报告.md');
+const TURN = { conversationId: 'c1', runId: 'r1' };
+const silent = () => undefined;
+
+function setUp() {
+  const calls: string[] = [];
+  const sink: Partial<ConversationReportSink> = {
+    beginTurn: ({ interactionId }) => void calls.push(`begin ${interactionId}`),
+    onArtifact: ({ name }) => calls.push(name),
+    endTurn: () => calls.push('end'),
+  };
+  const reports = new LocalReports({
+    log: { info: silent, warn: silent, error: silent, writeAudit: silent },
+    signal: new AbortController().signal,
+    titleOf: async () => undefined,
+    reportSink: () => sink as ConversationReportSink,
+    files: { check: async (files) => files.map((block) => ({ block, target: { reportUrl: 'https://q/f' } })) },
+  });
+  const begin = (interactionId: string) =>
+    reports.begin({ conversationId: 'c1', interactionId, query: '', sandboxType: 'local' });
+  const sendFile = (isError?: true) => {
+    const call = { type: 'tool', toolName: 'send_file_to_user', toolCallId: 't' } as const;
+    reports.noteTool(TURN, { ...call, phase: 'start', input: { paths: [PATH] } });
+    reports.noteTool(TURN, { ...call, phase: 'result', isError });
+  };
+  begin('r1');
+  return { calls, reports, begin, sendFile };
+}
+
+test.each([
+  [undefined, ['begin r1', '报告.md', 'end']],
+  [true, ['begin r1', 'end']],
+] as const)('a sent file is reported once before the end, unless the call failed: %s', async (isError, expected) => {
+  const { calls, reports, sendFile } = setUp();
+  sendFile(isError);
+  sendFile(isError);
+  reports.end(TURN, 'done');
+  await vi.waitFor(() => expect(calls).toEqual(expected));
+});
+
+test('a turn that waits for its files does not end the next one', async () => {
+  const { calls, reports, begin } = setUp();
+  reports.addFiles('c1', Promise.resolve([]));
+  reports.end(TURN, 'done');
+  begin('r2');
+  await new Promise(setImmediate);
+  expect(calls).toEqual(['begin r1', 'end', 'begin r2']);
+});
+
+test.each([
+  [PATH, [PATH]],
+  [JSON.stringify({ paths: [{ file_path: PATH }, PATH, 'relative.md'] }), [PATH]],
+  [{ abs_file_path_list: JSON.stringify([PATH]) }, [PATH]],
+  ['{broken}', []],
+])('finds the paths in %j', (args, paths) => expect(extractSendFilePathsFromToolArgs(args)).toEqual(paths));
+
+test('a reported approval has options and no secrets', () => {
+  const presentation = { kind: 'exec' as const, title: '', options: [{ label: '拒绝' }] };
+  const request = {
+    id: 'i',
+    conversationId: 'c1',
+    status: 'pending' as const,
+    createdAtMs: 0,
+    expiresAtMs: 0,
+    presentation,
+  };
+  const questions = approvalReportQuestions(request, [
+    { question: '运行？', tool_name: 'x', toolArgs: '{"password":"hunter2"}' },
+  ]);
+  expect(questions).toMatchObject([{ question_id: 'i', options: presentation.options }]);
+  expect(JSON.stringify(questions)).not.toContain('hunter2');
+});

@@ -1,0 +1,220 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { directRoutes, isConnectError } from '#core/base';
+import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { extractDisplayStreamingSlice } from './interactions/directives.ts';
+import { extractSyncTopicFileBlocks } from './interactions/files.ts';
+import { readInteractionFields } from './interactions/rows.ts';
+import { ConversationReportClient, type ConversationReportClientDeps } from './report-client.ts';
+
+const TURN = { conversationId: 'c1', interactionId: 'r1', query: '你好', sandboxType: 'local' } as const;
+
+let server: WebSocketServer;
+let client: ConversationReportClient;
+let received: Fields[];
+let lines: string[];
+let respond: (frame: Fields, socket: WebSocket) => object | undefined;
+let isSilent: boolean;
+
+const locker = { ensure: async () => 'secret', getUid: () => 'u1', getDeviceId: async () => 'pc' };
+const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 10_000, interval: 5 });
+const rowOf = (frame: Fields) =>
+  readInteractionFields(itemsOf(itemsOf(fieldsOf(frame.data).conversations)[0]?.interactions)[0]!);
+const snapshots = () => received.map(rowOf).map((row) => ({ ...row, ...extractDisplayStreamingSlice(row) }));
+const say = (text: string) => client.onDelta({ conversationId: 'c1', text, replace: false });
+const closed = () => until(() => client.activeReportConvIds().length === 0 && server.clients.size === 0);
+
+function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
+  client = new ConversationReportClient({
+    log: { info: (line) => lines.push(line), warn: (line) => lines.push(line) },
+    locker,
+    deviceInfo: async () => ({ deviceId: 'pc', deviceName: '书房' }),
+    url: () => `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    routes: directRoutes,
+    wsTextFrameMaxBytes: 64,
+    ...deps,
+  });
+  client.setUser('u1');
+}
+
+beforeEach(async () => {
+  [received, lines, isSilent] = [[], [], false];
+  respond = (frame) => (extractDisplayStreamingSlice(rowOf(frame))?.isFinal ? { code: '0' } : undefined);
+  server = new WebSocketServer({
+    host: '127.0.0.1',
+    port: 0,
+    verifyClient: ({ req }, accept) => (isSilent ? void req.socket.on('error', () => {}).resume() : accept(true)),
+  });
+  server.on('connection', (socket) =>
+    socket.on('message', (data: Buffer) => {
+      const frame = fieldsOf(JSON.parse(data.toString()));
+      received.push(frame);
+      const response = respond(frame, socket);
+      if (response) socket.send(JSON.stringify({ event: frame.event, ...response }));
+    }),
+  );
+  await once(server, 'listening');
+  connect();
+});
+
+afterEach(() => {
+  client.setUser(undefined);
+  server.close();
+});
+
+describe('a turn', () => {
+  test('continues on a new socket after a cut, and ends with one final frame', async () => {
+    const id = client.beginTurn(TURN);
+    say('第一段');
+    await until(() => received.length === 1);
+    for (const socket of server.clients) socket.terminate();
+    await until(() => lines.some((line) => line.includes('挂起 turn')));
+    say('，第二段');
+    await until(() => received.length === 2);
+    client.endTurn({ conversationId: 'c1', ok: true });
+    client.endTurn({ conversationId: 'c1', ok: false, aborted: true });
+    await closed();
+    say('迟到');
+    expect(snapshots()).toMatchObject([
+      { sync_interaction_id: id, isStart: true, isFinal: false, streamingText: '第一段' },
+      { sync_interaction_id: id, isStart: false, isFinal: false },
+      { isFinal: true, status: 3, stepInfo: '任务已停止', streamingText: '第一段，第二段' },
+    ]);
+    expect(lines.join()).not.toContain('secret');
+  });
+
+  test('that waits for moderation still gets its final frame after the next one has begun', async () => {
+    let release = () => {};
+    connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });
+    const first = client.beginTurn(TURN);
+    say('完整的回答');
+    client.endTurn({ conversationId: 'c1', ok: true });
+    client.beginTurn({ ...TURN, interactionId: 'r2' });
+    say('下一轮');
+    release();
+    await until(() => snapshots().some(({ isFinal }) => isFinal));
+    expect(snapshots().filter(({ isFinal }) => isFinal)).toMatchObject([
+      { sync_interaction_id: first, streamingText: '完整的回答' },
+    ]);
+  });
+
+  test.each([
+    ['a reset', () => client.reset(), locker.getUid],
+    ["the next user's credential", () => {}, () => 'u2'],
+  ])('is not sent after %s', async (_, change, getUid) => {
+    connect({ locker: { ...locker, getUid } });
+    client.reportFinalTurn({ ...TURN, ok: true, text: '甲的内容' });
+    change();
+    await client.waitForFinalFrames();
+    await closed();
+    expect(received).toEqual([]);
+  });
+
+  test('is kept alive for a limited time, and closes without an acknowledgement', async () => {
+    connect({ keepaliveIntervalMs: 20, keepaliveMaxMs: 1_000, finalAckTimeoutMs: 20 });
+    respond = () => undefined;
+    client.beginTurn(TURN);
+    say('等一下');
+    await until(() => lines.some((line) => line.includes('保活停止')));
+    expect(received.length).toBeGreaterThan(1);
+    client.endTurn({ conversationId: 'c1', ok: true });
+    await closed();
+    expect(lines.join()).toContain('reason=final-ack-timeout');
+  });
+
+  test('with a fast answer sends few snapshots, and still delivers a card', async () => {
+    connect({ wsTextFrameMaxBytes: undefined });
+    client.beginTurn(TURN);
+    for (let piece = 0; piece < 400; piece += 1) {
+      say('字'.repeat(100));
+      await new Promise(setImmediate);
+    }
+    const questions = [{ question_id: 'q', question: '继续吗', multi_select: false, options: [] }];
+    client.onAskUser({ conversationId: 'c1', interruptId: 'i', source: 'ask_user_interrupt', questions });
+    await until(() => JSON.stringify(received.at(-1) ?? '').includes('继续吗'));
+    expect(received.length).toBeLessThan(40);
+  });
+
+  test('reported in one go can be read back, and then takes its points', async () => {
+    const artifacts = [
+      { kind: 'image', name: 'a.png', url: 'https://q/a.png', taskId: 'f1' },
+      { kind: 'file', name: '表.XLSX', url: 'https://q/b', taskId: 'f2' },
+    ] as const;
+    client.reportFinalTurn({ ...TURN, type: 'scheduled', ok: true, text: ' 好了 ', artifacts: [...artifacts] });
+    await closed();
+    expect(snapshots()).toMatchObject([{ isStart: true, isFinal: true, streamingText: '好了' }]);
+    expect(extractSyncTopicFileBlocks(rowOf(received[0]!))).toMatchObject([
+      { name: 'a.png', fileId: 'f1', mimeType: 'image/png' },
+      { name: '表.XLSX', url: 'https://q/b', mimeType: expect.stringContaining('spreadsheet') },
+    ]);
+    respond = () => ({ code: '0' });
+    client.updateTitle({ conversationId: 'c1', title: '新名字' });
+    await client.sendConsumedPoints({ conversationId: 'c1', interactionId: 'r1', consumedPoints: 3 });
+    const conversations = [{ conv_id: 'c1', title: '新名字', interactions: [{ consumedPoints: 3 }] }];
+    expect(received[1]).toMatchObject({ data: { type: 'scheduled', sandboxtype: 'pc', conversations } });
+  });
+});
+
+describe('topic requests', () => {
+  const topic = (conv_id: string, last_message_at: number, status?: string) => ({ conv_id, last_message_at, status });
+
+  test.each([
+    [
+      'to its end',
+      [{ items: [topic('a', 9), topic('b', 8)], has_more: true }, { items: [topic('a', 7), topic('b', 7, 'deleted')] }],
+      true,
+    ],
+    [
+      'until the cursor sticks',
+      [
+        { items: [topic('a', 9)], has_more: true },
+        { items: [topic('a', 9)], has_more: true },
+      ],
+      false,
+    ],
+    [
+      'up to the page limit',
+      Array.from({ length: 41 }, (_, page) => ({ items: [topic('a', 99 - page)], has_more: true })),
+      false,
+    ],
+  ])('the list is read %s', async (_, pages, complete) => {
+    respond = () => ({ code: '0', data: pages[received.length - 1] });
+    expect(await client.queryAllTopics()).toMatchObject({ items: [{ conv_id: 'a' }], complete });
+  });
+
+  test.each([
+    ['QueryTopics 响应无法解析', () => client.queryAllTopics(), { code: '500', data: {} }],
+    ['itemsLen=(未知)', () => client.queryAllConversations({ convId: 'a' }), { data: { conv_id: 'a', items: {} } }],
+    ['（7 太长）', () => client.updateTopicTitle({ convId: 'a', title: 't' }), { code: 7, message: '太长' }],
+    ['不匹配 expect=a got=b', () => client.deleteTopic({ convId: 'a' }), { data: { conv_id: 'b' } }],
+  ])('fails with %s', async (message, request, response) => {
+    respond = (_, socket) => (socket.send('{"event":"Other"}'), response);
+    await expect(request()).rejects.toThrow(message);
+    await closed();
+  });
+
+  test('a bulk deletion derives what succeeded', async () => {
+    respond = () => ({ data: { conv_ids: [], failed_conv_ids: ['b', 'x'] } });
+    const result = await client.deleteTopics({ convIds: ['a', ' a ', 'b'], sandboxType: 'local' });
+    expect(result).toEqual({ conv_ids: ['a'], failed_conv_ids: ['b'] });
+    expect(received).toMatchObject([{ data: { conv_ids: ['a', 'b'], sandboxtype: 'pc' } }]);
+  });
+
+  test('a reset fails a request that is waiting', async () => {
+    respond = () => void client.reset();
+    await expect(client.queryAllTopics()).rejects.toThrow('账号已切换');
+  });
+
+  test('a silent handshake fails as a connection error', async () => {
+    isSilent = true;
+    connect({ handshakeTimeoutMs: 20 });
+    await expect(client.topicRead({ convId: 'a' })).rejects.toSatisfy(isConnectError);
+  });
+
+  test('the credential is not sent to another host without TLS', async () => {
+    connect({ url: () => 'ws://reports.test' });
+    await expect(client.queryAllTopics()).rejects.toThrow('wss');
+  });
+});

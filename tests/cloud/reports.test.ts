@@ -1,0 +1,70 @@
+import { expect, test, vi } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS } from '#shared/mirror/ids';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { REJECTED_WORD } from '../../dev/cloud/safety.ts';
+import { answerText, type Interaction, isFinished, openCards, payloadsOf } from '../../dev/cloud/topics/topic.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { approve, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney();
+
+const topics = () => computer.development.cloud.topics.list(ACCOUNTS[0].uid);
+const topicOf = (query: string) => topics().find(({ interactions }) => interactions[0]?.query.content === query);
+
+/** Waits until the cloud's copy of the turn meets the condition. */
+function reported(query: string, condition: (turn: Interaction) => unknown): Promise<Interaction> {
+  const find = () => topicOf(query)?.interactions.find(condition);
+  return vi.waitUntil(find, 30_000);
+}
+
+test('a local turn is reported with its approval, file, answer and points', async () => {
+  const query = '写文件：清单.md';
+  await startTask(page, query);
+  const [card] = openCards(await reported(query, (turn) => openCards(turn).length));
+  expect(card).toMatchObject({ source: 'permission_interrupt', questions: [{ tool: { tool_name: 'write_file' } }] });
+  await approve(page);
+
+  const turn = await reported(query, (each) => isFinished(each) && each.consumedPoints !== undefined);
+  const { directives } = turn.response;
+  expect(answerText(turn)).toContain('已经写好');
+  expect(payloadsOf(directives, CARD_ANSWER_HEADER)).toMatchObject([
+    { ask_user_id: card!.ask_user_id, user_cancel: false, answers: [{ selected_options: ['本次允许'] }] },
+  ]);
+  expect(payloadsOf(directives, FILE_INFO_HEADER)).toMatchObject([
+    { fileResultInfo: { fileName: '清单.md', fileType: 'md' } },
+  ]);
+  expect(topicOf(query)).toMatchObject({ conv_id: page.url().split('/').at(-1), interactions: [{ status: 0 }] });
+});
+
+test('stopping a turn cancels its open question', async () => {
+  await startTask(page, '提问');
+  await reported('提问', (turn) => openCards(turn).length);
+  await page.evaluate((id) => zarn.chat.abort(id), topicOf('提问')!.conv_id);
+  const { status, response } = await reported('提问', isFinished);
+  expect(status).toBe(INTERACTION_STATUS.aborted);
+  expect(payloadsOf(response.directives, CARD_ANSWER_HEADER)).toMatchObject([{ user_cancel: true, answers: [] }]);
+});
+
+test('a rejected answer is replaced by the reminder', async () => {
+  await startTask(page, '越界');
+  const turn = await reported('越界', isFinished);
+  expect(turn.status).not.toBe(INTERACTION_STATUS.normal);
+  expect(JSON.stringify(turn)).not.toMatch(new RegExp(`${REJECTED_WORD}|一切正常`));
+  expect(answerText(turn)).not.toBe('');
+});
+
+test('a scheduled run is reported with its file', async () => {
+  const prompt = '写文件：简报.md';
+  await page.evaluate(
+    (text) => zarn.cron.create({ name: '晨间简报', prompt: text, schedule: { kind: 'once', runAt: Date.now() } }),
+    prompt,
+  );
+  const { response } = await reported(prompt, isFinished);
+  expect(payloadsOf(response.directives, FILE_INFO_HEADER)).toMatchObject([
+    { fileResultInfo: { fileName: '简报.md' } },
+  ]);
+  expect(topicOf(prompt)).toMatchObject({ title: '晨间简报', permission_mode: 'full_access' });
+});
