@@ -82,7 +82,11 @@ export async function build({ flavor = 'debug' } = {}) {
     }),
     esbuild.build({
       ...node,
-      entryPoints: { agent: 'dev/agent/main.ts', memory: 'dev/memory/main.ts' },
+      entryPoints: {
+        agent: 'dev/agent/main.ts',
+        memory: 'dev/memory/main.ts',
+        'vendor-tool': 'dev/vendor-tools/tool/main.ts',
+      },
       outdir: join(buildDir, 'dev'),
       outExtension: { '.js': '.cjs' },
       format: 'cjs',

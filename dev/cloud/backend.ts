@@ -6,6 +6,7 @@ import { CloudCron } from './agent/cloud-cron.ts';
 import { Drives } from './drive/user-drive.ts';
 import type { Peer } from './socket-endpoint.ts';
 import { TopicStore } from './topics/topic-store.ts';
+import { Vendors } from './vendors/vendors.ts';
 
 /** What the services share with each other and with tests. */
 export interface Backend {
@@ -14,6 +15,7 @@ export interface Backend {
   /** Signs the connector packs. */
   connectorKey: SigningKey;
   drives: Drives;
+  vendors: Vendors;
   topics: TopicStore;
   agent: CloudAgent;
   cron: CloudCron;
@@ -26,14 +28,16 @@ export interface Backend {
 }
 
 export function openBackend(dir: string, phonePageDir?: string): Backend {
-  const agent = new CloudAgent();
+  const agent = new CloudAgent((uid, job) => cron.query(uid, { action: 'add', params: { job } }));
+  const cron: CloudCron = new CloudCron(dir, agent);
   return {
     dir,
     connectorKey: openSigningKey(join(dir, 'connectors.key')),
     drives: new Drives(join(dir, 'drives')),
+    vendors: new Vendors(join(dir, 'vendor-tools')),
     topics: new TopicStore(dir),
     agent,
-    cron: new CloudCron(dir, agent),
+    cron,
     peers: { cloudAgent: new Set(), reports: new Set(), phoneCloud: new Set() },
     phoneKey: randomBytes(12).toString('hex'),
     phonePageDir,

@@ -20,6 +20,7 @@ import { skillApiService } from './skill-api.ts';
 import { reportService } from './topics/report-service.ts';
 import { updateService } from './updates.ts';
 import { uploadService } from './uploads.ts';
+import { vendorService } from './vendors/vendor-service.ts';
 
 /** A request is offered to the services in this order. `controlService` delays or fails those after it. */
 export const SERVICES = [
@@ -38,6 +39,7 @@ export const SERVICES = [
   marketModelService,
   galleryService,
   connectorService,
+  vendorService,
   skillApiService,
   pluginChannelService,
   cloudAgentService,

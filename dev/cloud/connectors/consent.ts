@@ -22,17 +22,19 @@ export async function serveConsent(
     return sendHtml(response, errorPage('回调地址无效'), 400);
 
   const choice = request.method === 'POST' ? (await readForm(request)).get('choice') : consent.mode;
-  if (choice === 'ask') {
-    const form = `<h1>连接${consent.service}</h1><p>PelvoDevu 申请读写你在${consent.service}中的内容。</p>
-      <form method="post">
-        <button id="allow" class="primary" name="choice" value="allow">同意授权</button>
-        ${consent.offersPartial ? '<button id="partial" name="choice" value="partial">只授予部分权限</button>' : ''}
-        <button id="deny" name="choice" value="deny">拒绝</button>
-      </form>`;
-    return sendHtml(response, standInPage(form, consent.service));
-  }
+  if (choice === 'ask') return sendHtml(response, consentForm(consent.service, consent.offersPartial));
   const result = new URLSearchParams(choice === 'deny' ? { error: 'access_denied' } : { code: consent.issueCode() });
   result.set('state', query.get('state') ?? '');
   if (choice === 'partial') result.set('partial', '1');
   response.writeHead(302, { Location: `${redirectUri}?${result}` }).end();
+}
+
+export function consentForm(service: string, offersPartial = false): string {
+  const form = `<h1>连接${service}</h1><p>PelvoDevu 申请读写你在${service}中的内容。</p>
+    <form method="post">
+      <button id="allow" class="primary" name="choice" value="allow">同意授权</button>
+      ${offersPartial ? '<button id="partial" name="choice" value="partial">只授予部分权限</button>' : ''}
+      <button id="deny" name="choice" value="deny">拒绝</button>
+    </form>`;
+  return standInPage(form, service);
 }
