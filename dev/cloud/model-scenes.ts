@@ -65,7 +65,7 @@ const SCENES: Scene[] = [
   CONNECTOR_SCENE,
   {
     trigger: '创建定时任务',
-    shows: '在这台电脑上创建一个定时任务：问题里有「每月」就在每月 1 日，否则每天，都在 9 点',
+    shows: '创建一个定时任务：问题里有「每月」就在每月 1 日，否则每天，都在 9 点',
     play({ question, results: [result] }) {
       if (result !== undefined) return { text: `定时任务的创建结果：${quote(result)}` };
       const description = question.replace(/^.*创建定时任务[：:]?|每[天月]/gs, '').trim() || '问候我';

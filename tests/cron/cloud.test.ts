@@ -92,6 +92,20 @@ test('the list reads all pages, and a failure shows a hint or keeps the form', a
   await card('丁').getByText('每2天').waitFor();
 });
 
+test('the cloud agent creates a task, which fires when it is due', async () => {
+  await button('新建').click();
+  await page.getByRole('menuitem', { name: '通过对话创建' }).click();
+  await page.getByTestId('composer-input').filter({ hasText: '创建定时任务：' }).waitFor();
+  await ask(page, '每天整理邮件');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  computer.development.cloud.cron.fireDue(Date.now() + 86_400_000);
+  await openTasksPage('云电脑');
+  await card('整理邮件').getByText('每天 09:00').waitFor();
+  await chooseFromCard('整理邮件', '运行记录');
+  await history().getByRole('listitem').filter({ hasText: '成功' }).waitFor();
+  await history().getByRole('button', { name: '关闭' }).click();
+});
+
 test('a query that times out disturbs no chat turn', async () => {
   await button('新建').click();
   await page.getByRole('menuitem', { name: '通过对话创建' }).click();

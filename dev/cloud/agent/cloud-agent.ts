@@ -10,6 +10,7 @@ interface Session {
   earlier?: string;
   /** The session's sandbox: text files by name. */
   files: Map<string, string>;
+  createJob(job: Fields): unknown;
 }
 
 /** Returns the parts of a "message/stream" request. */
@@ -33,13 +34,21 @@ export class CloudAgent {
   readonly files = new ReplyFiles();
   readonly #sessions = new Map<string, Session>();
   readonly #running = new Map<CloudTurn, AbortController>();
+  readonly #createJob: (uid: string, job: Fields) => unknown;
+
+  constructor(createJob: (uid: string, job: Fields) => unknown) {
+    this.#createJob = createJob;
+  }
 
   async run(request: TurnRequest, output: TurnOutput): Promise<void> {
     const abort = new AbortController();
     const turn = new CloudTurn(request, output, abort.signal, (file) => this.files.publish(request.host, file));
     const question = restoreVisibleUserText(request.question);
     const key = `${request.uid}/${request.sessionId}`;
-    const session = this.#sessions.get(key) ?? { files: new Map<string, string>() };
+    const session = this.#sessions.get(key) ?? {
+      files: new Map<string, string>(),
+      createJob: (job: Fields) => this.#createJob(request.uid, job),
+    };
     this.#sessions.set(key, { ...session, earlier: question });
     this.#running.set(turn, abort);
     try {
@@ -60,7 +69,8 @@ export class CloudAgent {
   }
 }
 
-async function playModel(turn: CloudTurn, question: string, { earlier, files }: Session): Promise<void> {
+async function playModel(turn: CloudTurn, question: string, session: Session): Promise<void> {
+  const { earlier } = session;
   const { attachments = [] } = turn.request;
   if (attachments.length > 0) await turn.say({ text: `已收到附件：${attachments.join('、')}。\n\n` });
   const results: string[] = [];
@@ -71,12 +81,12 @@ async function playModel(turn: CloudTurn, question: string, { earlier, files }: 
     if (answer.breaks) return turn.output.cut?.();
     if (!answer.tools) return turn.finish();
     for (const { name, args } of answer.tools) {
-      results.push(turn.step(name, args, () => runTool(turn, files, name, fieldsOf(args))));
+      results.push(turn.step(name, args, () => runTool(turn, session, name, fieldsOf(args))));
     }
   }
 }
 
-function runTool(turn: CloudTurn, files: Session['files'], tool: string, args: Fields): string {
+function runTool(turn: CloudTurn, { files, createJob }: Session, tool: string, args: Fields): string {
   const name = basename(textOf(args.path) ?? '');
   switch (tool) {
     case 'write_file': {
@@ -90,6 +100,10 @@ function runTool(turn: CloudTurn, files: Session['files'], tool: string, args: F
       return files.get(name)!;
     case 'list_directory':
       return [...files.keys()].join('\n') || '（空文件夹）';
+    case 'cron_create_job': {
+      const schedule = { kind: 'cron', expr: args.cron_expr, tz: 'Asia/Shanghai' };
+      return JSON.stringify(createJob({ name: args.name, payload: { message: args.description }, schedule }));
+    }
     case 'ask_user':
       throw new Error('云端不允许向用户提问');
     default:
