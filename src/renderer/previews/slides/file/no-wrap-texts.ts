@@ -1,8 +1,8 @@
 import { strFromU8, unzipSync } from 'fflate';
+import { decodeXmlText } from '#shared/files/xml-text';
 
 const PRESENTATION = 'ppt/presentation.xml';
 const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 /** Returns the texts of the shapes that are marked as single-line, as one list per slide. */
 export async function extractNoWrapSlideTexts(buffer: ArrayBuffer): Promise<string[][]> {
@@ -30,12 +30,4 @@ function noWrapTextsOf(slide: string): string[] {
     .map((shape) => Array.from(shape.matchAll(/<a:t>([^<]*)<\/a:t>/g), ([, run]) => decodeXmlText(run!)))
     .map((runs) => runs.join('').trim())
     .filter(Boolean);
-}
-
-function decodeXmlText(text: string): string {
-  return text.replace(/&(?:(amp|lt|gt|quot|apos)|#(\d+|x[\da-fA-F]+));/g, (whole, name?: string, number?: string) => {
-    if (name) return ENTITIES[name]!;
-    const code = Number(`0${number}`);
-    return code <= 0x10_ff_ff ? String.fromCodePoint(code) : whole;
-  });
 }

@@ -1,0 +1,244 @@
+import { SaxesParser } from 'saxes';
+import { expect, test } from 'vitest';
+import type { EditorElement, EditorSlide } from '../model.ts';
+import { readSlideAnimations } from '../patch/timing.ts';
+import { MIXED, PNG, THEME, changedParts, deckBytes, deckSlides } from '../testing/deck.ts';
+import { createSurgicalBaseline, refreshSurgicalBaseline, withSourceIds } from './baseline.ts';
+import { type SurgicalBuildOptions, buildSurgicalPptxBytes } from './build.ts';
+import { hasUnsavedChanges } from './changes.ts';
+import { collectPptComOperations } from './office-operations.ts';
+
+const FIRST = 'ppt/slides/slide2.xml';
+const SECOND = 'ppt/slides/slide1.xml';
+const STRICT = { theme: THEME, viewportRatio: 0.5625 };
+const [TEXT, PICTURE, TABLE, LINE, MEMBER] = [0, 1, 2, 3, 4];
+const BOX = { left: 10, top: 10, width: 100, height: 0 };
+
+type Edit = (slides: EditorSlide[]) => unknown;
+const element =
+  (index: number, change: Partial<EditorElement>): Edit =>
+  (slides) =>
+    Object.assign(slides[0]!.elements[index]!, change);
+const slide =
+  (change: Partial<EditorSlide>): Edit =>
+  (slides) =>
+    Object.assign(slides[0]!, change);
+const baselineOf = (bytes = deckBytes()) => createSurgicalBaseline(bytes, { slides: deckSlides() }, THEME, 0.5625);
+
+function edited(...edits: Edit[]): EditorSlide[] {
+  const slides = deckSlides();
+  for (const edit of edits) edit(slides);
+  return slides;
+}
+
+function save(slides: EditorSlide[], options: SurgicalBuildOptions = STRICT, baseline = baselineOf()) {
+  const result = buildSurgicalPptxBytes(baseline, slides, options);
+  if (!result.ok) throw new Error(result.reason);
+  const parts = changedParts(baseline.buffer, result.bytes);
+  for (const [name, xml] of Object.entries(parts)) if (!name.endsWith('.png')) new SaxesParser().write(xml).close();
+  return { ...result, parts };
+}
+
+test('an unchanged deck keeps every part', () => {
+  expect(save(edited()).parts).toEqual({});
+});
+
+test.each<[string, Edit, ...string[]]>([
+  [
+    'text, leaving other paragraphs as they are',
+    element(TEXT, { content: '<p>A &amp; $&lt;</p><p>新行</p><p>保留<strong>粗体</strong></p>' }),
+    `<a:t>A &amp; $&lt;</a:t></a:r></a:p><a:p><a:r><a:rPr sz="1800"/><a:t>新行</a:t></a:r></a:p>${MIXED}`,
+  ],
+  [
+    'colour and font, also of a run without properties',
+    element(TEXT, { defaultColor: '#f00', defaultFontName: '"宋"' }),
+    '<a:rPr><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:latin typeface="&quot;宋&quot;"/><a:ea typeface="&quot;宋&quot;"/></a:rPr><a:t>保留',
+  ],
+  [
+    'a fill',
+    element(TEXT, { fill: 'rgba(300, 0, 12, 0.5)' }),
+    '</a:xfrm><a:solidFill><a:srgbClr val="FF000C"/></a:solidFill><a:ln><a:solidFill/>',
+  ],
+  [
+    'a line, which keeps its height',
+    element(LINE, { color: '#abc', width: 200, rotate: 90 }),
+    '<a:xfrm rot="5400000"><a:off x="0" y="0"/><a:ext cx="2438400" cy="1219200"/></a:xfrm><a:ln><a:solidFill><a:srgbClr val="AABBCC"/></a:solidFill></a:ln><a:effectLst/>',
+  ],
+  [
+    'a member of a scaled group',
+    element(MEMBER, { left: 200, width: 100 }),
+    '<a:off x="609600" y="0"/><a:ext cx="609600" cy="1219200"/>',
+  ],
+  [
+    'a table cell',
+    element(TABLE, {
+      data: [
+        [{ text: '甲' }, { text: '乙', style: { bold: true, fontsize: '24px', align: 'center', backcolor: '#ff0' } }],
+      ],
+    }),
+    '<a:pPr algn="ctr"/><a:r><a:rPr b="1" sz="2304"/><a:t>乙</a:t></a:r></a:p></a:txBody><a:tcPr><a:lnL><a:noFill/></a:lnL><a:solidFill><a:srgbClr val="FFFF00"/>',
+    '<a:r><a:t>甲',
+  ],
+  [
+    'a picture',
+    element(PICTURE, {
+      flipH: true,
+      clip: {
+        shape: 'rhombus',
+        range: [
+          [10, 0],
+          [90, 100],
+        ],
+      },
+      outline: { style: 'dashed', width: 2, color: '#f00' },
+      shadow: { h: 3, v: -4, blur: 5, color: '#11223380' },
+      filters: { opacity: '50%', brightness: '120%', blur: '1px' },
+    }),
+    '<a:alphaModFix amt="50000"/><a:lum bright="20000" contrast="0"/><a:extLst/></a:blip><a:srcRect l="10000" t="0" r="10000" b="0"/><a:stretch/>',
+    '<a:xfrm flipH="1">',
+    '"diamond"><a:avLst/></a:prstGeom><a:ln w="24384"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:prstDash val="dash"/></a:ln><a:effectLst><a:blur rad="12192" grow="1"/><a:outerShdw blurRad="60960" dist="60960" dir="18412194"',
+    '<a:alpha val="50200"/>',
+  ],
+  [
+    'a transition, keeping a shape that mentions one',
+    slide({ turningMode: 'slideY' }),
+    '</p:clrMapOvr><p:transition spd="med"><p:push dir="u"/></p:transition><p:extLst>',
+    'phase transition',
+  ],
+  [
+    'a gradient',
+    slide({ background: { type: 'gradient', gradientColor: ['#000', '#fff'], gradientRotate: 180 } }),
+    '<a:lin ang="5400000" scaled="1"/></a:gradFill><a:effectLst/></p:bgPr></p:bg><p:spTree>',
+  ],
+])('writes %s into the slide and nothing else', (_, edit, ...expected) => {
+  const { parts } = save(edited(edit));
+  expect(Object.keys(parts)).toEqual([FIRST]);
+  for (const xml of expected) expect(parts[FIRST]).toContain(xml);
+});
+
+test('a font size follows the width of the slide', () => {
+  const narrow = baselineOf(deckBytes({ 'ppt/presentation.xml': (xml) => xml.replace('12192000', '9144000') }));
+  const resize = element(TABLE, { data: [[{ text: '甲', style: { fontsize: '25px' } }, { text: '乙' }]] });
+  expect(save(edited(resize), STRICT, narrow).parts[FIRST]).toContain('<a:rPr sz="1800"/><a:t>甲');
+});
+
+test('writes the order, notes, theme and ratio, and a moved slide into its own part', () => {
+  const slides = edited(slide({ remark: '新备注', turningMode: 'fade' })).toReversed();
+  const { parts } = save(slides, { theme: { ...THEME, fontColor: '#123', fontName: '黑体' }, viewportRatio: 0.75 });
+  expect(parts['ppt/presentation.xml']).toContain(
+    'r:id="b"/><p:sldId id="256" r:id="a"/></p:sldIdLst><p:sldSz cx="12192000" cy="9144000"/>',
+  );
+  expect(parts['ppt/notesSlides/n.xml']).toMatch(/<a:t>1<.*<a:t>新备注</);
+  expect(parts['ppt/theme/theme1.xml']).toContain(
+    '<a:srgbClr val="112233"/></a:dk1><a:majorFont><a:latin typeface="黑体"/><a:ea typeface="黑体"/><a:cs/>',
+  );
+  expect(parts[FIRST]).toContain('<p:fade/>');
+  expect(parts[SECOND]).toBeUndefined();
+});
+
+test('adds a text box and pictures between their neighbours, and edits them in the next save', () => {
+  const content =
+    '<p style="text-align: center"><span style="background-color: #0f0; font-size: 32px; color: #f00">新</span></p>';
+  const slides = edited(slide({ background: { type: 'image', image: PNG } }), ([first]) => {
+    first!.elements.splice(1, 0, { ...BOX, id: 'box', type: 'text', content });
+    first!.elements.push({ ...BOX, id: 'picture', type: 'image', src: PNG, flipV: true });
+  });
+  const { parts, bytes, assignedSourceIds } = save(slides);
+  expect(assignedSourceIds).toEqual({ box: '9', picture: '10' });
+  expect(parts[FIRST]).toMatch(
+    /TextBox 9.*cy="12192".*algn="ctr".*sz="3072"><a:solidFill><a:srgbClr val="FF0000".*微软雅黑.*<\/p:sp>\n<p:pic>/,
+  );
+  expect(parts[FIRST]).toMatch(/<\/mc:AlternateContent><p:pic>.*Picture 10.*rIdImage2.*flipV="1"/);
+  expect(parts['ppt/slides/_rels/slide2.xml.rels']).toMatch(
+    /rIdImage2.*"..\/media\/image2.png".*rIdImage3.*image2.png/,
+  );
+  expect(parts['[Content_Types].xml']).toBe('<Types><Default Extension="png" ContentType="image/png"/></Types>');
+
+  // The slides still lack the new source ids, as they do after an undo.
+  const baseline = refreshSurgicalBaseline(bytes, withSourceIds(slides, assignedSourceIds), THEME, 0.5625);
+  expect(hasUnsavedChanges(baseline, slides)).toBe(false);
+  slides[0]!.elements[1]!.content = content.replace('新', '改');
+  expect(save(slides, STRICT, baseline).parts[FIRST]!.match(/TextBox|>改<|>新</g)).toEqual(['TextBox', '>改<']);
+});
+
+test('a background picture that differs only at its end is saved', () => {
+  const background = (end: string) =>
+    slide({ background: { type: 'image', image: `data:image/png;base64,${'A'.repeat(63)}${end}` } });
+  const baseline = createSurgicalBaseline(deckBytes(), { slides: edited(background('A')) }, THEME, 0.5625);
+  expect(save(edited(background('B')), STRICT, baseline).parts[FIRST]).toContain('<p:bg>');
+});
+
+test('animations are read back as written, and those of another program are never replaced', () => {
+  const animations = [
+    { effect: 'fadeIn', type: 'in', duration: 1, trigger: 'auto' },
+    { effect: 'spin', type: 'attention', duration: 500, trigger: 'meantime' },
+    { effect: 'slideOutDown', type: 'out', duration: 1000, trigger: 'click' },
+  ] as const;
+  const slides = edited(slide({ animations: animations.map((animation) => ({ ...animation, elId: 'e0-3' })) }));
+  const xml = save(slides).parts[FIRST]!;
+  expect(xml).toMatch(/<\/mc:AlternateContent><p:timing>.*<\/p:timing><p:extLst><p:ext\/>/);
+  expect(readSlideAnimations(xml)).toEqual(animations.map((animation) => ({ ...animation, sourceId: '3' })));
+
+  const foreign = baselineOf(deckBytes({ [FIRST]: () => xml.replace('by="21600000"', 'by="5400000"') }));
+  expect(() => save(slides, STRICT, foreign)).toThrow('其他程序制作的动画');
+});
+
+test.each<[string, Edit]>([
+  ['页数已变化（基线 2 页，当前 1 页）', (slides) => slides.pop()],
+  ['页顺序无法匹配原始文件', slide({ sourceId: 'slide-2' })],
+  ['页内存在重复的 OOXML 映射元素', element(PICTURE, { sourceId: '2' })],
+  ['元素已删除', ([first]) => first!.elements.pop()],
+  ['元素的前后层级已变化', ([first]) => first!.elements.reverse()],
+  ['新增', ([first]) => first!.elements.push({ ...BOX, id: 'new', type: 'shape' })],
+  [
+    '新增图片',
+    ([first]) => first!.elements.push({ ...BOX, id: 'new', type: 'image', src: 'data:image/x;base64,AA==' }),
+  ],
+  ['图片已替换', element(PICTURE, { src: `${PNG}=` })],
+  [
+    '饱和度、色相、灰度（仅支持 0/100%）',
+    element(PICTURE, { filters: { 'hue-rotate': '30deg', saturate: '80%', grayscale: '50%' } }),
+  ],
+  ['形状已修改', element(LINE, { end: [0, 100] })],
+  ['样式已修改', element(TEXT, { lineHeight: 2 })],
+  ['局部格式', element(TEXT, { content: '<p>第一页</p><p><strong>保留粗体</strong></p>' })],
+  ['局部格式', element(TEXT, { content: '<p>第一<strong>章</strong></p><p>保留<strong>粗体</strong></p>' })],
+  ['表格文字', element(TABLE, { data: [[{ text: '丙' }, { text: '乙' }]] })],
+  ['行列数', element(TABLE, { data: [[{ text: '甲' }]] })],
+  ['切换效果', slide({ turningMode: 'rotate' })],
+  ['该页还没有备注页', (slides) => (slides[1]!.remark = '备注')],
+  ['无法定位', (slides) => Object.assign(slides[0]!.elements[MEMBER]!, { left: 0 })],
+])('refuses with "%s"', (reason, edit) => {
+  const turnedGroup = baselineOf(deckBytes({ [FIRST]: (xml) => xml.replace('<p:grpSpPr><a:xfrm', '$& rot="60000"') }));
+  expect(() => save(edited(edit), STRICT, turnedGroup)).toThrow(reason);
+});
+
+test('after a text-only save, the baseline still describes the file', () => {
+  const previous = baselineOf();
+  const retitle = (title: string) =>
+    element(TEXT, { content: `<p>${title}</p><p>保留<strong>粗体</strong></p>`, left: 50 });
+  const slides = edited(retitle('改一次')).toReversed();
+  const { bytes, textChanges, parts } = save(slides, { allowNonTextChanges: true });
+  expect([textChanges, Object.keys(parts)]).toEqual([1, [FIRST]]);
+  expect(parts[FIRST]).not.toContain('x="609600"');
+
+  const baseline = refreshSurgicalBaseline(bytes, slides, previous.theme, undefined, { previous });
+  expect(hasUnsavedChanges(baseline, slides)).toBe(true);
+  const next = save(edited(retitle('改两次')).toReversed(), STRICT, baseline).parts;
+  expect(Object.keys(next)).toEqual(['ppt/presentation.xml', FIRST]);
+  expect(next[FIRST]).toMatch(/x="609600".*改两次/);
+});
+
+test('the office application gets table text, unless slides were moved', () => {
+  const previous = baselineOf();
+  const slides = edited(element(TABLE, { data: [[{ text: '甲' }, { text: '丙' }]] }), element(TEXT, { fill: '#fff' }));
+  const collected = collectPptComOperations(previous, slides);
+  const operations = collected.ok ? collected.operations : [];
+  expect(operations).toEqual([
+    { slideIndex: 0, sourceId: '2', kind: 'fill', fill: '#fff' },
+    { slideIndex: 0, sourceId: '4', kind: 'table-cell', row: 1, col: 2, text: '丙' },
+  ]);
+  const baseline = refreshSurgicalBaseline(previous.buffer, slides, THEME, undefined, { previous, operations });
+  expect(hasUnsavedChanges(baseline, slides)).toBe(false);
+  expect(collectPptComOperations(previous, slides.toReversed()).ok).toBe(false);
+});
