@@ -6,6 +6,7 @@ import { measureAnswerCheck } from './answer-check.ts';
 import { measureArtifacts } from './artifacts.ts';
 import { measureBridge } from './bridge.ts';
 import { measureCloudStore } from './cloud-store.ts';
+import { measureConnectors } from './connectors.ts';
 import { measureConversation } from './conversation.ts';
 import { measureConversion } from './conversion.ts';
 import { measureFolders } from './folders.ts';
@@ -48,6 +49,7 @@ const MEASURES: Record<string, Measure> = {
   'cloud-store': measureCloudStore,
   search: measureSearch,
   sidebar: measureSidebar,
+  connectors: measureConnectors,
   market: measureMarket,
 };
 

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Feature, type UserScope, formatError } from '#core/base';
 import type { BridgeHandlers } from '#shared/bridge/contract';
@@ -24,7 +25,7 @@ export function createConnectors(deps: ConnectorsDeps): Connectors {
   let user: UserScope | undefined;
   let loaded: ConnectorServices | undefined;
 
-  async function use<T>(run: (services: ConnectorServices) => Promise<T>): Promise<T> {
+  async function withServices<T>(run: (services: ConnectorServices) => Promise<T>): Promise<T> {
     const caller = user;
     if (!loaded) {
       const { loadManager } = await import('./load-manager.ts');
@@ -34,13 +35,13 @@ export function createConnectors(deps: ConnectorsDeps): Connectors {
     return run(loaded).catch(throwReadable);
   }
   const logged = (what: string) => (error: unknown) => log.warn(`[connectors] ${what}: ${formatError(error)}`);
-  const resyncSkills = () => use(({ manager }) => manager.resyncSkills()).catch(logged('技能恢复未完成'));
+  const resyncSkills = () => withServices(({ manager }) => manager.resyncSkills()).catch(logged('技能恢复未完成'));
   const invalidateSession = () => loaded?.manager.invalidateSession();
 
   async function enter(scope: UserScope): Promise<void> {
     user = scope;
-    const folders = [join(scope.root, CONNECTORS_BASE_DIR, 'registry.json'), join(dataDir, LEGACY_CONNECTORS_DIR)];
-    if (folders.some(existsSync)) await withTimeout(resyncSkills(), ENTER_RESYNC_WAIT_MS, () => undefined);
+    if (await hasConnectors(scope.root, dataDir))
+      await withTimeout(resyncSkills(), ENTER_RESYNC_WAIT_MS, () => undefined);
   }
   async function leave(): Promise<void> {
     user = undefined;
@@ -50,14 +51,14 @@ export function createConnectors(deps: ConnectorsDeps): Connectors {
   return {
     handlers: {
       connectors: {
-        definitions: () => use(({ manager }) => manager.definitions()),
-        list: () => use(({ manager }) => manager.list()),
-        install: (id, options) => use(({ manager }) => manager.install(id, options)),
-        login: (id, credential) => use(({ manager }) => manager.login(id, credential)),
-        unbind: (id) => use(({ manager }) => manager.unbind(id)),
-        setEnabled: (id, enabled) => use(({ manager }) => manager.setEnabled(id, enabled)),
-        cancel: (id) => use(({ manager }) => manager.cancel(id)),
-        loadDirectory: () => use(({ loadDirectory }) => loadDirectory()),
+        definitions: () => withServices(({ manager }) => manager.definitions()),
+        list: () => withServices(({ manager }) => manager.list()),
+        install: (id, options) => withServices(({ manager }) => manager.install(id, options)),
+        login: (id, credential) => withServices(({ manager }) => manager.login(id, credential)),
+        unbind: (id) => withServices(({ manager }) => manager.unbind(id)),
+        setEnabled: (id, enabled) => withServices(({ manager }) => manager.setEnabled(id, enabled)),
+        cancel: (id) => withServices(({ manager }) => manager.cancel(id)),
+        loadDirectory: () => withServices(({ loadDirectory }) => loadDirectory()),
       },
     },
     userAreas: [{ enter, leave }],
@@ -65,6 +66,13 @@ export function createConnectors(deps: ConnectorsDeps): Connectors {
     dispose: leave,
     resyncSkills,
     noteSkillUninstalled: (name) =>
-      use(({ manager }) => manager.noteSkillUninstalled(name)).catch(logged('技能删除记录失败')),
+      withServices(({ manager }) => manager.noteSkillUninstalled(name)).catch(logged('技能删除记录失败')),
   };
+}
+
+/** Without any, the start doesn't wait for the manager to load. */
+async function hasConnectors(userRoot: string, dataDir: string): Promise<boolean> {
+  if (existsSync(join(userRoot, CONNECTORS_BASE_DIR, 'registry.json'))) return true;
+  const builtIn = await readdir(join(dataDir, LEGACY_CONNECTORS_DIR), { withFileTypes: true }).catch(() => []);
+  return builtIn.some((entry) => entry.isDirectory());
 }

@@ -3,6 +3,7 @@ import { BUILD_FLAVOR, type Logger, type NetworkRoutes, type UserScope } from '#
 import type { Runtime } from '#core/runtime';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ConnectorDirectoryResponse } from '#shared/connectors/connectors';
+import { devSiteUrl, withDevSites } from '#shared/connectors/dev-sites';
 import type { Platform } from '#shell';
 import { loadDirectory } from './directory-handler.ts';
 import { refuse } from './errors.ts';
@@ -32,20 +33,23 @@ const notBuilt = () => refuse('连接器服务未就绪');
 export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefined): ConnectorServices {
   const { appDir, resourcesDir, platform, log, routes, runtime, broadcast } = deps;
   const isPackaged = BUILD_FLAVOR !== 'debug';
-  const fetcher = routedFetch(routes);
+  const devSites = isPackaged ? undefined : process.env.ZARN_DEV_SITES;
+  const fetcher = withDevSites(routedFetch(routes), devSites);
   const download: PackageDownloader = (url, signal) => downloadConnectorPack(url, fetcher, signal);
   const common = {
     resourcesDir,
     platform,
     logger: log,
     dovrinRootProvider: () => user()?.root,
-    urlOpener: (url: string) => void platform.openExternal(url).catch(() => undefined),
+    urlOpener: (url: string) => void platform.openExternal(devSiteUrl(url, devSites)).catch(() => undefined),
   };
 
   const manager = new ConnectorManager({
     ...common,
     hostScript: join(appDir, 'resources', 'connector-host', 'host.cjs'),
-    nodeProvider: () => runtime.provided.ensureNodeExtracted(),
+    // A development installation ships no Node.
+    nodeProvider: async () =>
+      (await runtime.provided.ensureNodeExtracted()) ?? (isPackaged ? undefined : process.execPath),
     secretCodec: {
       encrypt: async (text) => Buffer.from(await platform.protect(text), 'base64'),
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
