@@ -6,6 +6,8 @@ import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
 import { DIALECT_FILE } from './agent/dialect.ts';
 import { layOutAgent } from './agent/layout.ts';
 import { type Cloud, startCloud } from './cloud/cloud.ts';
+import type { HostFiles } from './control-host/host-files.ts';
+import { layOutControlHost } from './control-host/layout.ts';
 
 export interface DevelopmentOptions {
   /** Folder that contains the built application. */
@@ -17,6 +19,7 @@ export interface DevelopmentOptions {
 
 export interface Development {
   cloud: Cloud;
+  controlHost: HostFiles;
   /** `ZARN_AGENT_DIALECT=alternate` makes the agent speak its other dialect. */
   startApplication(env?: NodeJS.ProcessEnv, args?: string[]): ChildProcess;
 }
@@ -43,6 +46,7 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
 
   return {
     cloud,
+    controlHost: await layOutControlHost(join(buildDir, 'dev/control-host.cjs'), resourcesDir),
     startApplication(env = {}, args = []) {
       const dialect = env.ZARN_AGENT_DIALECT ?? process.env.ZARN_AGENT_DIALECT ?? 'usual';
       writeFileSync(join(resourcesDir, AGENT_PACKAGED_RESOURCES, DIALECT_FILE), dialect);

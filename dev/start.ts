@@ -18,6 +18,7 @@ cloud.control.reports.hasMainTopic = true;
 console.log(`The cloud, the account and the model are stand-ins that run on this computer.
 To sign in, choose any access zone, accept the terms and confirm the two consent pages. No real account is needed.
 To attach a real model, open 设置 > 模型服务 > 自定义.
+Sample pages for the in-app browser are at ${cloud.web}
 To try the phone, open ${cloud.phonePage} in any browser.`);
 const driveEnv = process.env.ZARN_DRIVE_QR ? cloud.driveEnv : undefined;
 if (driveEnv) console.log(`To scan the drive's QR code, open ${cloud.drivePage} in any browser.`);

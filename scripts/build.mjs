@@ -85,6 +85,7 @@ export async function build({ flavor = 'debug' } = {}) {
       entryPoints: {
         agent: 'dev/agent/main.ts',
         memory: 'dev/memory/main.ts',
+        'control-host': 'dev/control-host/main.ts',
         'vendor-tool': 'dev/vendor-tools/tool/main.ts',
       },
       outdir: join(buildDir, 'dev'),

@@ -43,7 +43,7 @@ export async function layOutAgent({ bundle, memoryBundle, resourcesDir, nodePath
   return program;
 }
 
-async function layOutProgram(program: string, bundle: string, nodePath: string): Promise<void> {
+export async function layOutProgram(program: string, bundle: string, nodePath: string): Promise<void> {
   await mkdir(dirname(program), { recursive: true });
   const code = `#!${nodePath}\n${(await readFile(bundle, 'utf8')).replace(/^#!.*\n/, '')}`;
   await writeFile(program, code);

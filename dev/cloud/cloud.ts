@@ -13,6 +13,7 @@ import { PHONE_PATHS } from './phone/phone-protocol.ts';
 import { type CloudControl, SERVICES, type ZoneAddresses } from './services.ts';
 import { SITES_PATH } from './sites.ts';
 import { openTicketIssuer } from './tickets.ts';
+import { WEB_PATH } from './web/web-service.ts';
 
 export interface Cloud extends Backend {
   /** The address of the phone page. */
@@ -23,6 +24,8 @@ export interface Cloud extends Backend {
   drivePage: string;
   /** The variables with which the app authorizes the drive by QR code. */
   driveEnv: Record<string, string>;
+  /** The address of the sample web pages. It ends in a slash. */
+  web: string;
   services: ReturnType<typeof addressesOn>;
   /** Path of the CA certificate that clients must trust. */
   caFile: string;
@@ -77,6 +80,7 @@ export async function startCloud(options: { dir: string; port?: number; phonePag
     sites: `http://127.0.0.1:${port}${SITES_PATH}`,
     drivePage: `http://127.0.0.1:${port}${DRIVE_AUTH_PATHS.page}`,
     driveEnv: driveAuthEnvironment(`http://127.0.0.1:${port}`),
+    web: `http://127.0.0.1:${port}${WEB_PATH}`,
     services: addressesOn(port),
     caFile,
     control,

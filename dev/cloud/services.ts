@@ -17,10 +17,13 @@ import { plantUmlService } from './plantuml.ts';
 import { pluginChannelService } from './plugin-channel.ts';
 import { safetyService } from './safety.ts';
 import { skillApiService } from './skill-api.ts';
+import { deviceStatusService } from './themes/device-status.ts';
+import { themeService } from './themes/theme-gateway.ts';
 import { reportService } from './topics/report-service.ts';
 import { updateService } from './updates.ts';
 import { uploadService } from './uploads.ts';
 import { vendorService } from './vendors/vendor-service.ts';
+import { webService } from './web/web-service.ts';
 
 /** A request is offered to the services in this order. `controlService` delays or fails those after it. */
 export const SERVICES = [
@@ -45,6 +48,9 @@ export const SERVICES = [
   cloudAgentService,
   reportService,
   phoneService,
+  themeService,
+  deviceStatusService,
+  webService,
   plantUmlService,
   analyticsService,
 ] as const;
