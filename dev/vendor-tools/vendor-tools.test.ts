@@ -5,13 +5,13 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { beforeAll, expect, test } from 'vitest';
 import { devSiteUrl } from '#shared/connectors/dev-sites';
-import { useCloud } from '../cloud/testing/use-cloud.ts';
+import { sharedCloud } from '../cloud/testing/shared-cloud.ts';
 import { GITHUB_SITE } from '../cloud/vendors/vendor-service.ts';
 import { npmRegistry, publishFile, publishVendorTool, vendorScript } from './publish.ts';
 import { bundleVendorTool } from './testing.ts';
 import type { Face } from './tool-files.ts';
 
-const cloud = useCloud();
+const cloud = sharedCloud();
 let bundle: string;
 beforeAll(async () => {
   bundle = await bundleVendorTool();

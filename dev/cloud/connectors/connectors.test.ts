@@ -5,10 +5,10 @@ import { unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { devSiteUrl } from '#shared/connectors/dev-sites';
 import { SITES, UNITS_TOKEN } from '../../connectors/samples.ts';
-import { useCloud } from '../testing/use-cloud.ts';
+import { sharedCloud } from '../testing/shared-cloud.ts';
 import { NOTES_RESOURCE } from './oauth-server.ts';
 
-const cloud = useCloud();
+const cloud = sharedCloud();
 const send = (url: string, init?: RequestInit) => fetch(devSiteUrl(url, cloud().sites), init);
 
 test('a pack is signed with the trusted key and lists every file', async () => {

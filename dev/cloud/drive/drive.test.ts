@@ -8,9 +8,9 @@ import {
   driveContentRange,
 } from '#shared/drive/protocol';
 import { ACCOUNTS, type Account } from '../accounts.ts';
-import { useCloud } from '../testing/use-cloud.ts';
+import { sharedCloud } from '../testing/shared-cloud.ts';
 
-const cloud = useCloud();
+const cloud = sharedCloud();
 const send = (path: string, init?: RequestInit) => fetch(new URL(path, cloud().drivePage), init);
 const json = async (response: Promise<Response>) => (await (await response).json()) as Record<string, string>;
 const post = (path: string, form: Record<string, string>) =>

@@ -7,10 +7,10 @@ import {
   DEVICE_STATUS_QUERY_PATH,
 } from '#shared/themes/protocol';
 import { ACCOUNTS } from '../accounts.ts';
-import { useCloud } from '../testing/use-cloud.ts';
+import { sharedCloud } from '../testing/shared-cloud.ts';
 import { openTicketIssuer } from '../tickets.ts';
 
-const cloud = useCloud();
+const cloud = sharedCloud();
 const [{ sub, uid }] = ACCOUNTS;
 const issue = async (kind: 'access' | 'credential') =>
   (await openTicketIssuer(cloud().dir)).issue({ kind, sub, scope: '' }, 60);

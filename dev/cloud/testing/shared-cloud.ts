@@ -5,7 +5,7 @@ import { afterAll, beforeAll } from 'vitest';
 import { type Cloud, startCloud } from '../cloud.ts';
 
 /** Runs one cloud for all tests of the file. */
-export function useCloud(): () => Cloud {
+export function sharedCloud(): () => Cloud {
   let cloud: Cloud;
   beforeAll(async () => {
     cloud = await startCloud({ dir: await mkdtemp(join(tmpdir(), 'cloud-')) });
