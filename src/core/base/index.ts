@@ -48,3 +48,6 @@ export {
 export { logDayKey } from './log/times.ts';
 export { extractArchive, readZip } from './files/zip-reader.ts';
 export { downloadFile, isHttpsUrl, stripUrlQuery } from './network/download.ts';
+export { readJsonBody } from './local-http/json-body.ts';
+export { isBearer, listen, portOf, sendJson } from './local-http/serving.ts';
+export { ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';

@@ -69,6 +69,8 @@ export interface RuntimeDeps {
   behaviorHandler?: BehaviorHandler;
   /** Readies the user's skills before each start of the agent. */
   prepareSkills?(userRoot: string): Promise<SkillPython>;
+  /** Environment variables that point the agent's skills at the tool servers. */
+  toolEnvironment?(): Record<string, string>;
   /** Answers the agent's requests for expert packages. */
   serveExpertRepo?: LocalServerOptions['handle'];
   onRoundCost?(cost: RoundCostPush): void;
@@ -97,6 +99,8 @@ export interface Runtime extends Feature {
   handlers: Pick<BridgeHandlers, 'channel' | 'models' | 'network' | 'permissions' | 'rezuvevoviz' | 'setup'>;
   /** Returns the user's running agent server and its auth token. */
   getAgent(user: UserScope): { child: ChildProcess; token: string; port?: number } | undefined;
+  /** The token that the agent's skills present to the tool servers. */
+  skillToken(): string;
   /** The upload service: the address in the channel settings, or else the access zone's. */
   uploadBase(): string;
   /** Where the gateway's phone channel connects, and the credentials that it presents. */
@@ -218,7 +222,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     proxyEnvironment: () => network.childEnvironment(),
     prepareSkills: deps.prepareSkills,
     expertRepoUrl: (): Promise<string> => expertRepo.readExpertRepoConfig(),
-    agentEnvironment: () => proxies.agentEnvironment(),
+    agentEnvironment: () => ({ ...deps.toolEnvironment?.(), ...proxies.agentEnvironment() }),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
     hasOpenTurn: deps.hasOpenTurn,
@@ -265,6 +269,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     expertRepo,
     permissionLimits,
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
+    skillToken: () => secrets.skillApiToken,
     uploadBase,
     relayAccess: { pipePath: pipes.relay, localAuth: secrets.localAuth },
     syncDovrinPelvo: () =>

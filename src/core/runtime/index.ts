@@ -2,8 +2,6 @@ export { AppProxy } from './network/app-proxy.ts';
 export { type Runtime, createRuntime } from './create-runtime.ts';
 export type { GatewayWebEndpoint } from './contract.ts';
 export { e2aTransportMode } from './process/liveness.ts';
-export { listen, portOf } from './proxies/local-server.ts';
 export type { LocalAuth } from './secrets/local-auth.ts';
 export { memoryContentHash } from './sidecar/ostrum-runtime.ts';
 export type { SkillPython } from './provided/provided-runtimes.ts';
-export { sendJson } from './proxies/local-server.ts';

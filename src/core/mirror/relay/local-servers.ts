@@ -1,8 +1,8 @@
 import { createServer as createHttpServer, type IncomingMessage } from 'node:http';
 import { createServer, type Server, type Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Log } from '#core/base';
-import { listen, type LocalAuth, portOf } from '#core/runtime';
+import { type Log, listen, portOf } from '#core/base';
+import type { LocalAuth } from '#core/runtime';
 import { errorMessage } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
 import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';

@@ -9,12 +9,11 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
-import { directRoutes } from '#core/base';
+import { directRoutes, listen } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { createPlatform } from '#shell';
 import { extractProxiedRoundCost } from './billing-proxy.ts';
 import { CloudProxies } from './index.ts';
-import { listen } from './local-server.ts';
 
 interface Received {
   request: string;

@@ -1,10 +1,5 @@
-import { createHash, timingSafeEqual } from 'node:crypto';
-import { once } from 'node:events';
-import { rm } from 'node:fs/promises';
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
-import type { AddressInfo, Server as NetServer } from 'node:net';
-import { type Log, formatError } from '#core/base';
-import { errorCode } from '#shared/lib/errors';
+import { type Log, formatError, isBearer, listen, portOf, sendJson } from '#core/base';
 import { CallError } from './call-error.ts';
 
 const IDLE_MS = 65_000;
@@ -74,31 +69,5 @@ export class LocalServer {
       if (response.headersSent) return void response.destroy();
       sendJson(response, status, { error: { message: error instanceof CallError ? error.message : internalError } });
     }
-  }
-}
-
-export function sendJson(response: ServerResponse, status: number, body: object): void {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
-}
-
-export function isBearer(authorization: string | undefined, token: string): boolean {
-  const digest = (text: string) => createHash('sha256').update(text).digest();
-  return token !== '' && timingSafeEqual(digest(authorization ?? ''), digest(`Bearer ${token}`));
-}
-
-export function portOf(server: NetServer): number {
-  return (server.address() as AddressInfo).port;
-}
-
-/** Listens on the pipe, or on a free loopback port. */
-export async function listen(server: NetServer, pipePath?: string): Promise<void> {
-  const start = () => once(pipePath ? server.listen(pipePath) : server.listen(0, '127.0.0.1'), 'listening');
-  try {
-    await start();
-  } catch (error) {
-    if (!pipePath || errorCode(error) !== 'EADDRINUSE') throw error;
-    // A killed core leaves a stale socket file.
-    await rm(pipePath);
-    await start();
   }
 }

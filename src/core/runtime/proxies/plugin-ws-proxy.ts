@@ -3,10 +3,19 @@ import { type Agent, type IncomingMessage, STATUS_CODES, type Server, createServ
 import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer } from 'ws';
 import { type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
-import { type Log, formatError, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
+import {
+  type Log,
+  formatError,
+  maskIdentifier,
+  maskSecret,
+  tlsOptions,
+  isBearer,
+  listen,
+  portOf,
+  sendJson,
+} from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import type { CloudAccess } from './cloud-call.ts';
-import { isBearer, listen, portOf, sendJson } from './local-server.ts';
 
 const PATH = '/mcp/run';
 const TAG = '[plugin-ws-proxy]';

@@ -1,10 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import type { Log } from '#core/base';
+import { type Log, sendJson } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { CallError } from './call-error.ts';
 import { type CloudAccess, forwardToCloud } from './cloud-call.ts';
-import { LocalServer, sendJson } from './local-server.ts';
+import { LocalServer } from './local-server.ts';
 import { upstreamUrl } from './upstream.ts';
 
 const BEHAVIOR_PATH = '/behavior/events';

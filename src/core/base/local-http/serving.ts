@@ -1,0 +1,34 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { rm } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
+import type { AddressInfo, Server } from 'node:net';
+import { errorCode } from '#shared/lib/errors';
+
+export function sendJson(response: ServerResponse, status: number, body: object): void {
+  const text = JSON.stringify(body);
+  response.writeHead(status, { 'content-type': 'application/json', 'content-length': Buffer.byteLength(text) });
+  response.end(text);
+}
+
+export function isBearer(authorization: string | undefined, token: string): boolean {
+  const digest = (text: string) => createHash('sha256').update(text).digest();
+  return token !== '' && timingSafeEqual(digest(authorization ?? ''), digest(`Bearer ${token}`));
+}
+
+export function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port;
+}
+
+/** Listens on the pipe, or else on a loopback port, by default a free one. */
+export async function listen(server: Server, pipePath?: string, port = 0): Promise<void> {
+  const start = () => once(pipePath ? server.listen(pipePath) : server.listen(port, '127.0.0.1'), 'listening');
+  try {
+    await start();
+  } catch (error) {
+    if (!pipePath || errorCode(error) !== 'EADDRINUSE') throw error;
+    // A killed core leaves a stale socket file.
+    await rm(pipePath);
+    await start();
+  }
+}
