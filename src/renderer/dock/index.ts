@@ -10,7 +10,14 @@ import { createDockPackages } from './plugins/packages.ts';
 import { createDockRegistry } from './plugins/registry.ts';
 
 export { dockKeyOf } from './dock-store.ts';
-export { registerModelProvider, unregisterModelProvider } from './model-providers.ts';
+export {
+  type DockEditResult,
+  type DockModelProvider,
+  getElementPayload,
+  registerElementPayload,
+  registerModelProvider,
+  unregisterModelProvider,
+} from './model-providers.ts';
 export { type DockPaneProps, dockTabPayloadString } from './pane.ts';
 
 const warn = (message: string) => console.warn(message);

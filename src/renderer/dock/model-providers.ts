@@ -1,11 +1,25 @@
-/** Lets the agent reach the live document of an open tab. */
-interface DockModelProvider {
+import type { DockElementContextPayload } from '#shared/chat/elements';
+
+export type DockEditCode = 'STALE_REF' | 'VALUE_MISMATCH' | 'NOT_FOUND' | 'UNSUPPORTED';
+
+/** A refusal's message is a Chinese sentence for the agent. */
+export type DockEditResult = { ok: true; dirty: true } | { ok: false; code: DockEditCode; message: string };
+
+/** Lets the agent reach the live document of an open tab. Refusals are returned, not thrown. */
+export interface DockModelProvider {
   getModel(): Promise<unknown>;
+  /** `status` is "ready" once the file is loaded. `conflict` means that the last save found the file changed on disk. */
+  getState?(): { status: string; dirty: boolean; conflict: boolean };
+  /** `expected` is the text that the agent believes the element holds. Success leaves the document dirty. */
+  setText?(ref: string, text: string, expected?: string): DockEditResult;
+  /** Returns whether the element was brought into view. */
+  locate?(ref: string): boolean;
   /** Returns whether the value was written. */
   setCell?(sheetName: string, a1: string, value: string): boolean;
 }
 
 const providers = new Map<string, DockModelProvider>();
+const payloads = new Map<string, Map<string, DockElementContextPayload>>();
 
 export function registerModelProvider(tabId: string, provider: DockModelProvider): void {
   providers.set(tabId, provider);
@@ -13,4 +27,22 @@ export function registerModelProvider(tabId: string, provider: DockModelProvider
 
 export function unregisterModelProvider(tabId: string): void {
   providers.delete(tabId);
+}
+
+export function getModelProvider(tabId: string): DockModelProvider | undefined {
+  return providers.get(tabId);
+}
+
+/** Remembers an element that the user picked, in place of an earlier pick of it. */
+export function registerElementPayload(tabId: string, payload: DockElementContextPayload): void {
+  payloads.set(tabId, (payloads.get(tabId) ?? new Map<string, DockElementContextPayload>()).set(payload.ref, payload));
+}
+
+export function getElementPayload(tabId: string, ref: string): DockElementContextPayload | undefined {
+  return payloads.get(tabId)?.get(ref);
+}
+
+/** In the order in which they were first picked. */
+export function listElementPayloads(tabId: string): DockElementContextPayload[] {
+  return [...(payloads.get(tabId)?.values() ?? [])];
 }

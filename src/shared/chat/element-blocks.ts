@@ -18,7 +18,7 @@ export const RESERVED_FIELD_KEYS: ReadonlySet<string> = new Set(
 );
 
 const MAX_FIELD_LENGTH = 4000;
-const MAX_DOCK_ELEMENT_COMMENT_LENGTH = 2000;
+export const MAX_DOCK_ELEMENT_COMMENT_LENGTH = 2000;
 const DOCK_EDITOR_EDIT_HINT = '请用编辑器工具按上面的引用修改，不要直接改写文件';
 
 export function appendWebElementContext(

@@ -21,7 +21,7 @@ export interface PickTargets {
   buildLabel?(element: Element): string;
 }
 
-interface DomElementPickOptions extends PickTargets {
+export interface DomElementPickOptions extends PickTargets {
   surfaceKind: DockSurfaceKind;
   tabId: string;
   /** Must be positioned, since the highlight is placed in it. */

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { registerElementPayload } from '../../dock/index.ts';
 import { dispatchDockElementAdd, startDomElementPick } from './dom-element-pick.ts';
 import { CELL_PICK_TARGETS, createPdfPickHandlers, DOCX_PICK_TARGETS } from './pick-targets.ts';
 
@@ -33,7 +34,10 @@ export function useElementPick({ surface, tabId, path, reloadToken, active }: El
       ...targets[surface],
       surfaceKind: surface,
       getSource: () => path,
-      onPick: dispatchDockElementAdd,
+      onPick(payload) {
+        registerElementPayload(tabId, payload);
+        dispatchDockElementAdd(payload);
+      },
       onEnd: () => setPicking(false),
     });
   }, [picking, surface, tabId, path]);
