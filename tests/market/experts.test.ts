@@ -149,7 +149,8 @@ test('a summon in the cloud environment asks to switch to this computer', async 
   await page.evaluate(`location.hash = '#/experts/report-team'`);
   await button('召唤').click();
   await page.getByRole('dialog', { name: '切换到本地环境' }).getByText('专家团「报告小组」').waitFor();
-  await audit('cloud switch');
+  await auditPopup('cloud switch', page.getByRole('dialog', { name: '切换到本地环境' }));
+  await button('召唤').click();
   await button('切换并召唤').click();
   await chip().filter({ hasText: '报告小组' }).waitFor();
   await button('运行环境：本地').waitFor();

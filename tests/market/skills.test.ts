@@ -76,6 +76,8 @@ test('a skill is found, installed, used by the agent, switched off and removed',
   await audit('skill detail');
   await button('安装').click();
   await dialog('会议纪要').getByText('已安装').waitFor();
+  await button('卸载').click();
+  await auditPopup('uninstall', dialog('卸载技能'));
   await example.click();
 
   const input = page.getByRole('textbox', { name: '任务描述' });

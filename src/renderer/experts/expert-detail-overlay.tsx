@@ -6,6 +6,7 @@ import { useExpertStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
 import { useAction } from '../ui/use-action.ts';
+import { CloudSwitchConfirmModal } from './cloud-switch-modal.tsx';
 import { reportExpertClick, useExpertErrors, useSummonExpert } from './expert-actions.ts';
 import { MemberAvatar, Portrait, StackedAvatars } from './expert-avatars.tsx';
 import { marketContentToExpert } from './market-content.ts';
@@ -13,8 +14,11 @@ import styles from './experts.module.css';
 
 const ONE_LINE_LENGTH = 40;
 
-/** Renders nothing for an unknown id. */
-export function ExpertDetailOverlay({ expertId, onClose }: { expertId: string; onClose(): void }) {
+/**
+ * Shows no details for an unknown id. It also hosts the page's cloud switch dialog, which takes Escape for itself only
+ * as a child of the details.
+ */
+export function ExpertDetailOverlay({ expertId, onClose }: { expertId?: string; onClose(): void }) {
   const listed = useExpertStore((state) => state.byId(expertId));
   const { agent, team } = useExpertStore((state) => state.pageColumns);
   const [agentItem, teamItem] = [agent, team].map((columns) =>
@@ -22,7 +26,8 @@ export function ExpertDetailOverlay({ expertId, onClose }: { expertId: string; o
   );
   const item = agentItem ?? teamItem;
   const expert = item ? marketContentToExpert(item, agentItem ? 'agent' : 'team', listed) : listed;
-  return expert && <ExpertDetail expert={expert} memberInfos={item?.memberInfos} onClose={onClose} />;
+  if (!expert) return <CloudSwitchConfirmModal />;
+  return <ExpertDetail expert={expert} memberInfos={item?.memberInfos} onClose={onClose} />;
 }
 
 interface ExpertDetailProps {
@@ -69,6 +74,7 @@ function ExpertDetail({ expert, memberInfos = [], onClose }: ExpertDetailProps) 
         .map((member, index) => (
           <CloudMemberInfoCard key={index} member={member} />
         ))}
+      <CloudSwitchConfirmModal />
     </DetailModal>
   );
 }

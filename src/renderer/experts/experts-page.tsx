@@ -12,7 +12,6 @@ import { PageFrame } from '../ui/page/page-frame.tsx';
 import { EmptyState, FailedState } from '../ui/page/page-state.tsx';
 import { PageTabs } from '../ui/page/page-tabs.tsx';
 import { SearchField } from '../ui/page/search-field.tsx';
-import { CloudSwitchConfirmModal } from './cloud-switch-modal.tsx';
 import {
   reportExpertClick,
   useExpertCatalogRefresh,
@@ -124,16 +123,13 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
         </div>
         {content()}
       </PageTabs>
-      {detailId && (
-        <ExpertDetailOverlay
-          expertId={detailId}
-          onClose={() => {
-            setDetailId(undefined);
-            onCloseDetail?.();
-          }}
-        />
-      )}
-      <CloudSwitchConfirmModal />
+      <ExpertDetailOverlay
+        expertId={detailId}
+        onClose={() => {
+          setDetailId(undefined);
+          onCloseDetail?.();
+        }}
+      />
     </PageFrame>
   );
 }

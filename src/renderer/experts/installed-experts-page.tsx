@@ -8,7 +8,6 @@ import { Button } from '../ui/button.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
 import { PageFrame } from '../ui/page/page-frame.tsx';
 import { EmptyState } from '../ui/page/page-state.tsx';
-import { CloudSwitchConfirmModal } from './cloud-switch-modal.tsx';
 import { reportExpertClick, useExpertCatalogRefresh, useExpertErrors, useSummonExpert } from './expert-actions.ts';
 import { ExpertCard } from './expert-card.tsx';
 import { ExpertDetailOverlay } from './expert-detail-overlay.tsx';
@@ -66,8 +65,7 @@ export function InstalledExpertsPage() {
           )}
         </CardGrid>
       )}
-      {detailId && <ExpertDetailOverlay expertId={detailId} onClose={() => setDetailId(undefined)} />}
-      <CloudSwitchConfirmModal />
+      <ExpertDetailOverlay expertId={detailId} onClose={() => setDetailId(undefined)} />
     </PageFrame>
   );
 }

@@ -68,6 +68,13 @@ export function InstalledSkillsPage() {
   const toggleSelection = (id: string) =>
     setSelectedIds((ids = []) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]));
   const toMarket = () => void navigate('/skills');
+  const removeDialog = removeTarget && (
+    <UninstallConfirmModal
+      text={`卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`}
+      onCancel={() => setRemoveTarget(undefined)}
+      onConfirm={() => void uninstallSkill(removeTarget)}
+    />
+  );
 
   return (
     <PageFrame
@@ -108,7 +115,7 @@ export function InstalledSkillsPage() {
           />
         )}
       </CardGrid>
-      {detailSkill && (
+      {detailSkill ? (
         <SkillDetailModal
           skill={displayOf(detailSkill)}
           installed
@@ -118,14 +125,11 @@ export function InstalledSkillsPage() {
           onRemove={() => setRemoveTarget(detailSkill)}
           onTry={(example) => trySkill(detailSkill, example)}
           onClose={() => setDetailSkill(undefined)}
-        />
-      )}
-      {removeTarget && (
-        <UninstallConfirmModal
-          text={`卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`}
-          onCancel={() => setRemoveTarget(undefined)}
-          onConfirm={() => void uninstallSkill(removeTarget)}
-        />
+        >
+          {removeDialog}
+        </SkillDetailModal>
+      ) : (
+        removeDialog
       )}
     </PageFrame>
   );

@@ -20,10 +20,12 @@ interface SkillDetailModalProps {
   /** Receives the example, if the user chose one. */
   onTry(example?: string): void;
   onClose(): void;
+  /** Dialogs that open on top. Only as children do they take Escape and outside clicks for themselves. */
+  children: ReactNode;
 }
 
 export function SkillDetailModal(props: SkillDetailModalProps) {
-  const { skill, installed, isBuiltin, busy, error, onInstall, onRemove, onTry, onClose } = props;
+  const { skill, installed, isBuiltin, busy, error, onInstall, onRemove, onTry, onClose, children } = props;
   const { name, icon, author, sources, installCount, description, introduction, exampleImage, examples = [] } = skill;
   useOverlayPage(ORVASH_PAGE.skillDetail);
   const meta = [author ?? sources?.[0]?.name, usageLabel(installCount)].filter(Boolean).join(' · ');
@@ -65,6 +67,7 @@ export function SkillDetailModal(props: SkillDetailModalProps) {
         <img className={styles.picture} src={exampleImage} alt="效果示例" referrerPolicy="no-referrer" />
       )}
       <ExamplePrompts prompts={examples.map((example) => example.name)} onChoose={onTry} />
+      {children}
     </DetailModal>
   );
 }

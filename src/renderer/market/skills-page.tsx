@@ -120,7 +120,7 @@ export function SkillsPage() {
       }
     >
       {content()}
-      {detailSkill && (
+      {detailSkill ? (
         <SkillDetailModal
           skill={detailSkill}
           {...stateOf(detailSkill)}
@@ -133,16 +133,19 @@ export function SkillsPage() {
             trySkill(detailSkill, example);
           }}
           onClose={() => setDetailSkill(undefined)}
-        />
+        >
+          {removeTarget && (
+            <UninstallConfirmModal
+              text={`卸载后，助手不能再使用「${removeTarget.name}」。`}
+              onCancel={() => setRemoveTarget(undefined)}
+              onConfirm={() => void uninstallFromDetail(removeTarget)}
+            />
+          )}
+          {consentDialog}
+        </SkillDetailModal>
+      ) : (
+        consentDialog
       )}
-      {removeTarget && (
-        <UninstallConfirmModal
-          text={`卸载后，助手不能再使用「${removeTarget.name}」。`}
-          onCancel={() => setRemoveTarget(undefined)}
-          onConfirm={() => void uninstallFromDetail(removeTarget)}
-        />
-      )}
-      {consentDialog}
     </MarketFrame>
   );
 }
