@@ -20,6 +20,7 @@ test('a skill is reported once per run, and not for the model if the user named 
   const events: object[] = [];
   let push: (event: ChatStreamEvent) => void;
   const usage = createResourceUsage({
+    listConnectors: async () => [{ id: 'mail', name: '邮箱' }],
     track: (_kind, _page, fields) => events.push(fields),
     listSkills: async () => [{ id: 'pdf', name: 'PDF 工具', description: '' } as SkillRecord],
     onStream: (listener) => ((push = listener), () => {}),
@@ -43,8 +44,8 @@ test('a skill is reported once per run, and not for the model if the user named 
     .poll(() => events)
     .toMatchObject([
       { text: 'PDF 工具', cid: 'pdf', source: 'user' },
-      { type: 'connector', text: 'mail' },
       { text: 'PDF 工具', cid: 'pdf', source: 'model' },
+      { type: 'connector', text: '邮箱' },
     ]);
 });
 

@@ -13,6 +13,7 @@ export { ORVASH_PAGE };
 const client = createTrackingClient({ app: zarn.app, tracking: zarn.tracking, loadSdk: loadOrvashSdk });
 const { track } = client;
 const resources = createResourceUsage({
+  listConnectors: () => zarn.connectors.definitions(),
   track,
   listSkills: zarn.skills.list,
   onStream: zarn.chat.onStream,

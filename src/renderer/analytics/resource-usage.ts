@@ -2,6 +2,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { isTerminalEvent, type ResourceCall } from '#shared/chat/events';
 import type { ExpertRecord } from '#shared/skills/experts';
 import type { SkillRecord } from '#shared/skills/skills';
+import { createConnectorLookup, normalizeIdentity } from './connector-lookup.ts';
 import { ORVASH_PAGE, type Track } from './vocabulary.ts';
 
 const REPORTED_RUNS_MAX = 200;
@@ -23,11 +24,11 @@ interface ToolResources {
 export interface ResourceUsageDeps {
   track: Track;
   listSkills(): Promise<SkillRecord[]>;
+  listConnectors: ZarnApi['connectors']['definitions'];
   onStream: ZarnApi['chat']['onStream'];
   onTeamEvent: ZarnApi['experts']['onTeamEvent'];
 }
 
-const normalizeIdentity = (name = '') => name.trim().toLowerCase();
 const identities = (...names: (string | undefined)[]) => names.map(normalizeIdentity).filter(Boolean);
 const identitiesOf = (skill: SkillRecord | undefined) => identities(skill?.id, skill?.slug, skill?.name);
 const isConnectorSkillName = (name: string) => normalizeIdentity(name).startsWith('connector-');
@@ -37,7 +38,8 @@ function findSkill(skills: SkillRecord[], name: string): SkillRecord | undefined
 }
 
 /** Reports which experts, skills and connectors are used. */
-export function createResourceUsage({ track, listSkills, onStream, onTeamEvent }: ResourceUsageDeps) {
+export function createResourceUsage({ track, listSkills, listConnectors, onStream, onTeamEvent }: ResourceUsageDeps) {
+  const findConnector = createConnectorLookup(listConnectors);
   /** The skills that the user named in each conversation's current turn. */
   const sendSkillNamesByConversation = new Map<string, Set<string>>();
   const reportedResourceRuns = new Map<string, Set<string>>();
@@ -81,7 +83,7 @@ export function createResourceUsage({ track, listSkills, onStream, onTeamEvent }
       if (keys.length === 0 || keys.some((key) => reported.has(key))) continue;
       for (const key of keys) reported.add(key);
       const named = sendSkillNamesByConversation.get(conversationId);
-      if (type === 'connector') emitConnectorResourceCall(call);
+      if (type === 'connector') void emitConnectorResourceCall(call);
       else if (!keys.some((key) => named?.has(key))) void emitSkillResourceCall(call);
     }
     const [oldest] = reportedResourceRuns.keys();
@@ -97,9 +99,11 @@ export function createResourceUsage({ track, listSkills, onStream, onTeamEvent }
     emit({ type: 'skill', text, cid, ext_info: skill?.description ?? '', source: 'model' });
   }
 
-  function emitConnectorResourceCall({ resourceId, resourceName }: ResourceCall): void {
-    const cid = resourceId.trim();
-    emit({ type: 'connector', text: resourceName.trim() || cid, cid, ext_info: '' });
+  async function emitConnectorResourceCall(call: ResourceCall): Promise<void> {
+    const connector = await findConnector(call);
+    const id = call.resourceId.trim();
+    const text = connector?.name || call.resourceName.trim() || id;
+    emit({ type: 'connector', text, cid: id || connector?.id || '', ext_info: connector?.description ?? '' });
   }
 
   /** Follows the agent's tool calls until the returned function is called. */

@@ -82,6 +82,8 @@ export async function startConnectorCommandBroker({
     });
   });
   await once(server.listen(address).unref(), 'listening');
+  // A connection that can't be accepted fails in its own shim, and must not end the core.
+  server.on('error', () => undefined);
   if (platform.kind !== 'windows') await chmod(address, 0o600);
 
   async function shutDown(): Promise<void> {
