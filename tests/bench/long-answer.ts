@@ -60,8 +60,8 @@ async function streamIntoChat(computer: TestComputer): Promise<Stream> {
   return stream;
 }
 
-/** Requests the long answer. The page counts characters in `received` and sets `hasEnded` when it is done. */
-export async function askForLongAnswer(page: PageTools): Promise<void> {
+/** Makes the page count an answer's characters in `received`, and set `hasEnded` when it is done. */
+export async function countAnswer(page: PageTools): Promise<void> {
   await page.timeWhen(AGENT_IS_READY);
   await page.evaluate(`{
     window.received = 0;
@@ -70,6 +70,10 @@ export async function askForLongAnswer(page: PageTools): Promise<void> {
       if (event.type === 'done') window.hasEnded = true;
     });
   }`);
+}
+
+export async function askForLongAnswer(page: PageTools): Promise<void> {
+  await countAnswer(page);
   await page.send('Input.insertText', { text: '长答案' });
   await page.send('Input.dispatchKeyEvent', {
     type: 'keyDown',

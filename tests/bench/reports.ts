@@ -1,16 +1,20 @@
+import { randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
 import { processorTime } from './answer-check.ts';
-import { askForLongAnswer } from './long-answer.ts';
+import { askForLongAnswer, countAnswer } from './long-answer.ts';
 import type { Row } from './measure.ts';
+import type { PageTools } from './page-tools.ts';
 import { openApplication } from './windows.ts';
 
 const RUNS = 2;
 const POLL_MS = 200;
 /** The final frame follows the end of the turn. */
 const SETTLE_MS = 1_000;
+const GATEWAY_WAIT_MS = 3_000;
+const ANSWER_TIMEOUT_MS = 90_000;
 
 interface Sample {
   characters: number;
@@ -25,42 +29,64 @@ export async function measureReports(computer: TestComputer): Promise<Row[]> {
   const without = JSON.stringify(JSON.parse(services), (key, value: unknown) => (isLeftOut(key) ? undefined : value));
   const floors: Sample[][] = [];
   const answers: Sample[][] = [];
+  const fromPhone: Sample[][] = [];
   for (let run = 0; run < RUNS; run += 1) {
     await writeFile(file, without);
     floors.push(await sampleAnswer(computer).finally(() => writeFile(file, services)));
     answers.push(await sampleAnswer(computer));
+    fromPhone.push(await sampleAnswer(computer, (page) => askFromPhone(computer, page)));
   }
   const total = (samples: Sample[]) => samples.at(-1)!.cpuMs - samples[0]!.cpuMs;
-  return [
+  const rows = (what: string, runs: Sample[][]): Row[] => [
     {
-      what: 'Reported and mirrored long answer: CPU time of the core',
+      what: `${what}: CPU time of the core`,
       unit: 'ms',
-      figures: answers.map(total),
+      figures: runs.map(total),
       floor: 'without reports and the relay',
       floors: floors.map(total),
       aim: { timesFloor: 1.25 },
     },
     {
-      what: 'Reported and mirrored long answer: 100 characters of the last quarter',
+      what: `${what}: 100 characters of the last quarter`,
       unit: 'µs',
-      figures: answers.map((samples) => costOf(samples, 0.75, 1)),
+      figures: runs.map((samples) => costOf(samples, 0.75, 1)),
       floor: 'of the first quarter',
-      floors: answers.map((samples) => costOf(samples, 0, 0.25)),
+      floors: runs.map((samples) => costOf(samples, 0, 0.25)),
       aim: { timesFloor: 1 },
     },
   ];
+  return [...rows('Reported long answer', answers), ...rows('Long answer to the phone', fromPhone)];
 }
 
-async function sampleAnswer(computer: TestComputer): Promise<Sample[]> {
+async function askFromPhone(computer: TestComputer, page: PageTools): Promise<void> {
+  await countAnswer(page);
+  const { phoneCloud } = computer.development.cloud.peers;
+  while (phoneCloud.size === 0) await delay(POLL_MS);
+  // The gateway joins the relay shortly after the agent is ready.
+  await delay(GATEWAY_WAIT_MS);
+  const [id, conversationId] = [randomUUID(), String(Date.now())];
+  const params = {
+    id,
+    sessionId: conversationId,
+    message: { messageId: id, parts: [{ kind: 'text', text: '长答案' }] },
+  };
+  for (const peer of phoneCloud) peer.send({ jsonrpc: '2.0', id, method: 'message/stream', conversationId, params });
+}
+
+async function sampleAnswer(computer: TestComputer, ask = askForLongAnswer): Promise<Sample[]> {
   const { page, close } = await openApplication(computer);
-  await askForLongAnswer(page);
+  await ask(page);
+  const deadline = Date.now() + ANSWER_TIMEOUT_MS;
   const samples: Sample[] = [];
   const sample = async () => {
     const [characters, hasEnded] = await page.evaluate<[number, boolean]>('[received, !!window.hasEnded]');
     samples.push({ characters, cpuMs: await processorTime(computer.pid) });
     return hasEnded;
   };
-  while (!(await sample())) await delay(POLL_MS);
+  while (!(await sample())) {
+    if (Date.now() > deadline) throw new Error('The long answer did not end');
+    await delay(POLL_MS);
+  }
   await delay(SETTLE_MS);
   await sample();
   await close();

@@ -1,4 +1,4 @@
-import type { ChatBlock, FileBlock } from '#shared/chat/chat';
+import type { FileBlock } from '#shared/chat/chat';
 import { fieldsOf, itemsOf, textOf, type Fields } from '#shared/lib/fields';
 import { FILE_INFO_HEADER, FORM_CARD_HEADER, IMAGE_CARD_HEADER } from '#shared/mirror/ids';
 import type { SyncInteractionRow } from '../topics/types.ts';
@@ -64,16 +64,4 @@ function readFormCard(form: Fields): FileBlock[] {
     const url = textOf(valueAt(intent, 'dynamicContentData', 'var_1'));
     return textOf(intent.cardType) === 'H5CARD' && isWebUrl(url) ? [fileBlock(nameOfUrl(url, 'page.html'), url)] : [];
   });
-}
-
-/** Returns only file blocks. An incoming one replaces the block of the same file. */
-export function upsertFileBlocks(existing: readonly ChatBlock[], incoming: readonly ChatBlock[]): FileBlock[] {
-  const keyOf = ({ fileId, url, name }: FileBlock) => fileId || url || name;
-  const files = existing.filter((block) => block.type === 'file');
-  for (const block of incoming) {
-    if (block.type !== 'file') continue;
-    const index = keyOf(block) ? files.findIndex((file) => keyOf(file) === keyOf(block)) : -1;
-    files[index < 0 ? files.length : index] = block;
-  }
-  return files;
 }
