@@ -1,4 +1,5 @@
 // A running turn arrives again and again as a snapshot of its whole text, and not always in order.
+import { pushSnapshotSegment } from '#shared/chat/answer-parts';
 import type { ChatBlock, TimelineSegment, TurnTimelineEntry } from '#shared/chat/chat';
 import { textOf } from '#shared/lib/fields';
 import type { ReportReference } from '../turns/types.ts';
@@ -25,12 +26,6 @@ const append = (timeline: Timeline, kind: Kind, text: string): Timeline => [
   ...timeline,
   { kind, key: `${kind}-${timeline.length}`, text },
 ];
-
-export function pushSnapshotSegment(timeline: Timeline, kind: Kind, text: string): Timeline {
-  const last = segmentsOf(timeline, kind).at(-1);
-  if (!last || !(last.text.startsWith(text) || text.startsWith(last.text))) return append(timeline, kind, text);
-  return timeline.with(timeline.lastIndexOf(last), { ...last, text });
-}
 
 export function applyThinkingSnapshot(timeline: Timeline, snapshot: string | undefined): Timeline {
   if (!snapshot || segmentsOf(timeline, 'thinking').at(-1)?.text.startsWith(snapshot)) return timeline;
