@@ -98,6 +98,6 @@ test('the agent uses the bundled runtime and obeys the sandbox settings', async 
   expect(parse(await readFile(join(workspace!, 'config.yaml'), 'utf8'))).toMatchObject({
     sandbox: { enabled: true },
     mcp: { servers: [{ name: 'tamsel-memory' }] },
-    channels: { pelvo: { enabled: false, uid: '${PELVO_CHANNEL_UID}' } },
+    channels: { pelvo: { enabled: true, uid: '${PELVO_CHANNEL_UID}' } },
   });
 });

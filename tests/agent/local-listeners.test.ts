@@ -57,15 +57,22 @@ function readPort(text: string): Address {
   return { host: bytes.join('.'), port: Number.parseInt(port!, 16) };
 }
 
+/** The phone relay refuses a client by accepting the upgrade and closing with code 4001. */
+const isUnauthorizedClose = (frame: Buffer) => frame.length >= 4 && frame[0] === 0x88 && frame.readUInt16BE(2) === 4001;
+
 /** Resolves with the HTTP status, or 0 if there is no response. */
 function requestStatus(options: RequestOptions): Promise<number> {
   return new Promise((resolve) => {
     const attempt = request({ timeout: RESPONSE_TIMEOUT_MS, ...options }, (response) =>
       resolve(response.resume().statusCode ?? 0),
     );
-    attempt.on('upgrade', (response, socket) => {
-      socket.destroy();
-      resolve(response.statusCode ?? 0);
+    attempt.on('upgrade', (response, socket, head) => {
+      const settle = (frame: Buffer) => {
+        socket.destroy();
+        resolve(isUnauthorizedClose(frame) ? 401 : (response.statusCode ?? 0));
+      };
+      if (head.length > 0) return settle(head);
+      socket.once('data', settle).setTimeout(RESPONSE_TIMEOUT_MS, () => settle(head));
     });
     attempt.on('timeout', () => attempt.destroy());
     attempt.on('error', () => resolve(0));
@@ -105,6 +112,6 @@ test.runIf(process.platform === 'linux')('every local port and socket rejects un
     const [reply, ...statuses] = await Promise.all([sendFrames(address, frames), ...requests]);
     expect([0, 401, 403, 404, 426], program).toEqual(expect.arrayContaining(statuses));
     // "shown" is the reply to a second instance after the existing window was raised.
-    expect(reply, program).toMatch(/^(?:HTTP\/1\.1 400 .*|shown)?$/s);
+    expect(reply, program).toMatch(/^(?:HTTP\/1\.1 400 .*|shown|.*连接器命令通道已失效.*)?$/s);
   }
 });

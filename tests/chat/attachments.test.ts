@@ -2,7 +2,9 @@ import { access, mkdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { audit } from '../support/audit.ts';
+import { chooseEnvironment } from '../support/cloud-tasks.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask } from '../support/person.ts';
 
@@ -184,4 +186,20 @@ test('the search field of the file menu rewrites the token, and a name without a
   expect(await input().textContent()).toBe('问问 @wang');
   await input().press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '问问 @wang' }).waitFor();
+});
+
+test('a file that moderation rejects in the cloud says why and keeps the draft', async () => {
+  const name = `${REJECTED_FILE}.txt`;
+  await writeFile(pathOf(name), name);
+  await chooseEnvironment(page, '云端');
+  await input().focus();
+  await page.keyboard.type('整理');
+  await drop(name);
+  await page.getByTestId('composer-upload-error').filter({ hasText: name }).waitFor();
+  await press('Enter');
+  await page
+    .getByRole('alert')
+    .filter({ hasText: `文件「${name}」未通过安全审核` })
+    .waitFor();
+  expect(await input().textContent()).toContain('整理');
 });
