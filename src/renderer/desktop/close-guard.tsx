@@ -4,16 +4,17 @@ import { zarn } from '../bridge/zarn.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { UnsavedGuard } from './unsaved-guard.tsx';
 
 const TRAY_CHECK_MS = 5000;
 
-/** Asks before the window closes, if that would quit the application while a task runs. */
+/** Asks before the window closes, if that would lose changes, or quit the application while a task runs. */
 export function CloseGuard() {
   const isBusy = useAppStore((state) => Object.values(state.runs).some(isRunActive));
-  return isBusy && <ActiveGuard />;
+  return <UnsavedGuard>{(mayAsk) => isBusy && <ActiveGuard mayAsk={mayAsk} />}</UnsavedGuard>;
 }
 
-function ActiveGuard() {
+function ActiveGuard({ mayAsk }: { mayAsk: boolean }) {
   const [isAsking, setAsking] = useState(false);
 
   useEffect(() => {
@@ -27,7 +28,7 @@ function ActiveGuard() {
     guard().catch(() => undefined);
     return () => done.abort();
   }, []);
-  useEffect(() => zarn.window.onCloseRequested(() => setAsking(true)), []);
+  useEffect(() => zarn.window.onCloseRequested(() => setAsking(mayAsk)), [mayAsk]);
 
   if (!isAsking) return null;
   return (

@@ -15,3 +15,11 @@ export function imageSrcFromPreview(content: string, mime = 'application/octet-s
   if (mime === 'image/svg+xml') return `data:${mime};base64,${content}`;
   return URL.createObjectURL(new Blob([decodeBase64(content)], { type: mime }));
 }
+
+export function encodeBase64(buffer: ArrayBuffer): string {
+  const bytes: Uint8Array & { toBase64?(): string } = new Uint8Array(buffer);
+  if (bytes.toBase64) return bytes.toBase64();
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(text);
+}

@@ -15,6 +15,8 @@ export const window = {
   close: operation<() => Promise<void>>(),
   /** Returns whether closing the window quits. If so, the page can then refuse a close in `beforeunload`. */
   prepareCloseGuard: operation<() => Promise<boolean>>(),
+  /** While set, the page can refuse a close, and quitting from the tray sends `quitRequested` instead. */
+  setUnsavedChanges: operation<(hasUnsaved: boolean) => Promise<void>>(),
   /** Replies to `pickRequested`. An empty list cancels. */
   finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
   /** Leaves the dock's state with the core, which outlives a window that is closed to the tray. */
@@ -25,6 +27,8 @@ export const window = {
   maximizeChanged: push<boolean>(),
   /** The user tried to close the window, and the page refused. */
   closeRequested: push<null>(),
+  /** The user chose to quit from the tray while the page has unsaved changes. */
+  quitRequested: push<null>(),
   /** The system has no file dialog, so the page shows its own. */
   pickRequested: push<PickRequest>(),
 };

@@ -1,7 +1,8 @@
-import { defineArguments, optionalFlag, text, texts } from './define.ts';
+import { defineArguments, flag, optionalFlag, text, texts } from './define.ts';
 
 export const window = defineArguments('window', () => ({
   toggleMaximize: [optionalFlag],
+  setUnsavedChanges: [flag],
   finishPick: [text, texts],
   keepDockState: [text],
 }));

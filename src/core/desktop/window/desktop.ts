@@ -78,6 +78,8 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   });
   bounds = () => window.normalBounds;
   shell.onPageGone(() => picker.cancelPick());
+  let hasUnsavedChanges = false;
+  shell.onPageGone(() => (hasUnsavedChanges = false));
 
   let requestQuit = () => {};
   const quitRequested = new Promise<void>((resolve) => {
@@ -86,6 +88,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   // A click can arrive just after the window has closed.
   const show = (fragment?: string) => void shell.show(fragment).catch(() => undefined);
   const focusMainWindow = () => show();
+  const quitFromTray = () => {
+    if (!hasUnsavedChanges) return requestQuit();
+    show();
+    shell.broadcast(IPC.window.quitRequested, null);
+  };
   const presence = platform.openPresence({
     name: APP_DISPLAY_NAME,
     appId: APP_USER_MODEL_ID,
@@ -97,7 +104,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     onTrayClick: focusMainWindow,
     trayMenu: [
       { label: `打开 ${APP_DISPLAY_NAME}`, choose: focusMainWindow },
-      { label: '退出', choose: requestQuit },
+      { label: '退出', choose: quitFromTray },
     ],
     onNotificationClick(conversationId) {
       shell.broadcast(IPC.chat.openRequested, conversationId);
@@ -115,6 +122,10 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         if (headless || (await presence.hasTray())) return false;
         await shell.window.allowCloseGuard();
         return true;
+      },
+      async setUnsavedChanges(hasUnsaved) {
+        hasUnsavedChanges = hasUnsaved;
+        if (hasUnsaved) await shell.window.allowCloseGuard();
       },
       finishPick: (id, paths) => picker.finishPick(id, paths),
       keepDockState: (json) => void (dockState.kept = json),

@@ -48,7 +48,10 @@ export class MainWindow {
     return this.#normalState?.bounds;
   }
 
-  readonly handlers: Omit<AreaHandlers<'window'>, 'prepareCloseGuard' | 'finishPick' | `${string}DockState`> = {
+  readonly handlers: Omit<
+    AreaHandlers<'window'>,
+    'prepareCloseGuard' | 'setUnsavedChanges' | 'finishPick' | `${string}DockState`
+  > = {
     // The browser keeps the system's title bar around the page.
     isFrameless: () => false,
     isMaximized: async () => (await this.#deps.window.getPlacement()).state === 'maximized',

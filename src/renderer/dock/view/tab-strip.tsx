@@ -7,7 +7,9 @@ import { MenuItem, type Point, PointMenu } from '../../ui/menu.tsx';
 import { useDockStore } from '../index.ts';
 import { DOCK_FILES_PLUGIN_ID } from '../plugins/registry.ts';
 import type { DockConversationState } from '../tabs.ts';
+import { useUnsavedTabs } from '../unsaved-tabs.ts';
 import { DockTabIcon } from './icons.tsx';
+import { UnsavedDialog } from './unsaved-dialog.tsx';
 import styles from './workspace-dock.module.css';
 
 /** Each action closes the tabs at the positions that it accepts; `own` is the position of the menu's tab. */
@@ -20,7 +22,8 @@ const MENU_ACTIONS: [label: string, closes: (index: number, own: number) => bool
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
 export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: string; dock: DockConversationState }) {
-  const { setActive, closeTab, closeTabs, openNewTab } = useDockStore.getState();
+  const { setActive, closeTabs, openNewTab } = useDockStore.getState();
+  const [asking, setAsking] = useState<{ tabIds: string[]; close(): void }>();
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
   const list = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
@@ -33,8 +36,17 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeId]);
 
+  function requestClose(tabIds: string[], activateId?: string): void {
+    const close = () => {
+      setAsking(undefined);
+      closeTabs(dockKey, tabIds, activateId);
+    };
+    if (tabIds.some((id) => id in useUnsavedTabs.getState())) setAsking({ tabIds, close });
+    else close();
+  }
+
   function onKeyDown({ key }: KeyboardEvent, index: number): void {
-    if (key === 'Delete') closeTab(dockKey, tabs[index]!.id);
+    if (key === 'Delete') requestClose([tabs[index]!.id]);
     else if (KEY_STEPS[key]) setActive(dockKey, tabs.at((index + KEY_STEPS[key]) % tabs.length)!.id);
   }
 
@@ -53,7 +65,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
             key={id}
             className={styles.tab}
             role="presentation"
-            onAuxClick={(event) => event.button === 1 && closeTab(dockKey, id)}
+            onAuxClick={(event) => event.button === 1 && requestClose([id])}
             onContextMenu={(event) => setMenu({ at: menuPoint(event), tabId: id })}
           >
             <button
@@ -78,7 +90,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
               className={styles.close}
               aria-label={`关闭 ${title}`}
               tabIndex={id === activeId ? 0 : -1}
-              onClick={() => closeTab(dockKey, id)}
+              onClick={() => requestClose([id])}
             >
               <X />
             </button>
@@ -86,13 +98,16 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
         ))}
       </div>
       <IconButton icon={Plus} label="新建标签页" onClick={() => openNewTab(dockKey)} />
+      {asking && (
+        <UnsavedDialog tabIds={asking.tabIds} onProceed={asking.close} onCancel={() => setAsking(undefined)} />
+      )}
       {menu && menuIndex >= 0 && (
         <PointMenu at={menu.at} onClose={() => setMenu(undefined)}>
           {MENU_ACTIONS.map(([label, closes]) => {
             const ids = tabs.filter((_, index) => closes(index, menuIndex)).map(({ id }) => id);
             const close = () => {
               setMenu(undefined);
-              closeTabs(dockKey, ids, menu.tabId);
+              requestClose(ids, menu.tabId);
             };
             return (
               <MenuItem key={label} disabled={ids.length === 0} onSelect={close}>

@@ -1,0 +1,53 @@
+import { useState } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { MessageModal } from '../../ui/message-modal.tsx';
+import { useUnsavedTabs } from '../unsaved-tabs.ts';
+
+interface UnsavedDialogProps {
+  /** The tabs that are about to close. */
+  tabIds: readonly string[];
+  /** The changes are saved, or the user has given them up. */
+  onProceed(): void;
+  onCancel(): void;
+}
+
+export function UnsavedDialog({ tabIds, onProceed, onCancel }: UnsavedDialogProps) {
+  const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState<string>();
+
+  async function saveAll(): Promise<void> {
+    setSaving(true);
+    for (const id of tabIds) {
+      const tab = useUnsavedTabs.getState()[id];
+      if (!tab || (await tab.save().catch(() => false))) continue;
+      setSaving(false);
+      return setError(`「${tab.name}」未能保存，请回到它的标签页查看原因。`);
+    }
+    onProceed();
+  }
+
+  return (
+    <MessageModal
+      title="保存修改？"
+      busy={isSaving}
+      error={error}
+      onClose={onCancel}
+      buttons={
+        <>
+          <Button disabled={isSaving} onClick={onCancel}>
+            取消
+          </Button>
+          <Button disabled={isSaving} onClick={onProceed}>
+            不保存
+          </Button>
+          <Button kind="primary" autoFocus disabled={isSaving} onClick={saveAll}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      {`${tabs.map(({ name }) => `「${name}」`).join('')}有未保存的修改，不保存将会丢失。`}
+    </MessageModal>
+  );
+}

@@ -1,0 +1,137 @@
+import { createStore } from 'zustand/vanilla';
+import type { EditorFileReadResult, EditorFileWriteRequest, EditorFileWriteResult } from '#shared/files/files';
+import { SerialQueue } from '#shared/lib/async';
+import { decodeBase64, encodeBase64 } from '../../previews/preview-bytes.ts';
+
+export interface EditorDocumentState {
+  status: 'loading' | 'ready' | 'error';
+  buffer?: ArrayBuffer;
+  /** "save" means that the pane produced the buffer itself, and need not reload its view. */
+  bufferSource?: 'load' | 'save';
+  /** What was last read from disk. Unlike `buffer`, a save doesn't replace it. */
+  loadedBuffer?: ArrayBuffer;
+  /** Grows with each new `loadedBuffer`. */
+  loadCount: number;
+  dirty: boolean;
+  /** The last save was refused because the file changed on disk, or vanished. */
+  conflict: boolean;
+  saving: boolean;
+  /** Why the last read or save failed, as a sentence for the user. */
+  error?: string;
+}
+
+/** Undefined cancels the save. "written" means that the producer has had another program write the file. */
+type Produced = ArrayBuffer | Uint8Array | 'written' | undefined;
+type SaveProducer = () => Produced | Promise<Produced>;
+
+/** Thrown by a producer to show its message to the user. */
+export class SaveRefusal extends Error {}
+
+export interface EditorFile {
+  read(): Promise<EditorFileReadResult>;
+  write(request: EditorFileWriteRequest): Promise<EditorFileWriteResult>;
+}
+
+export type EditorDocument = ReturnType<typeof createEditorDocument>;
+
+/** Holds the file of one editor pane. Reads and saves run one at a time, and none of them rejects. */
+export function createEditorDocument(file: EditorFile) {
+  const store = createStore<EditorDocumentState>(() => ({
+    status: 'loading',
+    loadCount: 0,
+    dirty: false,
+    conflict: false,
+    saving: false,
+  }));
+  const { getState, setState } = store;
+  const queue = new SerialQueue();
+  let mtimeMs: number | undefined;
+  let changeCount = 0;
+  let mayOverwrite = false;
+
+  const read = () => file.read().catch(() => ({ ok: false, error: '读取文件失败' }) as const);
+
+  async function load(discardsChanges: boolean): Promise<void> {
+    const result = await read();
+    const { status, dirty, loadCount } = getState();
+    if (!result.ok) {
+      // An open document outlives its file, so that it can still be saved.
+      if (status !== 'ready') setState({ status: 'error', error: result.error });
+      else if (discardsChanges) setState({ error: result.error });
+      return;
+    }
+    if (!discardsChanges && (dirty || result.mtimeMs === mtimeMs)) return;
+    mtimeMs = result.mtimeMs;
+    const buffer = decodeBase64(result.content);
+    setState({
+      status: 'ready',
+      buffer,
+      bufferSource: 'load',
+      loadedBuffer: buffer,
+      loadCount: loadCount + 1,
+      dirty: false,
+      conflict: false,
+      error: undefined,
+    });
+  }
+
+  async function write(produced: NonNullable<Produced>, backup: boolean) {
+    if (produced === 'written') {
+      const result = await read();
+      return result.ok ? { ...result, buffer: decodeBase64(result.content) } : result;
+    }
+    const buffer = produced instanceof Uint8Array ? new Uint8Array(produced).buffer : produced;
+    // The version that gets overwritten was never seen here, so it is always kept.
+    const rules = mayOverwrite ? { backup: true } : { backup, expectedMtimeMs: mtimeMs };
+    const result = await file.write({ base64: encodeBase64(buffer), ...rules });
+    return result.ok ? { ...result, buffer } : result;
+  }
+
+  async function save(producer: SaveProducer, backup: boolean): Promise<boolean> {
+    if (getState().status !== 'ready') return false;
+    setState({ saving: true, error: undefined });
+    try {
+      const savedChangeCount = changeCount;
+      const produced = await producer();
+      if (!produced) return false;
+      const result = await write(produced, backup);
+      if (!result.ok) {
+        setState({ conflict: 'conflict' in result && result.conflict === true, error: result.error });
+        return false;
+      }
+      mtimeMs = result.mtimeMs;
+      // What was changed after the producer began may be missing from the file.
+      const dirty = changeCount !== savedChangeCount;
+      setState({ buffer: result.buffer, bufferSource: 'save', dirty, conflict: false });
+      return true;
+    } catch (error) {
+      if (!(error instanceof SaveRefusal)) console.error('[editor] 保存失败:', error);
+      setState({ conflict: false, error: error instanceof SaveRefusal ? error.message : '保存失败，文件未被改动' });
+      return false;
+    } finally {
+      mayOverwrite = false;
+      setState({ saving: false });
+    }
+  }
+
+  return {
+    store,
+    getState,
+    /** Reads the file, unless it is unchanged or that would lose changes. */
+    refresh: () => queue.run(() => load(false)),
+    /** Reads the file and discards all changes. */
+    reload: () => queue.run(() => load(true)),
+    markDirty(): void {
+      changeCount += 1;
+      if (!getState().dirty) setState({ dirty: true });
+    },
+    /** Resolves to whether the file was written. */
+    save: (producer: SaveProducer, { backup = false } = {}) => queue.run(() => save(producer, backup)),
+    /** Runs the pane's save so that it replaces a file that changed on disk. */
+    async overwriteWith(paneSave: () => Promise<boolean>): Promise<void> {
+      mayOverwrite = true;
+      await paneSave().finally(() => (mayOverwrite = false));
+    },
+    dismissError: () => setState({ error: undefined }),
+  };
+}

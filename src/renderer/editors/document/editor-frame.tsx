@@ -1,0 +1,82 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent } from 'react';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import { holdUnsavedTab } from '../../dock/unsaved-tabs.ts';
+import { PreviewMessage } from '../../previews/preview-message.tsx';
+import { Button } from '../../ui/button.tsx';
+import type { EditorTab } from './use-editor-document.ts';
+import styles from './editor-frame.module.css';
+
+interface EditorFrameProps {
+  tab: EditorTab;
+  /** The pane's whole save, with any questions. Resolves to whether the file was written. */
+  onSave(): Promise<boolean>;
+  /** Figures at the left of the status bar. */
+  status?: ReactNode;
+  /** Controls before the save button. */
+  actions?: ReactNode;
+  /** The editor, in a positioned flex column. It is mounted once the document is ready. */
+  children: ReactNode;
+}
+
+/** What all editors share: loading, the save button and its shortcut, failed saves, and asking before closing. */
+export function EditorFrame({ tab, onSave, status, actions, children }: EditorFrameProps) {
+  const { tabId, path, state, getState } = tab;
+  const { dirty, saving } = state;
+  const saveAll = useEffectEvent(async () => (await onSave()) && !getState().dirty);
+  useEffect(() => {
+    if (dirty) return holdUnsavedTab(tabId, { name: fileNameFromPath(path), save: () => saveAll() });
+  }, [tabId, path, dirty]);
+
+  function saveOnShortcut(event: KeyboardEvent): void {
+    if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || event.key.toLowerCase() !== 's') return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!event.repeat) void onSave();
+  }
+
+  if (state.status === 'loading') return <PreviewMessage>加载中…</PreviewMessage>;
+  if (state.status === 'error') return <PreviewMessage danger>{state.error}</PreviewMessage>;
+  return (
+    <div className={styles.frame} data-editor-pane onKeyDownCapture={saveOnShortcut}>
+      {(state.error || state.conflict) && <SaveProblem tab={tab} onSave={onSave} />}
+      <div className={styles.body}>{children}</div>
+      <div className={styles.bar}>
+        <div className={styles.figures}>{status}</div>
+        <span role="status" data-testid="editor-save-state">
+          {saving ? '保存中…' : dirty ? '未保存' : state.bufferSource === 'save' && '已保存'}
+        </span>
+        {actions}
+        <Button small kind={dirty ? 'primary' : 'quiet'} title="保存（Ctrl+S）" disabled={saving} onClick={onSave}>
+          保存
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function SaveProblem({ tab: { state, document }, onSave }: Pick<EditorFrameProps, 'tab' | 'onSave'>) {
+  return (
+    <div className={styles.problem} role="alert">
+      <span>{state.error ?? '文件已被外部修改'}</span>
+      {state.conflict ? (
+        <>
+          <Button small disabled={state.saving} onClick={document.reload}>
+            放弃修改并重新加载
+          </Button>
+          <Button
+            small
+            title="磁盘上的版本会保留为 .bak 文件"
+            disabled={state.saving}
+            onClick={() => document.overwriteWith(onSave)}
+          >
+            覆盖保存
+          </Button>
+        </>
+      ) : (
+        <Button small onClick={document.dismissError}>
+          知道了
+        </Button>
+      )}
+    </div>
+  );
+}

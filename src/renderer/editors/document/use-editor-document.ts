@@ -1,0 +1,38 @@
+import { useEffect, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
+import { zarn } from '../../bridge/zarn.ts';
+import { type DockPaneProps, dockTabPayloadString, useFileReloadToken } from '../../dock/index.ts';
+import { createEditorDocument } from './editor-document.ts';
+
+export type EditorTab = ReturnType<typeof useEditorDocument>;
+
+/** Reads the tab's file, and reads it again when it changes on disk while there is nothing to save. */
+export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
+  const path = dockTabPayloadString(payload, 'path') ?? '';
+  const { document, setContext } = useMemo(() => openDocument(path), [path]);
+  const { workspaceId = '', conversationId, hostPath } = ctx;
+  const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(hostPath, path));
+  useEffect(() => {
+    setContext(workspaceId, conversationId);
+    void document.refresh();
+  }, [document, setContext, workspaceId, conversationId, reloadToken]);
+  const { save, markDirty, getState } = document;
+  return { tabId, path, document, state: useStore(document.store), getState, save, markDirty };
+}
+
+/** The context is set apart from the path, since a change of it must not drop unsaved changes. */
+function openDocument(path: string) {
+  let workspaceId = '';
+  let conversationId: string | undefined;
+  return {
+    document: createEditorDocument({
+      read: () => zarn.files.readEditorFile(workspaceId, path, conversationId),
+      write: (request) => zarn.files.writeEditorFile(workspaceId, path, request, conversationId),
+    }),
+    setContext(workspace: string, conversation?: string): void {
+      workspaceId = workspace;
+      conversationId = conversation;
+    },
+  };
+}
