@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
-import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AGENT_PACKAGED_RESOURCES } from '#shared/agent/agent-files';
 import { DIALECT_FILE } from './agent/dialect.ts';
@@ -8,6 +8,7 @@ import { layOutAgent } from './agent/layout.ts';
 import { type Cloud, startCloud } from './cloud/cloud.ts';
 import type { HostFiles } from './control-host/host-files.ts';
 import { layOutControlHost } from './control-host/layout.ts';
+import { setUpVendorTools } from './vendor-tools/rows.ts';
 
 export interface DevelopmentOptions {
   /** Folder that contains the built application. */
@@ -42,6 +43,9 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
   await cp(join(buildDir, 'resources/skills'), join(resourcesDir, 'skills'), { recursive: true });
   await cp(join(buildDir, 'resources/connector-host'), join(resourcesDir, 'connector-host'), { recursive: true });
   await writeFile(join(resourcesDir, 'connector-host/trusted-keys.json'), JSON.stringify([cloud.connectorKey.trusted]));
+  const vendorTool = await readFile(join(buildDir, 'dev/vendor-tool.cjs'), 'utf8');
+  const connectorRows = join(resourcesDir, 'connector-rows.json');
+  await writeFile(connectorRows, JSON.stringify(await setUpVendorTools(cloud, vendorTool, resourcesDir)));
   await writeFile(join(resourcesDir, 'services.json'), JSON.stringify(cloud.services, null, 2));
 
   return {
@@ -57,6 +61,7 @@ export async function prepareDevelopment({ buildDir, dir, cloudPort }: Developme
           SSL_CERT_FILE: cloud.caFile,
           ZARN_RESOURCES_DIR: resourcesDir,
           ZARN_DEV_SITES: cloud.sites,
+          ZARN_CONNECTOR_ROWS: connectorRows,
           ...env,
         },
       });

@@ -34,8 +34,8 @@ export function publishFile(cloud: Cloud, name: string, content: string | Uint8A
   };
 }
 
-function skillText(name: string): string {
-  return `---\nname: ${name}\ndescription: 开发用的模拟工具\n---\nExample: ${name} hello\n`;
+export function skillText(name: string, command = name): string {
+  return `---\nname: ${name}\ndescription: 开发用的模拟工具\n---\nExample: ${command} hello\n`;
 }
 
 /** Returns the `skillDownload` member of the tool's runtime row. */

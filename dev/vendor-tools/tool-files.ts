@@ -4,7 +4,18 @@ import { DEV_SITES_DOMAIN } from '#shared/connectors/dev-sites';
 
 export const VENDOR_SITE = `https://vendor.${DEV_SITES_DOMAIN}`;
 
-export const FACES = ['dingtalk', 'lark', 'wecom', 'github', 'cli', 'two-step', 'api-key', 'bridge', 'sdk'] as const;
+export const FACES = [
+  'dingtalk',
+  'lark',
+  'wecom',
+  'github',
+  'cli',
+  'two-step',
+  'api-key',
+  'bridge',
+  'remote',
+  'sdk',
+] as const;
 export type Face = (typeof FACES)[number];
 
 /** The one key that the faces "api-key" and "bridge" accept. */

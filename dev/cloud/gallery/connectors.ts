@@ -1,4 +1,3 @@
-import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import { CONNECTOR_PAGE_TYPE } from '#shared/connectors/gallery';
 import { SAMPLE_CONNECTORS } from '../../connectors/samples.ts';
 import { CONNECTOR_PACKS_PATH } from '../connectors/packs.ts';
@@ -7,7 +6,7 @@ import { type GalleryPage, groupColumns } from './page.ts';
 export const connectorPage: GalleryPage = {
   pageType: CONNECTOR_PAGE_TYPE,
   pageName: '连接器',
-  columns({ origin }) {
+  columns({ origin, control }) {
     const signed = Object.entries(SAMPLE_CONNECTORS).flatMap(([column, sources]) =>
       sources.map(({ id, display }) => ({
         column,
@@ -24,7 +23,7 @@ export const connectorPage: GalleryPage = {
         },
       })),
     );
-    const builtIn = CONNECTOR_CATALOG.filter(({ hidden, retired }) => !hidden && !retired).map(({ id, name }) => ({
+    const builtIn = (control.builtInConnectors ?? []).map(({ id, name }) => ({
       column: '内置工具',
       item: { contentId: `connector-${id}`, title: name, contentExtendParam: { name: id } },
     }));

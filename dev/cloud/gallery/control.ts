@@ -22,6 +22,8 @@ export type PackFault =
   | 'ignored-entries';
 
 export interface GalleryControl {
+  /** The connectors that are offered without a package. */
+  builtInConnectors?: { id: string; name: string }[];
   fault?: GalleryFault;
   /** The number of generated skills that the market lists after the real ones. */
   extraSkills: number;

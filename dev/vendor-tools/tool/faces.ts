@@ -21,6 +21,16 @@ const COMMON: Commands = {
   __devu_logout: logout,
 };
 
+const BRIDGE: Commands = {
+  /** Checks the key if it is given one, and otherwise asks in the browser. */
+  async __devu_login(run) {
+    const { key } = fieldsOf(parseJson(await text(process.stdin)));
+    if (key !== undefined) return signIn(run, key === VENDOR_KEY) ? 0 : print({ errorCode: 'AUTH_REQUIRED' }, 1);
+    console.error(`DEVU_AUTH_URL ${run.consentPage}`);
+    return signIn(run, await isAllowed(run)) ? 0 : print({ errorCode: 'AUTH_CANCELLED' }, 1);
+  },
+};
+
 const OWN: Record<Face, Commands> = {
   dingtalk: {
     'auth login -f json --yes': (run) =>
@@ -63,15 +73,8 @@ const OWN: Record<Face, Commands> = {
   'api-key': {
     __devu_init: async (run) => (signIn(run, (await text(process.stdin)) === VENDOR_KEY) ? 0 : fail('invalid key')),
   },
-  bridge: {
-    /** Checks the key if it is given one, and otherwise asks in the browser. */
-    async __devu_login(run) {
-      const { key } = fieldsOf(parseJson(await text(process.stdin)));
-      if (key !== undefined) return signIn(run, key === VENDOR_KEY) ? 0 : print({ errorCode: 'AUTH_REQUIRED' }, 1);
-      console.error(`DEVU_AUTH_URL ${run.consentPage}`);
-      return signIn(run, await isAllowed(run)) ? 0 : print({ errorCode: 'AUTH_CANCELLED' }, 1);
-    },
-  },
+  bridge: BRIDGE,
+  remote: BRIDGE,
   sdk: SDK,
 };
 

@@ -3,9 +3,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Feature, type UserScope, formatError } from '#core/base';
 import type { BridgeHandlers } from '#shared/bridge/contract';
+import { addConnectorRows } from '#shared/connectors/catalog';
 import { CONNECTORS_BASE_DIR, LEGACY_CONNECTORS_DIR } from '#shared/connectors/folders';
 import { withTimeout } from '#shared/lib/async';
 import { throwReadable } from './errors.ts';
+import { readDevSetup } from './legacy/dev-setup.ts';
 import type { ConnectorServices, ConnectorsDeps } from './load-manager.ts';
 
 /** A connector's status check can hang for minutes, and the window waits for the user to be entered. */
@@ -22,6 +24,8 @@ export interface Connectors extends Feature {
 /** The manager and everything behind it load on first use. */
 export function createConnectors(deps: ConnectorsDeps): Connectors {
   const { dataDir, log } = deps;
+  // The agent's search path lists the connectors' folders, so the rows are needed before it starts.
+  addConnectorRows(readDevSetup()?.rows ?? []);
   let user: UserScope | undefined;
   let loaded: ConnectorServices | undefined;
 

@@ -1,24 +1,27 @@
 import { join } from 'node:path';
-import { BUILD_FLAVOR, type Logger, type NetworkRoutes, type UserScope } from '#core/base';
+import { BUILD_FLAVOR, type Logger, type UserScope } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ConnectorDirectoryResponse } from '#shared/connectors/connectors';
 import { devSiteUrl, withDevSites } from '#shared/connectors/dev-sites';
 import type { Platform } from '#shell';
 import { loadDirectory } from './directory-handler.ts';
+import { type DirectoryDeps, connectorDirectoryScope, loadConnectorDirectory } from './directory/query.ts';
 import { refuse } from './errors.ts';
+import { type LegacyDeps, createLegacy } from './legacy/create-legacy.ts';
 import { ConnectorManager } from './manager/manager.ts';
+import { ConnectorMcpDriver } from './mcp/driver.ts';
 import { routedFetch } from './routed-fetch.ts';
 import { connectorDevPackageDownloader, connectorDevTrustKeys } from './store/dev-overlays.ts';
 import { type PackageDownloader, downloadConnectorPack } from './store/download.ts';
 
-export interface ConnectorsDeps {
+export interface ConnectorsDeps extends DirectoryDeps {
   appDir: string;
   resourcesDir: string;
   dataDir: string;
   platform: Platform;
   log: Logger;
-  routes: NetworkRoutes;
+  routes: LegacyDeps['routes'];
   runtime: Runtime;
   broadcast: Broadcast;
 }
@@ -58,22 +61,20 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
     downloadPackage:
       connectorDevPackageDownloader(isPackaged, process.env.ZARN_CONNECTOR_PACKAGES, download) ?? download,
     mcpFetcher: fetcher,
-    createMcpDriver: notBuilt,
-    createLegacy: () => ({
-      list: async () => [],
-      getState: notBuilt,
-      install: notBuilt,
-      login: notBuilt,
-      unbind: notBuilt,
-      setEnabled: notBuilt,
-      resyncSkills() {},
-      noteSkillUninstalled() {},
-      restoreDirectory: () => undefined,
-      saveDirectory() {},
-      onChanged() {},
-    }),
+    createMcpDriver: (options) => new ConnectorMcpDriver(options),
+    createLegacy: (excludedConnectorIds) =>
+      createLegacy({ ...common, dataDir: deps.dataDir, routes, runtime, excludedConnectorIds }),
   });
   manager.onChanged(() => broadcast(IPC.connectors.changed, undefined));
 
-  return { manager, loadDirectory: () => loadDirectory({ manager, log, scope: notBuilt, query: notBuilt }) };
+  return {
+    manager,
+    loadDirectory: () =>
+      loadDirectory({
+        manager,
+        log,
+        scope: () => connectorDirectoryScope(deps),
+        query: (onResponse) => loadConnectorDirectory(deps, onResponse),
+      }),
+  };
 }

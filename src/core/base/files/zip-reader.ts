@@ -18,6 +18,9 @@ export interface ZipOptions {
   ignore?(name: string): boolean;
   /** Limit for the size of all files together, unpacked. */
   maxBytes?: number;
+  maxEntries?: number;
+  /** Stops the reading before the next file. */
+  signal?: AbortSignal;
 }
 
 export interface ZipFileEntry {
@@ -40,7 +43,10 @@ export async function readZip(
   let zip: ZipFile | undefined;
   try {
     zip = await openZip(source);
-    for (const file of await listFiles(zip, options)) await visit(file);
+    for (const file of await listFiles(zip, options)) {
+      options.signal?.throwIfAborted();
+      await visit(file);
+    }
   } catch (error) {
     if (error instanceof ZarnError || isDiskFailure(error)) throw error;
     throw new ZarnError('安装包已损坏或不是有效的 ZIP 文件', 'ZIP_INVALID', { cause: error });
@@ -71,9 +77,12 @@ async function openZip(source: string | Buffer): Promise<ZipFile> {
   });
 }
 
-async function listFiles(zip: ZipFile, { ignore, maxBytes = MAX_BYTES }: ZipOptions): Promise<ZipFileEntry[]> {
+async function listFiles(
+  zip: ZipFile,
+  { ignore, maxBytes = MAX_BYTES, maxEntries = MAX_ENTRIES }: ZipOptions,
+): Promise<ZipFileEntry[]> {
   const tooLarge = () => new ZarnError('安装包解压后过大或文件过多，已拒绝', 'ZIP_TOO_LARGE');
-  if (zip.entryCount > MAX_ENTRIES) throw tooLarge();
+  if (zip.entryCount > maxEntries) throw tooLarge();
   const limit = Math.min(maxBytes, Math.max(RATIO_FREE_BYTES, zip.fileSize * MAX_RATIO));
   const openStream = promisify<Entry, Readable>(zip.openReadStream.bind(zip));
   const files: ZipFileEntry[] = [];

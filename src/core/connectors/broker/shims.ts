@@ -10,9 +10,14 @@ export function entryScript(id: string, hostScript: string, brokerFile: string):
  * cmd.exe reads the file in the console's code page, which garbles a Chinese user name in an absolute path. Paths
  * relative to the file's own folder leave that name out.
  */
-export function commandFile(node: string, entry: string, paths: PlatformPath = path): string {
+export function commandFile(
+  node: string,
+  entry: string,
+  paths: PlatformPath = path,
+  folder = paths.dirname(entry),
+): string {
   const quoted = (file: string) => {
-    const relative = paths.relative(paths.dirname(entry), file);
+    const relative = paths.relative(folder, file);
     return `"${paths.isAbsolute(relative) ? '' : '%~dp0'}${relative.replaceAll('%', '%%')}"`;
   };
   return `@echo off\r\n${quoted(node)} ${quoted(entry)} %*\r\n`;

@@ -50,3 +50,13 @@ export async function readClipboardUriList(): Promise<string> {
   const result = await runTool('xclip', args, { timeoutMs: CLIPBOARD_TIMEOUT_MS }).catch(() => undefined);
   return result?.code === 0 ? result.stdout : '';
 }
+
+/** xclip leaves a process behind that serves the text, so its output can't be waited for. */
+export function writeClipboardText(text: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const xclip = spawn('xclip', ['-selection', 'clipboard'], { stdio: ['pipe', 'ignore', 'ignore'] });
+    xclip.on('error', reject);
+    xclip.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`xclip ended with code ${code}`))));
+    xclip.stdin.on('error', () => undefined).end(text);
+  });
+}

@@ -10,7 +10,7 @@ import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
 import { launchInstaller } from './installer.ts';
-import { powershellArgs } from './powershell.ts';
+import { powershellArgs, psLiteral } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
@@ -89,6 +89,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       (await runScript(fileDialogScript(startPath), { timeoutMs: NO_TIMEOUT })).split(/\r?\n/).filter(Boolean),
     listDrives,
     readClipboardUriList: () => runScript(CLIPBOARD_FILES_SCRIPT),
+    writeClipboardText: async (text) => void (await runScript(`Set-Clipboard -Value ${psLiteral(text)}`)),
     sharePanel: 'share-panel.exe',
   };
 }

@@ -1,0 +1,103 @@
+import { formatError } from '#core/base';
+import { getConnectorDef } from '#shared/connectors/catalog';
+import type { ConnectorDefinition, ConnectorInstallOptions, ConnectorState } from '#shared/connectors/connectors';
+import { refuse } from '../errors.ts';
+import { type ConnectorServiceOptions, ServiceContext } from './context.ts';
+import { doInstall } from './install/install.ts';
+import { runLogin } from './login/login.ts';
+import { getState } from './probes.ts';
+import { resyncSkills } from './skills/resync.ts';
+import { noteSkillUninstalled } from './skills/user-deletions.ts';
+import { readDisabled, writeEnabled } from './switches.ts';
+import { runUnbind } from './unbind/unbind.ts';
+
+type Pending = Map<string, Promise<ConnectorState>>;
+
+/** Manages the built-in connectors: vendors' command-line tools, each in a folder of its own. */
+export class ConnectorService {
+  protected readonly context: ServiceContext;
+  readonly #pendingInstall: Pending = new Map();
+  readonly #pendingLogin: Pending = new Map();
+  readonly #pendingUnbind: Pending = new Map();
+
+  constructor(options: ConnectorServiceOptions) {
+    this.context = new ServiceContext(options);
+  }
+
+  /** One damaged connector doesn't keep the others from being listed. */
+  list(): Promise<ConnectorState[]> {
+    const disabled = readDisabled(this.context);
+    return Promise.all(
+      this.context.rows().map(async ({ spec: { id } }) => {
+        const state = await this.getState(id).catch((error: unknown) => {
+          this.context.log.warn(`[connector] ${id} 状态读取失败: ${formatError(error)}`);
+          return { id, installed: false, bound: false };
+        });
+        return disabled.has(id) ? { ...state, disabled: true } : state;
+      }),
+    );
+  }
+
+  getState(id: string): Promise<ConnectorState> {
+    return getState(this.context, id);
+  }
+
+  async setEnabled(id: string, enabled: boolean): Promise<ConnectorState> {
+    if (enabled) offered(id);
+    else known(id);
+    writeEnabled(this.context, id, enabled);
+    const state = await this.getState(id);
+    return enabled ? state : { ...state, disabled: true };
+  }
+
+  async install(id: string, options?: ConnectorInstallOptions): Promise<ConnectorState> {
+    if (this.context.excludedIds.has(id)) refuse('此连接器由云侧签名包管理');
+    const definition = offered(id);
+    return share(this.#pendingInstall, id, () => doInstall(this.context, definition, options));
+  }
+
+  async login(id: string, credential?: string): Promise<ConnectorState> {
+    const definition = offered(id);
+    const run = () => runLogin(this.context, definition, credential, () => this.install(id));
+    return share(this.#pendingLogin, id, run, () => this.context.emitChanged());
+  }
+
+  async unbind(id: string): Promise<ConnectorState> {
+    const definition = known(id);
+    const run = () => runUnbind(this.context, definition);
+    return share(this.#pendingUnbind, id, run, () => this.context.emitChanged());
+  }
+
+  resyncSkills(): Promise<void> {
+    return resyncSkills(this.context);
+  }
+
+  noteSkillUninstalled(name: string): void {
+    noteSkillUninstalled(this.context, name);
+  }
+
+  onChanged(listener: () => void): void {
+    this.context.listeners.add(listener);
+  }
+}
+
+export function known(id: string): ConnectorDefinition {
+  return getConnectorDef(id) ?? refuse(`未知连接器: ${id}`);
+}
+
+function offered(id: string): ConnectorDefinition {
+  const definition = known(id);
+  return definition.retired ? refuse(`${definition.name}连接器已下架`) : definition;
+}
+
+/** A second caller gets the result of the run in flight, whatever their own arguments are. */
+function share(pending: Pending, id: string, run: () => Promise<ConnectorState>, onSettled?: () => void) {
+  const shared =
+    pending.get(id) ??
+    run().finally(() => {
+      pending.delete(id);
+      onSettled?.();
+    });
+  pending.set(id, shared);
+  return shared;
+}

@@ -1,0 +1,22 @@
+// A name's prefix doesn't prove whose a skill is: "lark-weekly" may be the user's own.
+import { join } from 'node:path';
+import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
+import { readOwnerMarker } from '../../activation/owner-marker.ts';
+
+/** Where a signed package's marker has its version. */
+export const BUILT_IN_VERSION = 'built-in';
+
+export function isSafeSkillDirName(name: string): boolean {
+  return name.trim() !== '' && !/^\.|[/\\:\p{Cc}]/u.test(name);
+}
+
+function isListed({ skillRootDirName, skillDirs = [], bundledSkillNames = [] }: ConnectorRuntimeSpec, name: string) {
+  return [skillRootDirName, ...skillDirs, ...bundledSkillNames].includes(name);
+}
+
+/** Whether the connector may replace or delete this folder: its row lists the name, or its sync wrote the folder. */
+export function isConnectorsFolder(spec: ConnectorRuntimeSpec, skillsDir: string, name: string): boolean {
+  if (isListed(spec, name)) return true;
+  const { id, version } = readOwnerMarker(join(skillsDir, name));
+  return id === spec.id && version === BUILT_IN_VERSION;
+}
