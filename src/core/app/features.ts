@@ -12,6 +12,7 @@ import { createDiagrams, createPreviews } from '#core/previews';
 import { createReports } from '#core/reports';
 import { type AppProxy, createRuntime } from '#core/runtime';
 import { type Skills, createSkills } from '#core/skills';
+import { type Tools, createTools } from '#core/tools';
 import { createUpdates } from '#core/updates';
 import { IPC } from '#shared/bridge/contract';
 import { RISK_REJECTED } from '#shared/chat/risk';
@@ -73,6 +74,7 @@ export async function createFeatures(deps: FeaturesDeps) {
       chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0 || mirror.phoneTurns.openTurns().length > 0,
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
+    toolEnvironment: () => ({ ...tools.agentEnvironment() }),
     prepareSkills: (userRoot) => skills.prepareAgent(userRoot),
     serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
@@ -167,7 +169,23 @@ export async function createFeatures(deps: FeaturesDeps) {
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
     hasActiveRun: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
   });
-  const connectors: Connectors = createConnectors({ ...cloud, runtime });
+  const connectors: Connectors = createConnectors({
+    ...cloud,
+    gallery: skills.gallery,
+    authStatus: () => account.auth.getStatus(),
+    accessZone,
+    marketBaseUrl: () => addresses().market,
+    runtime,
+  });
+  const tools: Tools = await createTools({
+    ...cloud,
+    shell,
+    runtime,
+    runningConversations: () =>
+      [...chat.openTurns(), ...frameworks.service.scheduledTurns(), ...mirror.phoneTurns.openTurns()].map(
+        ({ conversationId }) => conversationId,
+      ),
+  });
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);
@@ -194,6 +212,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     chat,
     mirror,
     skills,
+    tools,
     updates,
     feedback,
     window,

@@ -8,6 +8,7 @@ import { useAutoDismissError } from '../ui/use-auto-dismiss-error.ts';
 import { AddMenu } from './attachments/add-menu.tsx';
 import { PickedElements } from './attachments/picked-elements.tsx';
 import { useAttachments } from './attachments/use-attachments.ts';
+import { ConnectorMenu, ConnectorStack } from './connectors/connector-menu.tsx';
 import { type EditMenuState, openEditMenu, runEditAction, TextEditContextMenu } from './edit-menu.tsx';
 import { EditingSurface } from './editing-surface.tsx';
 import type { ComposerEditor } from './editor/composer-editor.ts';
@@ -98,9 +99,11 @@ export function ChatInput({ conversationId }: ChatInputProps) {
             onPickFiles={attachments.pickFiles}
             onOpenSkills={mentions.openSkills}
           >
+            {!isInCloud && <ConnectorMenu />}
             {!isInCloud && <ExpertMenu expert={expert} />}
           </AddMenu>
           {!isInCloud && <CurrentExpert expert={expert} />}
+          {!isInCloud && <ConnectorStack onOpen={mentions.close} />}
           <TurnSettings conversationId={conversationId} />
           <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
           <SendButtons conversationId={conversationId} canSend={isSendable} onSend={submit} />

@@ -29,6 +29,11 @@ const DEFINITIONS: PageDefinition[] = [
     path: '/skills/installed',
     load: async () => (await import('../market/installed-skills-page.tsx')).InstalledSkillsPage,
   },
+  { path: '/connectors', load: async () => (await import('../connectors/connectors-page.tsx')).ConnectorsPage },
+  {
+    path: '/connectors/connected',
+    load: async () => (await import('../connectors/connected-page.tsx')).ConnectedConnectorsPage,
+  },
   {
     path: '/experts',
     load: async () => (await import('../experts/experts-page.tsx')).ExpertsPage,

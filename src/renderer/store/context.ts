@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
+import type { PickedConnector } from '#shared/connectors/connectors';
 import type { CommonCall } from '../analytics/resource-usage.ts';
 import { conversationMessagesUnchanged } from '../chat-model/message-list.ts';
 import type { TurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
@@ -31,6 +32,7 @@ export interface AppStoreDeps {
   experts(): ExpertState;
   teams(): TeamState;
   modelCatalog(): ModelCatalogState;
+  getCurrentComposerConnectors(): PickedConnector[];
 }
 
 export interface StateAccess {

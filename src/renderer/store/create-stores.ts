@@ -1,6 +1,8 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createTurnOutcomeLedger } from '../chat-model/turn-outcomes.ts';
 import { type AppStore, CHAT_STORAGE_KEYS, createAppStore } from './app-store.ts';
+import { createConnectorDirectoryStore } from './connectors/directory-store.ts';
+import { createComposerConnectorsStore, usableConnectors } from './connectors/selection.ts';
 import type { AppStoreDeps } from './context.ts';
 import { createExpertStore } from './experts/expert-store.ts';
 import { createHealthStore } from './health.ts';
@@ -26,6 +28,8 @@ export function createStores(
   const expertStore = createExpertStore({ zarn, storage, windowStorage, userSwitch, app: () => appStore.getState() });
   const teamStore = createTeamStore(zarn, userSwitch);
   const modelCatalogStore = createModelCatalogStore(zarn, storage, userSwitch);
+  const connectorStore = createConnectorDirectoryStore(zarn, storage, userSwitch);
+  const composerConnectors = createComposerConnectorsStore(storage, userSwitch);
   const appStore: AppStore = createAppStore({
     zarn,
     storage,
@@ -38,6 +42,8 @@ export function createStores(
     experts: expertStore.getState,
     teams: teamStore.getState,
     modelCatalog: modelCatalogStore.getState,
+    getCurrentComposerConnectors: () =>
+      usableConnectors(composerConnectors.getState().selectedIds, connectorStore.getState()),
   });
   const { init, resetForUserSwitch, onConversationDeleted } = appStore.getState();
   onConversationDeleted((conversationId) => {
@@ -47,5 +53,15 @@ export function createStores(
 
   userSwitch.register({ init: refreshHealth });
   userSwitch.register({ storageKeys: CHAT_STORAGE_KEYS, reset: resetForUserSwitch, init });
-  return { userSwitch, toastStore, healthStore, appStore, expertStore, teamStore, turnOutcomes };
+  return {
+    userSwitch,
+    toastStore,
+    healthStore,
+    appStore,
+    expertStore,
+    teamStore,
+    connectorStore,
+    composerConnectors,
+    turnOutcomes,
+  };
 }

@@ -68,8 +68,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     if (notice || !claim()) return false;
     const conversation = findConversation(conversationId);
     const expert = entry.pendingTeam ?? experts().byId(conversation?.expertId?.trim());
+    const isInCloud = isComposerInCloud(get(), conversationId);
+    const connectors = isInCloud ? [] : context.getCurrentComposerConnectors();
     const sendContext = {
-      ...sendContextOf(entry, states, isComposerInCloud(get(), conversationId)),
+      ...sendContextOf(entry, states, isInCloud),
+      ...(connectors.length > 0 && { connectors }),
       expertIdentity: buildExpertIdentityForSend(conversation, expert),
     };
     reportCommonCall({ type: 'skill', names: entry.skillNames ?? [], conversationId });

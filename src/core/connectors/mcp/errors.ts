@@ -1,0 +1,39 @@
+import { ConnectorMcpError } from '../collaborators.ts';
+
+const MESSAGES = {
+  UNTRUSTED_ENDPOINT: '连接器的服务地址不可信，已拒绝访问',
+  INVALID_CONFIGURATION: '连接器的配置无效',
+  MCP_ABORTED: '连接器操作已取消',
+  MCP_TIMEOUT: '连接器的服务响应超时，请稍后重试',
+  MCP_CONNECT_FAILED: '无法连接到连接器的服务，请检查网络后重试',
+  RESPONSE_TOO_LARGE: '连接器的服务返回的内容过大',
+  INVALID_SERVER_RESPONSE: '连接器的服务返回了无法识别的内容',
+  AUTH_REQUIRED: '授权无效或已过期，请重新连接',
+  ACCESS_DENIED: '连接器的服务拒绝了访问',
+  RATE_LIMITED: '请求过于频繁，请稍后重试',
+  MCP_HTTP_ERROR: '连接器的服务请求失败，请重试',
+  MCP_RPC_ERROR: '连接器的服务未能处理请求',
+  UNSUPPORTED_PROTOCOL: '不支持该服务的协议版本',
+  INVALID_TOOL_SCHEMA: '连接器的工具定义无效',
+  TOO_MANY_TOOLS: '连接器的工具数量超过上限',
+  UNKNOWN_TOOL: '连接器没有这个工具',
+  INVALID_TOOL_ARGUMENTS: '参数不符合工具的定义',
+  OAUTH_DISCOVERY_FAILED: '无法获取连接器的授权配置',
+  OAUTH_CLIENT_REQUIRED: '该服务需要预先登记的应用，暂时无法授权',
+  AUTH_CANCELLED: '授权已取消',
+  AUTH_TIMEOUT: '等待授权超时，请重新连接',
+  CALLBACK_UNAVAILABLE: '接收授权结果的本机端口不可用，请稍后重试',
+};
+
+export type McpErrorCode = keyof typeof MESSAGES;
+type Details = { status?: number; rpcCode?: number };
+
+/** The message names the code too, because the agent only sees the message. */
+export function mcpError(code: McpErrorCode, details: Details = {}): ConnectorMcpError {
+  const detail = [code, details.status ?? details.rpcCode].join(' ').trim();
+  return new ConnectorMcpError(`${MESSAGES[code]}（${detail}）`, code, details);
+}
+
+export function fail(code: McpErrorCode, details?: Details): never {
+  throw mcpError(code, details);
+}

@@ -1,0 +1,66 @@
+import type { NavigateFunction } from 'react-router-dom';
+import { create } from 'zustand';
+import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
+import { errorMessage } from '#shared/lib/errors';
+import { zarn } from '../../bridge/zarn.ts';
+import {
+  getConnectorDirectoryGeneration,
+  showToast,
+  useConnectorDirectoryStore,
+  userSwitch,
+} from '../../store/index.ts';
+
+/** Outside the menu, because a flow goes on after the menu has closed. */
+export const useConnectingIds = create<string[]>()(() => []);
+userSwitch.register({ reset: () => useConnectingIds.setState([], true) });
+
+const directory = useConnectorDirectoryStore.getState;
+
+/** Never rejects. After a failure the states stay as they were. */
+export async function refreshConnectors(): Promise<void> {
+  await directory().refreshInstalled();
+  const { states, installedLoadError } = directory();
+  const items = Object.values(states).map(
+    ({ id, installed, bound, disabled }) =>
+      `${id}(installed=${Number(installed)},bound=${Number(bound)}${disabled ? ',disabled=1' : ''})`,
+  );
+  const written = installedLoadError
+    ? zarn.log.write('error', `[connector-menu] list failed: ${installedLoadError}`)
+    : zarn.log.write('info', `[connector-menu] list fetched: ${items.join(' ')}`);
+  await written.catch(() => undefined);
+}
+
+/** Connects from the composer. A connector that needs a prompt is handed over to the connectors page. */
+export async function connectConnector({ id, name }: ConnectorDefinition, navigate: NavigateFunction): Promise<void> {
+  if (!directory().user || useConnectingIds.getState().includes(id)) return;
+  const generation = getConnectorDirectoryGeneration();
+  const isCurrent = () => generation === getConnectorDirectoryGeneration();
+  const storeState = (state: ConnectorState) => directory().updateStates((states) => ({ ...states, [id]: state }));
+  const handOver = () =>
+    void navigate('/connectors', { state: { connectConnectorId: id, connectorGeneration: generation } });
+  useConnectingIds.setState((ids) => [...ids, id], true);
+  try {
+    const { prereqInput, connectionFields, credentialInput, noAuth } = await directory().prepareDefinition(id);
+    if (!isCurrent()) return;
+    if (directory().states[id]?.disabled) {
+      const enabled = await zarn.connectors.setEnabled(id, true);
+      if (!isCurrent()) return;
+      storeState(enabled);
+      if (enabled.bound) return;
+    }
+    if (prereqInput && directory().states[id]?.prereqReady === false) {
+      showToast(`「${name}」需要先安装 Command Line Tools，请到连接器页完成安装`, 6000);
+      return handOver();
+    }
+    if (connectionFields?.length || credentialInput) return handOver();
+    const installed = await zarn.connectors.install(id);
+    if (!isCurrent()) return;
+    if (installed.warning) showToast(installed.warning, 6000);
+    const state = noAuth ? installed : await zarn.connectors.login(id);
+    if (isCurrent()) storeState(state);
+  } catch (error) {
+    if (isCurrent()) showToast(`「${name}」连接失败：${errorMessage(error)}`, 3000);
+  } finally {
+    if (isCurrent()) useConnectingIds.setState((ids) => ids.filter((other) => other !== id), true);
+  }
+}

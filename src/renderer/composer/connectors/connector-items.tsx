@@ -1,0 +1,55 @@
+import { Settings2, X } from 'lucide-react';
+import { useEffect } from 'react';
+import { useNavigate } from 'react-router-dom';
+import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import { connectorMenuDefinitions } from '#shared/connectors/lists';
+import { isConnectorConnected } from '../../store/connectors/directory-store.ts';
+import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
+import { MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { connectConnector, refreshConnectors, useConnectingIds } from './connect-connector.ts';
+import { ConnectorImage } from './connector-image.tsx';
+
+/** A click selects a connected connector for the next turns, and connects any other. */
+export function ConnectorItems() {
+  const { states, directory, definitions, refresh } = useConnectorDirectoryStore();
+  const { selectedIds, toggle, clear } = useComposerConnectors();
+  const connectingIds = useConnectingIds();
+  const navigate = useNavigate();
+  useEffect(() => void Promise.all([refresh(), refreshConnectors()]), [refresh]);
+  const listed = connectorMenuDefinitions(states, directory, definitions);
+
+  function item(def: ConnectorDefinition) {
+    const { id, name, icon } = def;
+    const isConnected = isConnectorConnected(states[id]);
+    const isConnecting = connectingIds.includes(id);
+    const offer = states[id]?.bound ? '已禁用，点击启用' : '点击连接';
+    return (
+      <MenuItem
+        key={id}
+        icon={isConnecting ? <Spinner /> : <ConnectorImage id={id} remoteIcon={icon} size={16} />}
+        hint={isConnecting ? '正在连接…' : !isConnected && offer}
+        checked={isConnected && selectedIds.includes(id)}
+        keepsOpen
+        onSelect={() => (isConnected ? toggle(id) : void connectConnector(def, navigate))}
+      >
+        {name}
+      </MenuItem>
+    );
+  }
+
+  return (
+    <>
+      <MenuItem icon={<Settings2 />} onSelect={() => void navigate('/connectors')}>
+        管理连接器
+      </MenuItem>
+      {listed.length > 0 && <MenuSeparator />}
+      {listed.map(item)}
+      {selectedIds.length > 0 && (
+        <MenuItem icon={<X />} onSelect={clear}>
+          不使用连接器
+        </MenuItem>
+      )}
+    </>
+  );
+}

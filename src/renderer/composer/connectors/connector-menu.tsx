@@ -1,0 +1,57 @@
+import { Plug } from 'lucide-react';
+import { Suspense, lazy, useEffect } from 'react';
+import { zarn } from '../../bridge/zarn.ts';
+import { usableConnectors } from '../../store/connectors/selection.ts';
+import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
+import { Menu, SubMenu } from '../../ui/menu.tsx';
+import { PickerButton } from '../picker-button.tsx';
+
+const ConnectorItems = lazy(async () => ({ default: (await import('./connector-items.tsx')).ConnectorItems }));
+
+const items = (
+  <Suspense>
+    <ConnectorItems />
+  </Suspense>
+);
+
+/** The item of the "+" menu. */
+export function ConnectorMenu() {
+  return (
+    <SubMenu icon={<Plug />} label="连接器">
+      {items}
+    </SubMenu>
+  );
+}
+
+/** Shows the connectors that go with the next turn, and opens their menu. */
+export function ConnectorStack({ onOpen }: { onOpen(): void }) {
+  const selectedIds = useComposerConnectors((state) => state.selectedIds);
+  const hasSelection = selectedIds.length > 0;
+  useEffect(() => {
+    if (!hasSelection) return;
+    // A selection from an earlier run can only be sent once the connectors are known.
+    const { definitions, refresh, refreshInstalled } = useConnectorDirectoryStore.getState();
+    if (definitions.length === 0) void refresh();
+    void refreshInstalled();
+    return zarn.connectors.onChanged(() => void refreshInstalled());
+  }, [hasSelection]);
+  const names = useConnectorDirectoryStore((state) =>
+    usableConnectors(selectedIds, state)
+      .map(({ name }) => name)
+      .join('、'),
+  );
+  if (!names) return null;
+  return (
+    <Menu
+      side="top"
+      onOpenChange={(isOpen) => isOpen && onOpen()}
+      trigger={
+        <PickerButton icon={<Plug />} title={`连接器：${names}`} data-testid="composer-connectors">
+          {names}
+        </PickerButton>
+      }
+    >
+      {items}
+    </Menu>
+  );
+}

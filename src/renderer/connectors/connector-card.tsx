@@ -1,0 +1,77 @@
+import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
+import { Button } from '../ui/button.tsx';
+import { Card } from '../ui/page/card-grid.tsx';
+import { CardError } from '../ui/page/catalog.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { Toggle } from '../ui/toggle.tsx';
+import { progressText, startConnect } from './actions.ts';
+import { ConnectorIcon } from './connector-icon.tsx';
+import type { Connectors } from './use-connectors.ts';
+import styles from './connectors.module.css';
+
+interface ConnectorCardProps {
+  def: ConnectorDefinition;
+  conn: Connectors;
+  showToggle?: boolean;
+  onOpen(): void;
+}
+
+export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardProps) {
+  const { id, name } = def;
+  const state = conn.states[id];
+  const error = conn.error[id];
+  const progress = progressText(conn.phase[id]);
+
+  function control() {
+    if (progress) {
+      return (
+        <>
+          <Spinner />
+          {conn.phase[id] !== 'unbinding' && conn.canCancel(id) && (
+            <Button small onClick={() => void conn.cancel(id)}>
+              取消
+            </Button>
+          )}
+        </>
+      );
+    }
+    if (!state?.bound) {
+      return (
+        <Button small disabled={conn.loading} onClick={() => startConnect(def, conn)}>
+          连接
+        </Button>
+      );
+    }
+    const setEnabled = (enabled: boolean) => void conn.setEnabled(id, enabled);
+    if (showToggle) return <Toggle label={`启用 ${name}`} checked={!state.disabled} onChange={setEnabled} />;
+    return (
+      state.disabled && (
+        <Button small onClick={() => setEnabled(true)}>
+          启用
+        </Button>
+      )
+    );
+  }
+
+  return (
+    <Card
+      icon={<ConnectorIcon id={id} remoteIcon={def.icon} />}
+      title={name}
+      description={def.description || '暂无连接器描述'}
+      footer={error ? <CardError text={error} /> : progress || <ConnectorStatus state={state} />}
+      dimmed={state?.bound && state.disabled}
+      openHint="查看连接器详情"
+      testId="connector-card"
+      onOpen={onOpen}
+      actions={control()}
+    />
+  );
+}
+
+export function ConnectorStatus({ state }: { state: ConnectorState | undefined }) {
+  if (!state?.bound) return '未连接';
+  if (state.disabled) return '已禁用';
+  return (
+    <span className={styles.connected}>{['已连接', state.userName, state.corpName].filter(Boolean).join(' · ')}</span>
+  );
+}

@@ -1,0 +1,92 @@
+import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
+import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { Button } from '../ui/button.tsx';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { openGuide, progressText, startConnect } from './actions.ts';
+import { ConnectorStatus } from './connector-card.tsx';
+import { ConnectorIcon } from './connector-icon.tsx';
+import type { Connectors } from './use-connectors.ts';
+import styles from './connectors.module.css';
+
+interface ConnectorDetailModalProps {
+  def: ConnectorDefinition;
+  conn: Connectors;
+  onClose(): void;
+  onTryExample(prompt: string): void;
+}
+
+export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: ConnectorDetailModalProps) {
+  const { id, name, examples = [] } = def;
+  const state = conn.states[id];
+  const phase = conn.phase[id];
+  const progress = progressText(phase);
+  const authorizationUrl = state?.authorizationUrl;
+  useOverlayPage(ORVASH_PAGE.connectorDetail);
+
+  const whileBusy = (
+    <>
+      {phase !== 'unbinding' && conn.canCancel(id) && <Button onClick={() => void conn.cancel(id)}>取消</Button>}
+      <Button kind="primary" disabled>
+        <Spinner />
+        {progress}
+      </Button>
+    </>
+  );
+  const whileIdle = (
+    <>
+      {state?.bound && <Button onClick={() => conn.toggleUnbindConfirm(id)}>解绑</Button>}
+      {isConnectorConnected(state) ? (
+        <Button kind="primary" onClick={() => onTryExample(examples[0] ?? '')}>
+          试一试
+        </Button>
+      ) : (
+        <Button kind="primary" disabled={conn.loading} onClick={() => startConnect(def, conn)}>
+          连接
+        </Button>
+      )}
+    </>
+  );
+
+  return (
+    <DetailModal
+      icon={<ConnectorIcon id={id} remoteIcon={def.icon} size={48} />}
+      title={name}
+      meta={
+        <>
+          <ConnectorStatus state={state} />
+          {state?.packageVersion && ` · ${state.packageVersion}`}
+        </>
+      }
+      actions={progress ? whileBusy : whileIdle}
+      error={conn.error[id]}
+      onClose={onClose}
+    >
+      <p>{def.description || '暂无连接器描述'}</p>
+      <ExamplePrompts prompts={examples} disabled={!!progress || conn.loading} onChoose={onTryExample} />
+      {phase === 'logging-in' && (def.loginHint || authorizationUrl) && (
+        <div className={styles.notice} role="status">
+          {def.loginHint || '请在浏览器中完成授权'}
+          {authorizationUrl && (
+            <Button small onClick={() => openGuide(authorizationUrl)}>
+              打开授权页面
+            </Button>
+          )}
+        </div>
+      )}
+      {conn.confirmingUnbind[id] && !progress && (
+        <ConfirmModal
+          title={`解绑${name}`}
+          desc={def.unbindHint ?? '解绑会清除该连接器在本机的授权和技能，再次使用需要重新连接。'}
+          cancelText="取消"
+          confirmText="确认解绑"
+          danger
+          onClose={() => conn.cancelUnbindConfirm(id)}
+          onConfirm={() => void conn.unbind(id)}
+        />
+      )}
+    </DetailModal>
+  );
+}

@@ -1,0 +1,149 @@
+import { createStore } from 'zustand';
+import type { ZarnApi } from '#shared/bridge/contract';
+import type { ConnectorState } from '#shared/connectors/connectors';
+import { errorMessage } from '#shared/lib/errors';
+import type { ConnectorDirectoryStore } from '../store/connectors/directory-store.ts';
+import { without } from '../store/records.ts';
+
+export type ConnectorPhase = 'idle' | 'installing' | 'logging-in' | 'unbinding';
+
+/** What one page knows about its own flows, by connector id. */
+interface WorkingSet {
+  phase: Partial<Record<string, ConnectorPhase>>;
+  error: Partial<Record<string, string>>;
+  confirmingUnbind: Partial<Record<string, boolean>>;
+  /** The connector whose credential prompt is open. */
+  credentialRequest: string | undefined;
+  /** The connector whose prerequisite prompt is open. */
+  pathRequest: string | undefined;
+}
+
+interface FlowDeps {
+  connectors: ZarnApi['connectors'];
+  store: ConnectorDirectoryStore;
+  showToast(text: string, durationMs: number): void;
+}
+
+const IDLE: WorkingSet = {
+  phase: {},
+  error: {},
+  confirmingUnbind: {},
+  credentialRequest: undefined,
+  pathRequest: undefined,
+};
+
+/** Connects, unbinds and switches connectors. A flow that outlives its user changes nothing. */
+export function createConnectorFlows({ connectors, store, showToast }: FlowDeps) {
+  const workingSet = createStore(() => IDLE);
+  const shared = store.getState;
+  const put = <Key extends 'phase' | 'error' | 'confirmingUnbind'>(
+    key: Key,
+    id: string,
+    value: WorkingSet[Key][string],
+  ) => workingSet.setState((current) => ({ [key]: { ...current[key], [id]: value } }));
+  const storeState = (id: string, state: ConnectorState | undefined) =>
+    shared().updateStates((states) => (state ? { ...states, [id]: state } : without(states, id)));
+  const setCredentialRequest = (id: string | undefined) => workingSet.setState({ credentialRequest: id });
+  const setPathRequest = (id: string | undefined) => workingSet.setState({ pathRequest: id });
+  const cancelUnbindConfirm = (id: string) => put('confirmingUnbind', id, false);
+
+  /** `work` passes each request to `current`, which stops it if the user has changed. Resolves to its success. */
+  async function flow(
+    id: string,
+    work: (current: <T>(request: Promise<T>) => Promise<T>) => Promise<void>,
+    onEnd?: (succeeded: boolean) => void,
+  ): Promise<boolean> {
+    const { sessionGeneration } = shared();
+    const isStale = () => shared().sessionGeneration !== sessionGeneration;
+    const failure = await work(async (request) => {
+      const result = await request;
+      if (isStale()) throw new Error('The user has changed');
+      return result;
+    }).then(() => undefined, errorMessage);
+    if (isStale()) return false;
+    if (failure !== undefined) put('error', id, failure);
+    onEnd?.(failure === undefined);
+    return failure === undefined;
+  }
+
+  function withWarningShown(state: ConnectorState): ConnectorState {
+    if (state.warning) showToast(state.warning, 6000);
+    return state;
+  }
+
+  /** An empty `cltZipPath` means that the user skipped the prerequisite. */
+  async function connect(id: string, credential?: string, cltZipPath?: string): Promise<void> {
+    if (!shared().user) return;
+    put('error', id, '');
+    put('phase', id, 'installing');
+    await flow(
+      id,
+      async (current) => {
+        const { credentialInput, connectionFields, prereqInput, noAuth } = await current(
+          shared().prepareDefinition(id),
+        );
+        if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
+        const lacksPrereq = prereqInput && shared().states[id]?.prereqReady === false;
+        if (lacksPrereq && cltZipPath === undefined) return setPathRequest(id);
+        let state = withWarningShown(await current(connectors.install(id, cltZipPath ? { cltZipPath } : undefined)));
+        if (!noAuth) {
+          put('phase', id, 'logging-in');
+          state = withWarningShown(await current(connectors.login(id, credential)));
+        }
+        storeState(id, state);
+      },
+      () => put('phase', id, 'idle'),
+    );
+  }
+
+  async function unbind(id: string): Promise<void> {
+    if (!shared().user) return;
+    put('error', id, '');
+    put('phase', id, 'unbinding');
+    await flow(
+      id,
+      async (current) => storeState(id, await current(connectors.unbind(id))),
+      () => {
+        cancelUnbindConfirm(id);
+        put('phase', id, 'idle');
+      },
+    );
+  }
+
+  async function setEnabled(id: string, enabled: boolean): Promise<boolean> {
+    const { user, states, definitions } = shared();
+    if (!user) return false;
+    const before = states[id];
+    put('error', id, '');
+    storeState(id, { id, installed: false, bound: false, ...before, disabled: !enabled });
+    return flow(
+      id,
+      async (current) => {
+        storeState(id, await current(connectors.setEnabled(id, enabled)));
+        const name = definitions.find((definition) => definition.id === id)?.name ?? id;
+        if (!enabled) showToast(`「${name}」已禁用`, 3000);
+      },
+      (succeeded) => void (succeeded || storeState(id, before)),
+    );
+  }
+
+  const actions = {
+    setCredentialRequest,
+    setPathRequest,
+    connect,
+    unbind,
+    setEnabled,
+    /** The phase ends with the flow that was cancelled. */
+    cancel: (id: string) => flow(id, () => connectors.cancel(id)),
+    /** Only the work on a signed package can be cancelled. */
+    canCancel(id: string): boolean {
+      const { definitions, directory, states } = shared();
+      if (definitions.some((definition) => definition.id === id && definition.installationSource === 'package'))
+        return true;
+      return !states[id]?.installed && !!directory?.entries.some((entry) => entry.id === id && entry.packUrl);
+    },
+    toggleUnbindConfirm: (id: string) => put('confirmingUnbind', id, !workingSet.getState().confirmingUnbind[id]),
+    cancelUnbindConfirm,
+  };
+  return { workingSet, actions, reset: () => workingSet.setState(IDLE) };
+}

@@ -1,0 +1,138 @@
+import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import type { ZarnApi } from '#shared/bridge/contract';
+import type { ConnectorDefinition, ConnectorDirectory, ConnectorState } from '#shared/connectors/connectors';
+import {
+  CONNECTOR_SNAPSHOT_PREFIX,
+  CONNECTOR_SNAPSHOT_VERSION,
+  readConnectorSnapshot,
+} from '#shared/connectors/directory';
+import { errorMessage } from '#shared/lib/errors';
+import { type PageStorage, writeStored } from '../page-storage.ts';
+import type { UserSwitch } from '../user-switch.ts';
+
+export type ConnectorStates = Record<string, ConnectorState>;
+
+export interface ConnectorDirectoryState {
+  /** The built-in connectors and the installed packages. */
+  definitions: ConnectorDefinition[];
+  directory?: ConnectorDirectory;
+  /** Why the last `refresh` failed. Empty if it didn't. */
+  directoryError: string;
+  states: ConnectorStates;
+  /** Why the last `refreshInstalled` failed. Empty if it didn't. */
+  installedLoadError: string;
+  /** The signed-in user's id. */
+  user?: string;
+  /** Changes with the user. A flow drops its results if it has changed since the flow began. */
+  sessionGeneration: number;
+  /** Reloads the definitions and the directory. Never rejects. */
+  refresh(): Promise<void>;
+  /** Reloads the states. Never rejects. */
+  refreshInstalled(): Promise<void>;
+  /** Installs a package if needed, because only its signed manifest says what the user has to enter. */
+  prepareDefinition(id: string): Promise<ConnectorDefinition>;
+  updateStates(change: (states: ConnectorStates) => ConnectorStates): void;
+}
+
+export type ConnectorDirectoryStore = UseBoundStore<StoreApi<ConnectorDirectoryState>>;
+
+const EMPTY = { definitions: [], directory: undefined, directoryError: '', states: {}, installedLoadError: '' };
+
+export function isConnectorConnected(state: ConnectorState | undefined): boolean {
+  return !!state?.installed && state.bound && !state.disabled;
+}
+
+export function createConnectorDirectoryStore(
+  zarn: Pick<ZarnApi, 'connectors'>,
+  storage: PageStorage,
+  userSwitch: UserSwitch,
+): ConnectorDirectoryStore {
+  const store = create<ConnectorDirectoryState>()((set, get) => {
+    /** Returns a `set` that does nothing once the user has changed. */
+    function setForUser(): (change: Partial<ConnectorDirectoryState>) => void {
+      const { sessionGeneration } = get();
+      return (change) => void (get().sessionGeneration === sessionGeneration && set(change));
+    }
+
+    async function loadDefinitions(): Promise<ConnectorDefinition[]> {
+      const apply = setForUser();
+      const definitions = await zarn.connectors.definitions();
+      apply({ definitions });
+      return definitions;
+    }
+
+    async function loadDirectory(): Promise<void> {
+      const apply = setForUser();
+      const { scope, result } = await zarn.connectors.loadDirectory();
+      if (result.kind === 'success') {
+        const { directory } = result;
+        const snapshot = { version: CONNECTOR_SNAPSHOT_VERSION, scope, directory };
+        writeStored(storage, CONNECTOR_SNAPSHOT_PREFIX + scope, snapshot);
+        return apply({ directory });
+      }
+      const directory = readConnectorSnapshot(storage, scope);
+      if (!directory) throw new Error('本机保存的连接器目录已失效，请稍后重试');
+      apply({ directory });
+    }
+
+    const requests = userSwitch.user.own(() => ({
+      refresh: undefined as Promise<void> | undefined,
+      listsSent: 0,
+      newestListShown: 0,
+    }));
+
+    return {
+      ...EMPTY,
+      sessionGeneration: 0,
+      refresh() {
+        const own = requests();
+        const apply = setForUser();
+        own.refresh ??= Promise.all([loadDefinitions(), loadDirectory()])
+          .then(() => '', errorMessage)
+          .then((directoryError) => {
+            own.refresh = undefined;
+            apply({ directoryError });
+          });
+        return own.refresh;
+      },
+      async refreshInstalled() {
+        const own = requests();
+        const apply = setForUser();
+        const number = ++own.listsSent;
+        const change = await zarn.connectors.list().then(
+          (list) => ({ states: Object.fromEntries(list.map((state) => [state.id, state])), installedLoadError: '' }),
+          (error: unknown) => ({ installedLoadError: errorMessage(error) }),
+        );
+        if (number < own.newestListShown) return;
+        own.newestListShown = number;
+        apply(change);
+      },
+      async prepareDefinition(id) {
+        const { signal } = userSwitch.user;
+        const find = (definitions: ConnectorDefinition[]) => definitions.find((definition) => definition.id === id);
+        if (!get().directory) await get().refresh();
+        let definition = find(get().definitions) ?? find(await loadDefinitions());
+        signal.throwIfAborted();
+        const hasPack = get().directory?.entries.some((entry) => entry.id === id && entry.packUrl);
+        if (hasPack && definition?.installationSource !== 'package') {
+          await zarn.connectors.install(id);
+          definition = find(await loadDefinitions());
+        }
+        if (!definition) throw new Error('该连接器暂未提供安装包');
+        return definition;
+      },
+      updateStates: (change) => set({ states: change(get().states) }),
+    };
+  });
+
+  userSwitch.register({
+    reset: () =>
+      store.setState(({ sessionGeneration }) => ({
+        ...EMPTY,
+        user: undefined,
+        sessionGeneration: sessionGeneration + 1,
+      })),
+    init: () => store.setState({ user: String(userSwitch.lastUid) }),
+  });
+  return store;
+}

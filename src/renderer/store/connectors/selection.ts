@@ -1,0 +1,60 @@
+import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import type { PickedConnector } from '#shared/connectors/connectors';
+import { connectorIsPublic } from '#shared/connectors/ids';
+import { type PageStorage, readStored, writeStored } from '../page-storage.ts';
+import type { UserSwitch } from '../user-switch.ts';
+import { type ConnectorDirectoryState, isConnectorConnected } from './directory-store.ts';
+
+const COMPOSER_CONNECTORS_KEY = 'zarn.composer-connectors';
+
+interface ComposerConnectorsState {
+  /** In the order of selection. */
+  selectedIds: string[];
+  toggle(id: string): void;
+  clear(): void;
+}
+
+/** The connectors that go with every local turn, until the user deselects them. */
+export function createComposerConnectorsStore(
+  storage: PageStorage,
+  userSwitch: UserSwitch,
+): UseBoundStore<StoreApi<ComposerConnectorsState>> {
+  const store = create<ComposerConnectorsState>()((set, get) => {
+    function select(selectedIds: string[]): void {
+      set({ selectedIds });
+      writeStored(storage, COMPOSER_CONNECTORS_KEY, selectedIds);
+    }
+    return {
+      selectedIds: [],
+      toggle(id) {
+        const { selectedIds } = get();
+        select(selectedIds.includes(id) ? selectedIds.filter((other) => other !== id) : [...selectedIds, id]);
+      },
+      clear: () => select([]),
+    };
+  });
+  userSwitch.register({
+    storageKeys: [COMPOSER_CONNECTORS_KEY],
+    reset: () => store.setState({ selectedIds: [] }),
+    init: () => store.setState({ selectedIds: readStoredIds(storage) }),
+  });
+  return store;
+}
+
+function readStoredIds(storage: PageStorage): string[] {
+  const stored = readStored(storage, COMPOSER_CONNECTORS_KEY);
+  const ids: string[] = Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
+  return [...new Set(ids)].filter(connectorIsPublic);
+}
+
+/** Returns those of the selected connectors that the agent can call now. */
+export function usableConnectors(
+  selectedIds: readonly string[],
+  { definitions, states }: Pick<ConnectorDirectoryState, 'definitions' | 'states'>,
+): PickedConnector[] {
+  return selectedIds.flatMap((id) => {
+    const { name = id, skillName, hidden, retired } = definitions.find((definition) => definition.id === id) ?? {};
+    const isUsable = connectorIsPublic(id) && !hidden && !retired && isConnectorConnected(states[id]);
+    return isUsable && skillName ? { id, name, skillName } : [];
+  });
+}
