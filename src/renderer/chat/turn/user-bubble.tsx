@@ -1,9 +1,10 @@
-import { FileText, Shapes, Sparkles } from 'lucide-react';
+import { FileText, Sparkles } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
+import { categoryIconSvg } from '../../composer/category-icon.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
@@ -55,7 +56,13 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
       return (
         <Chip
           key={index}
-          icon={block.icon ? <img src={block.icon} alt="" /> : <Shapes />}
+          icon={
+            block.icon ? (
+              <img src={block.icon} alt="" />
+            ) : (
+              <i style={{ maskImage: categoryIconSvg(block.name ?? '') }} />
+            )
+          }
           title={block.name && `分类：${block.name}`}
         >
           {block.name || '分类'}

@@ -2,6 +2,7 @@ import { isolateHistory } from '@codemirror/commands';
 import { type EditorView, WidgetType } from '@codemirror/view';
 import type { Chip, ComposerUploadState } from '../../chat-model/composer-draft.ts';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { categoryIconSvg } from '../category-icon.ts';
 import styles from './chip-widget.module.css';
 
 const STATUS_LABELS = { uploading: '正在上传', done: '已上传', failed: '上传失败' };
@@ -25,6 +26,7 @@ export class ChipWidget extends WidgetType {
     const root = element('span', styles.chip, { [`data-${chip.kind}-chip`]: 'true', title: tooltipOf(chip) });
     const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
     label.textContent = chip.kind === 'skill' ? skillDisplayOf(chip.name) : chip.name;
+    if (chip.kind === 'category') root.style.setProperty('--icon', categoryIconSvg(chip.name));
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
     if (this.#upload) root.append(statusSlot(this.#upload));
