@@ -3,7 +3,7 @@ import { type Feature, getDeviceInfo, type Logger, MultiUserMigration, type Serv
 import { createChat } from '#core/chat';
 import { type Connectors, createConnectors } from '#core/connectors';
 import { type Desktop, createDesktopFeature } from '#core/desktop';
-import { uploadFileToQuarn } from '#core/drive';
+import { uploadFileToQuarn, createDrive, type Drive } from '#core/drive';
 import { createFeedback } from '#core/feedback';
 import { createFiles } from '#core/files';
 import { createFrameworks, createMemorySync } from '#core/frameworks';
@@ -79,6 +79,14 @@ export async function createFeatures(deps: FeaturesDeps) {
     serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
+  });
+
+  const drive: Drive = await createDrive({
+    ...cloud,
+    store,
+    accessZone,
+    getAccessToken: (options) => account.auth.ensureFreshSkillAccessToken(options),
+    skillToken: runtime.skillToken,
   });
 
   const previews = createPreviews({ ...common, isSafeMode, warmRoots: (): Promise<string[]> => files.userFolders() });
@@ -182,9 +190,9 @@ export async function createFeatures(deps: FeaturesDeps) {
     shell,
     runtime,
     runningConversations: () =>
-      [...chat.openTurns(), ...frameworks.service.scheduledTurns(), ...mirror.phoneTurns.openTurns()].map(
-        ({ conversationId }) => conversationId,
-      ),
+      [...chat.openTurns(), ...frameworks.service.scheduledTurns(), ...mirror.phoneTurns.openTurns()]
+        .map(({ conversationId }) => conversationId)
+        .filter((id) => frameworks.service.conversationFramework(id).mode !== 'cloud'),
   });
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
@@ -200,6 +208,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     account,
     { userAreas: files.folderAreas },
     safety,
+    drive,
     runtime,
     { userAreas: [account.billing] },
     files,

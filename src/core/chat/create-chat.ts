@@ -43,5 +43,10 @@ export function createChat(deps: ChatDeps) {
     }),
     userAreas: [createTurnsArea(turns), auxiliary.userArea, search.userArea],
   } satisfies Feature;
-  return { ...feature, onEvent: createEventSink(turns), hasActiveRun: () => turns.openTurns.size > 0 };
+  return {
+    ...feature,
+    onEvent: createEventSink(turns),
+    hasActiveRun: () => turns.openTurns.size > 0,
+    openTurns: () => [...turns.openTurns.values()],
+  };
 }

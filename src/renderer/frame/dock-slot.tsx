@@ -14,6 +14,7 @@ export function DockSlot() {
   const collapsed = useDockStore((state) => state.collapsed);
   const [wasExpanded, setWasExpanded] = useState(false);
   useEffect(() => void restoreDockState(), []);
+  useEffect(() => void import('../dock/agent/bridge.ts').then((bridge) => bridge.installDockAgentBridge()), []);
   if (!collapsed && !wasExpanded) setWasExpanded(true);
   return <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>;
 }

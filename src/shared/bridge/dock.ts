@@ -1,3 +1,4 @@
+import type { DockCommandRequest, DockCommandResponse, DockRegistryReport } from '../dock/commands.ts';
 import { operation, push } from './define.ts';
 
 export const dock = {
@@ -12,6 +13,11 @@ export const dock = {
         skills: string[];
       }) => Promise<{ ok: true } | { ok: false; error: string }>
     >(),
+  /** Replaces the core's copy of the tabs and commands that the agent may use. */
+  reportRegistry: operation<(report: DockRegistryReport) => Promise<void>>(),
+  /** Responds to an `executePush`. */
+  executeResult: operation<(response: DockCommandResponse) => Promise<void>>(),
 
+  executePush: push<DockCommandRequest>(),
   fileChanged: push<{ path: string }>(),
 };

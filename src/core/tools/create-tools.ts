@@ -1,0 +1,59 @@
+import type { Feature, Logger } from '#core/base';
+import type { Runtime } from '#core/runtime';
+import { IPC } from '#shared/bridge/contract';
+import type { Shell } from '#shell';
+import { DockPipeProxy } from './dock/dock-pipe-proxy.ts';
+
+export interface ToolsDeps {
+  log: Logger;
+  shell: Shell;
+  runtime: Pick<Runtime, 'skillToken'>;
+  /** The conversations in which the local agent is working right now. */
+  runningConversations(): string[];
+}
+
+export type Tools = Awaited<ReturnType<typeof createTools>>;
+
+/** The local servers through which the agent's skills use the application. They listen before the agent starts. */
+export async function createTools(deps: ToolsDeps) {
+  const { log, shell, runtime, runningConversations } = deps;
+
+  // A page reports as soon as it can run commands.
+  let isPageListening = false;
+  shell.onPageGone(() => (isPageListening = false));
+  const dock = new DockPipeProxy({
+    logger: log,
+    tcp: true,
+    configProvider: () => ({ skillToken: runtime.skillToken() }),
+    rendererBridge: {
+      isReady: () => isPageListening,
+      sendExecute: (request) => shell.broadcast(IPC.dock.executePush, request),
+    },
+    runningConversations,
+    onAudit: (record) => log.writeAudit({ ...record, source: 'main' }),
+  });
+
+  const servers = { ZARN_DOCK_API_BASE: dock };
+  await Promise.all(Object.values(servers).map((server) => server.start()));
+
+  const feature = {
+    handlers: {
+      dock: {
+        async reportRegistry(report) {
+          if (dock.handleRegistryReport(report)) isPageListening = true;
+        },
+        executeResult: async (response) => void dock.handleCommandResponse(response),
+      },
+    },
+    dispose() {
+      for (const server of Object.values(servers)) server.stop();
+    },
+  } satisfies Feature;
+
+  return {
+    ...feature,
+    /** The variables that tell skills where the servers are. */
+    agentEnvironment: (): Record<string, string> =>
+      Object.fromEntries(Object.entries(servers).flatMap(([name, { origin }]) => (origin ? [[name, origin]] : []))),
+  };
+}

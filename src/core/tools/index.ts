@@ -1,0 +1,1 @@
+export { type Tools, createTools } from './create-tools.ts';

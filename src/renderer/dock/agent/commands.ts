@@ -1,0 +1,99 @@
+import { DOCK_ERROR, type DockCommandRequest } from '#shared/dock/commands';
+import type { ReviewDiffResult } from '#shared/files/review';
+import { ZarnError } from '#shared/lib/errors';
+import type { Fields } from '#shared/lib/fields';
+import type { DockState } from '../dock-store.ts';
+import { type DockModelProvider, getModelProvider, listElementPayloads } from '../model-providers.ts';
+import type { DockTab } from '../tabs.ts';
+import type { DockCommandName } from './catalog.ts';
+
+/** Becomes the error of the command's response. */
+export class DockRefusal extends ZarnError {
+  readonly hint?: string;
+
+  constructor(code: string, message: string, hint?: string) {
+    super(message, code);
+    this.hint = hint;
+  }
+}
+
+export interface DockCommandDeps {
+  dock(): DockState;
+  isPluginAvailable(pluginId: string): boolean;
+  /** Activates the tab, and resolves once the window has had time to show it. */
+  showTab(conversationId: string, tabId: string): Promise<void>;
+  getDiff(conversationId: string): Promise<ReviewDiffResult>;
+}
+
+interface CommandContext extends Pick<DockCommandRequest, 'conversationId'> {
+  args: Fields;
+  /** Throws if there is no such tab. */
+  tab(): DockTab;
+  deps: DockCommandDeps;
+}
+
+export const COMMANDS: Record<DockCommandName, (context: CommandContext) => object | Promise<object>> = {
+  'tab.info'({ tab }) {
+    const { id, pluginId, title, payload } = tab();
+    return { tabId: id, pluginId, title, path: payload.path, url: payload.url };
+  },
+  async 'tab.activate'({ tab, conversationId, deps }) {
+    await deps.showTab(conversationId, tab().id);
+    return { active: true };
+  },
+  'editor.state': ({ tab }) => providerWith('getState', tab()).getState(),
+  'editor.elements': ({ tab }) => ({ elements: listElementPayloads(tab().id) }),
+  async 'editor.locate'({ tab, args, conversationId, deps }) {
+    const ref = textArgument(args, 'ref');
+    await deps.showTab(conversationId, tab().id);
+    if (providerWith('locate', tab()).locate(ref)) return { located: true };
+    throw new DockRefusal('NOT_FOUND', '无法定位该元素', '引用可能已过期，请用户重新选取');
+  },
+  'editor.setText'({ tab, args }) {
+    const expected = textArgument({ expected: args.expected ?? '' }, 'expected');
+    const result = providerWith('setText', tab()).setText(
+      textArgument(args, 'ref'),
+      textArgument(args, 'text'),
+      expected.trim() ? expected : undefined,
+    );
+    if (result.ok) return { dirty: result.dirty };
+    throw new DockRefusal(
+      result.code,
+      result.message,
+      result.code === DOCK_ERROR.STALE_REF ? '请用户重新选取' : undefined,
+    );
+  },
+  'editor.setCell'({ tab, args }) {
+    const [sheet, a1] = [textArgument(args, 'sheet'), textArgument(args, 'a1')];
+    if (providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'))) return { written: true };
+    throw new DockRefusal('NOT_FOUND', `无法写入单元格 ${sheet}!${a1}`, '检查工作表名和地址，并确认表格已加载');
+  },
+  'files.reload'({ tab, deps }) {
+    deps.dock().bumpTabRefresh(tab().id);
+    return { reloading: true };
+  },
+  async 'git.status'({ conversationId, deps }) {
+    const changes = Object.values((await deps.getDiff(conversationId)).gitDiff?.files ?? {});
+    return {
+      files: changes.map(({ filePath, status, linesAdded, linesRemoved }) => ({
+        filePath,
+        status,
+        linesAdded,
+        linesRemoved,
+      })),
+    };
+  },
+};
+
+function providerWith<Member extends keyof DockModelProvider>(member: Member, tab: DockTab) {
+  const provider = getModelProvider(tab.id);
+  if (provider?.[member]) return provider as Pick<Required<DockModelProvider>, Member> & DockModelProvider;
+  const hint = provider ? undefined : '如果页签还没有显示过，先执行 tab activate';
+  throw new DockRefusal('UNSUPPORTED', '该页签不支持此命令', hint);
+}
+
+function textArgument(args: Fields, name: string): string {
+  const value = args[name];
+  if (typeof value === 'string' || typeof value === 'number') return String(value);
+  throw new DockRefusal('UNSUPPORTED', `缺少参数 ${name}`, 'dock-cli help 查看命令的参数');
+}
