@@ -7,7 +7,6 @@ import { devSiteUrl, withDevSites } from '#shared/connectors/dev-sites';
 import type { Platform } from '#shell';
 import { loadDirectory } from './directory-handler.ts';
 import { type DirectoryDeps, connectorDirectoryScope, loadConnectorDirectory } from './directory/query.ts';
-import { refuse } from './errors.ts';
 import { type LegacyDeps, createLegacy } from './legacy/create-legacy.ts';
 import { ConnectorManager } from './manager/manager.ts';
 import { ConnectorMcpDriver } from './mcp/driver.ts';
@@ -30,8 +29,6 @@ export interface ConnectorServices {
   manager: ConnectorManager;
   loadDirectory(): Promise<ConnectorDirectoryResponse>;
 }
-
-const notBuilt = () => refuse('连接器服务未就绪');
 
 export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefined): ConnectorServices {
   const { appDir, resourcesDir, platform, log, routes, runtime, broadcast } = deps;

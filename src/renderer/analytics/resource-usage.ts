@@ -1,5 +1,7 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { isTerminalEvent, type ResourceCall } from '#shared/chat/events';
+import { CONNECTOR_RUNTIME_SPECS } from '#shared/connectors/catalog';
+import { connectorOwnsSkill } from '#shared/connectors/runtime-spec';
 import type { ExpertRecord } from '#shared/skills/experts';
 import type { SkillRecord } from '#shared/skills/skills';
 import { createConnectorLookup, normalizeIdentity } from './connector-lookup.ts';
@@ -31,7 +33,12 @@ export interface ResourceUsageDeps {
 
 const identities = (...names: (string | undefined)[]) => names.map(normalizeIdentity).filter(Boolean);
 const identitiesOf = (skill: SkillRecord | undefined) => identities(skill?.id, skill?.slug, skill?.name);
-const isConnectorSkillName = (name: string) => normalizeIdentity(name).startsWith('connector-');
+
+function isConnectorSkillName(name: string): boolean {
+  const identity = normalizeIdentity(name);
+  const builtIn = [...CONNECTOR_RUNTIME_SPECS.values()];
+  return identity.startsWith('connector-') || builtIn.some((spec) => connectorOwnsSkill(spec, identity));
+}
 
 function findSkill(skills: SkillRecord[], name: string): SkillRecord | undefined {
   return skills.find((skill) => identitiesOf(skill).includes(normalizeIdentity(name)));

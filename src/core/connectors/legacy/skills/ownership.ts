@@ -1,5 +1,6 @@
 // A name's prefix doesn't prove whose a skill is: "lark-weekly" may be the user's own.
 import { join } from 'node:path';
+import { isValidSkillSlug } from '#core/skills';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { readOwnerMarker } from '../../activation/owner-marker.ts';
 
@@ -7,7 +8,7 @@ import { readOwnerMarker } from '../../activation/owner-marker.ts';
 export const BUILT_IN_VERSION = 'built-in';
 
 export function isSafeSkillDirName(name: string): boolean {
-  return name.trim() !== '' && !/^\.|[/\\:\p{Cc}]/u.test(name);
+  return isValidSkillSlug(name);
 }
 
 function isListed({ skillRootDirName, skillDirs = [], bundledSkillNames = [] }: ConnectorRuntimeSpec, name: string) {

@@ -1,0 +1,126 @@
+import { rmSync } from 'node:fs';
+import { join, win32 } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { addConnectorRows } from '#shared/connectors/catalog';
+import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
+import { normalizeArchivePath } from './install/prerequisite.ts';
+import { createTestService, put } from './testing/service.ts';
+import { cleanupCredentials } from './unbind/credentials.ts';
+
+const SPEC: ConnectorRuntimeSpec = {
+  id: 'lark',
+  exeName: 'lark',
+  loginKind: 'none',
+  unbind: { kind: 'local-cleanup' },
+};
+
+function define(spec: Partial<ConnectorRuntimeSpec>, flags: Partial<ConnectorDefinition> = {}): void {
+  addConnectorRows([{ definition: { id: 'lark', name: '云雀', ...flags }, spec: { ...SPEC, ...spec } }]);
+}
+
+function setUp(files: string[], stdout = '') {
+  const world = createTestService({ commandRunner: async () => ({ code: 0, stdout, stderr: '' }) });
+  for (const file of [world.platform.executable('lark'), ...files])
+    put(join(world.dir, 'resources/connectors/lark', file));
+  return world;
+}
+
+test("a user's own skill with the connector's prefix survives sync, unbind and retirement", async () => {
+  const { service, dir, skills, skillsDir, log } = setUp(['skills/lark-doc/SKILL.md', 'skills/lark-weekly/SKILL.md']);
+  put(join(skillsDir, 'lark-weekly/SKILL.md'), 'mine');
+  define({ skillPrefix: 'lark-' });
+  await service.install('lark');
+  expect(skills()).toEqual(['lark-doc', 'lark-weekly']);
+  expect(log()).toContain('lark-weekly 与用户的技能同名');
+  await service.unbind('lark');
+  expect(skills()).toEqual(['lark-weekly']);
+
+  await service.install('lark');
+  const root = { skillPrefix: 'lark-', skillRootDirName: 'lark', connectorSkillsSubDir: 'all' };
+  define(root);
+  put(join(dir, 'connectors/lark/skills/all/SKILL.md'));
+  await service.resyncSkills();
+  expect(skills()).toEqual(['lark', 'lark-weekly']);
+
+  define(root, { retired: true });
+  await service.resyncSkills();
+  expect(skills()).toEqual(['lark-weekly']);
+  await expect(service.install('lark')).rejects.toThrow('云雀连接器已下架');
+});
+
+test('a skill that the user deleted stays away until the next install', async () => {
+  const { service, skills, skillsDir } = setUp([
+    'skills/a/SKILL.md',
+    'skills/unlisted/SKILL.md',
+    'bundled-skills/b/SKILL.md',
+  ]);
+  define({ skillDirs: ['a'], bundledSkillNames: ['b'] });
+  await service.install('lark');
+  await service.unbind('lark');
+  await service.resyncSkills();
+  expect(skills()).toEqual([]);
+  await service.install('lark');
+  expect(skills()).toEqual(['a', 'b']);
+
+  rmSync(join(skillsDir, 'a'), { recursive: true });
+  service.noteSkillUninstalled('a');
+  await service.resyncSkills();
+  expect(skills()).toEqual(['b']);
+});
+
+test.each([
+  [{ type: 'json-flag', path: 'a.b' }, 'working…\n{"a":{"b":true}}', true],
+  [{ type: 'json-flag', path: 'a.b' }, '{"a":{"b":"true"}}', false],
+  [{ type: 'stdout-includes', text: 'signed in' }, 'signed \u001B[32min', true],
+  [{ type: 'stdout-excludes', text: 'expired' }, 'token expired', false],
+] as const)('the probe %j reads %j as %s', async (expected, stdout, bound) => {
+  define({ statusProbe: { args: [], expect: expected, userNamePattern: '(' } });
+  expect(await setUp([], stdout).service.install('lark')).toEqual({ id: 'lark', installed: true, bound });
+});
+
+test('the switch shows in the list until the connector is connected again', async () => {
+  const { service } = setUp([]);
+  define({ statusProbe: { args: [], expect: { type: 'exit-zero' } } });
+  const isDisabled = async () => (await service.list()).find(({ id }) => id === 'lark')?.disabled;
+  await service.setEnabled('lark', false);
+  expect(await isDisabled()).toBe(true);
+  await service.login('lark');
+  expect(await isDisabled()).toBeUndefined();
+  define({}, { hidden: true });
+  await expect(service.login('lark')).rejects.toThrow('连接器不允许公开连接: lark');
+  await service.unbind('lark');
+});
+
+test('a directory snapshot is restored unless it is damaged', () => {
+  const { service, dir } = setUp([]);
+  const scope = 'a'.repeat(64);
+  const entry = { id: 'notes', order: 1, categories: [] };
+  service.saveDirectory(scope, { entries: [{ ...entry, packUrl: 'http://packs.example/a' }] });
+  expect(() => service.saveDirectory(scope, { entries: [entry, entry] })).toThrow('连接器目录条目无效');
+  expect(service.restoreDirectory(scope)).toEqual({ entries: [entry] });
+  put(join(dir, 'user/connector-directory', `${scope}.json`), '{');
+  expect(service.restoreDirectory(scope)).toBeUndefined();
+  expect(() => service.restoreDirectory('../registry')).toThrow('连接器目录 scope 无效');
+});
+
+const [USER, APP_SECRET] = ['cli_a:user', 'appsecret:cli_a'].map((name) => Buffer.from(name).toString('base64url'));
+const WECOM_KEY = `encryption-key:${'a'.repeat(64)}.wecom-cli`;
+
+test.each([
+  ['feishu', `HKEY_CURRENT_USER\\x\r\n    ${USER}    REG_SZ    1\r\n    ${APP_SECRET}    REG_SZ    2\r\n`, USER],
+  ['wecom', `Target: ${WECOM_KEY}\r\nUser: ${WECOM_KEY}\r\nTarget: gh:github.com`, `/delete:${WECOM_KEY}`],
+  ['github', `Target: LegacyGeneric:target=gh:github.com:me\r\nTarget: ${WECOM_KEY}`, '/delete:gh:github.com:me'],
+])("the cleanup of %s deletes only that tool's sign-in", async (id, stdout, deleted) => {
+  const run = vi.fn(async (_program: string, _args: string[]) => ({ code: 0, stdout }));
+  await cleanupCredentials({ ...SPEC, id }, 'home', { run, rmFile: () => Promise.reject(new Error('locked')) });
+  expect(run.mock.calls.slice(1).map(([, args]) => args)).toEqual([expect.arrayContaining([deleted])]);
+});
+
+test.each(['“C:\\Users\\林\\a.zip”', 'file:///C:/Users/林/a.zip', '\uFEFF"%SDK_TEST_HOME%\\a.zip"', '~/a.zip'])(
+  'the entered path %s is understood on Windows',
+  (entered) => {
+    vi.stubEnv('SDK_TEST_HOME', 'C:\\Users\\林');
+    expect(normalizeArchivePath(entered, 'C:\\Users\\林', win32)).toBe('C:\\Users\\林\\a.zip');
+  },
+);
