@@ -45,6 +45,10 @@ export interface Platform {
   isAlive(pid: number): boolean;
   /** Runs the script that frees deleted files under `root`, and returns its output. Absent if files never lock. */
   reapSoftdeleteHolders?(root: string, script: string): Promise<string>;
+  /** Runs a program behind the elevation prompt. Resolves to false if the user declines or the program fails. */
+  runElevated?(program: string, argument: string): Promise<boolean>;
+  /** The native handle of a process's main window, in decimal. */
+  windowHandle?(pid: number): Promise<string | undefined>;
 
   readonly terminal: TerminalTools;
 

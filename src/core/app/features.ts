@@ -173,6 +173,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     isSafeMode,
     dialogs: desktop.dialogs,
     authorize: (event) => safety.behaviorSecurity.handle(event),
+    onChanged: () => void tools.refreshDesktopAgent(),
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
     hasActiveRun: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
@@ -187,6 +188,9 @@ export async function createFeatures(deps: FeaturesDeps) {
   });
   const tools: Tools = await createTools({
     ...cloud,
+    installDir,
+    accessZone,
+    loginAccessToken: (force) => account.auth.ensureFreshAccessToken({ force }),
     shell,
     runtime,
     runningConversations: () =>

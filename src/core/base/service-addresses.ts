@@ -26,6 +26,9 @@ export interface ZoneAddresses {
   contentSafety: string;
   /** WebSocket URL of the service that stores the reported turns and serves the topics. */
   conversationReport?: string;
+  /** The document that names the cloud drive's base URL, and the base URL to use without it. */
+  driveConfig?: string;
+  drive?: string;
   /** Base URL of the feedback service. */
   feedback: string;
   /** The page where users report answers. */
@@ -33,6 +36,9 @@ export interface ZoneAddresses {
   billing: BillingAddresses;
   /** Base URL of a PlantUML server. Without it, such diagrams are shown as code. */
   plantUml?: string;
+  /** Base URLs of the services that deploy themes to the account's devices, and that list those devices. */
+  themeGateway?: string;
+  deviceStatus?: string;
   /** Without it, no usage is reported. */
   analytics?: AnalyticsAddresses;
 }
@@ -63,5 +69,7 @@ export interface ServiceAddresses {
   userScope: string;
   skillScope: string;
   platformAgentId: string;
+  /** Theme gateways of test environments, as "host" or "host:port", that may receive the access token too. */
+  themeGatewayHosts?: string[];
   zones: Record<AccessZone, ZoneAddresses>;
 }

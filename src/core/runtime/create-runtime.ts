@@ -105,6 +105,8 @@ export interface Runtime extends Feature {
   uploadBase(): string;
   /** Where the gateway's phone channel connects, and the credentials that it presents. */
   relayAccess: { pipePath: string; localAuth: LocalAuth };
+  /** The desktop-control host's pipe, and the token of its tool server. */
+  desktopAccess: { pipePath: string; token: string };
   /** Restarts the gateway if its phone channel settings are out of date. Never rejects. */
   syncDovrinPelvo(): Promise<void>;
   /** The gateway's channel endpoints, in order of preference. */
@@ -271,6 +273,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     isFrameLogEnabled: deps.sourceRoot ? process.env.ZARN_E2A_LOG !== '0' : process.env.ZARN_E2A_LOG === '1',
     skillToken: () => secrets.skillApiToken,
     uploadBase,
+    desktopAccess: { pipePath: pipes.desktopAgent, token: secrets.desktopToken },
     relayAccess: { pipePath: pipes.relay, localAuth: secrets.localAuth },
     syncDovrinPelvo: () =>
       service

@@ -2,12 +2,15 @@ import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { IPC } from '#shared/bridge/contract';
 import type { Shell } from '#shell';
+import { type DesktopControlDeps, createDesktopControl } from './desktop/create-desktop-control.ts';
 import { DockPipeProxy } from './dock/dock-pipe-proxy.ts';
+import type { ThemeDeps } from './theme/theme-routes.ts';
+import { createThemeServer } from './theme/theme-server.ts';
 
-export interface ToolsDeps {
+export interface ToolsDeps extends DesktopControlDeps, ThemeDeps {
   log: Logger;
   shell: Shell;
-  runtime: Pick<Runtime, 'skillToken'>;
+  runtime: Pick<Runtime, 'service' | 'desktopAccess' | 'skillToken'>;
   /** The conversations in which the local agent is working right now. */
   runningConversations(): string[];
 }
@@ -33,7 +36,14 @@ export async function createTools(deps: ToolsDeps) {
     onAudit: (record) => log.writeAudit({ ...record, source: 'main' }),
   });
 
-  const servers = { ZARN_DOCK_API_BASE: dock };
+  const desktop = createDesktopControl(deps);
+  const themes = createThemeServer(deps, () => runtime.skillToken());
+
+  const servers = {
+    ZARN_DESKTOP_API_BASE: desktop.server,
+    ZARN_THEME_API_BASE: themes.server,
+    ZARN_DOCK_API_BASE: dock,
+  };
   await Promise.all(Object.values(servers).map((server) => server.start()));
 
   const feature = {
@@ -45,6 +55,14 @@ export async function createTools(deps: ToolsDeps) {
         executeResult: async (response) => void dock.handleCommandResponse(response),
       },
     },
+    userAreas: [desktop.userArea],
+    async onSignIn(signal) {
+      await runtime.service.settled();
+      if (!signal.aborted) await desktop.refresh();
+    },
+    onSignOut: themes.reset,
+    // Beside the disposal, so that the wait for the host doesn't delay the other features.
+    onQuit: () => desktop.userArea.leave(),
     dispose() {
       for (const server of Object.values(servers)) server.stop();
     },
@@ -52,8 +70,11 @@ export async function createTools(deps: ToolsDeps) {
 
   return {
     ...feature,
+    refreshDesktopAgent: desktop.refresh,
     /** The variables that tell skills where the servers are. */
-    agentEnvironment: (): Record<string, string> =>
-      Object.fromEntries(Object.entries(servers).flatMap(([name, { origin }]) => (origin ? [[name, origin]] : []))),
+    agentEnvironment: (): Record<string, string> => ({
+      ...Object.fromEntries(Object.entries(servers).flatMap(([name, { origin }]) => (origin ? [[name, origin]] : []))),
+      ZARN_DESKTOP_TOKEN: runtime.desktopAccess.token,
+    }),
   };
 }

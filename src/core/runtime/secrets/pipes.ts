@@ -11,6 +11,7 @@ const PIPE_CHANNELS = [
   'cron',
   'expertRepo',
   'billing',
+  'desktopAgent',
 ] as const;
 
 export type PipeChannel = (typeof PIPE_CHANNELS)[number];

@@ -16,6 +16,7 @@ export interface RuntimeSecrets {
   e2aToken: string;
   uploadToken: string;
   skillApiToken: string;
+  desktopToken: string;
   billingToken: string;
   pluginWsToken: string;
   memoryServiceToken: string;
@@ -31,6 +32,7 @@ export async function initSecrets(store: SecretStore, log: Log, plain: PlainSecr
       e2aToken: mintToken('e2a_'),
       uploadToken: mintToken('upk_'),
       skillApiToken: mintToken('skt_'),
+      desktopToken: mintToken('dsk_'),
       billingToken: mintToken('blt_'),
       pluginWsToken: mintToken('pws_'),
       memoryServiceToken: mintToken('osq_'),

@@ -21,6 +21,8 @@ export interface InstallHandlersDeps {
   onInstalled(slug: string): void;
   /** Called with the folder name of a skill that the user deleted. */
   onUninstalled?(slug: string): Promise<void>;
+  /** Called after the user has installed, deleted or switched a skill. */
+  onChanged?(): void;
   log: Log;
 }
 
@@ -46,6 +48,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
       log.warn(`[skills] 市场安装后刷新技能列表失败: ${formatError(error)}`),
     );
     deps.onInstalled(slug);
+    deps.onChanged?.();
   }
 
   /** Shows no raw file system error to the user. */
@@ -102,11 +105,13 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
           '卸载技能',
           uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps.onUninstalled),
         );
+        deps.onChanged?.();
         await listAgentSkills();
       }),
 
     async setEnabled(id, enabled) {
       await readable('切换技能', setSkillEnabled(user().root, id, enabled));
+      deps.onChanged?.();
       await listAgentSkills();
     },
   } satisfies Partial<BridgeHandlers['skills']>;

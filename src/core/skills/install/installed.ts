@@ -35,6 +35,23 @@ export async function scanInstalledSkills(userRoot: string): Promise<InstalledSk
   return skills.flat();
 }
 
+export interface SkillStatus {
+  dir: string;
+  isEnabled: boolean;
+  /** Whether it came from the market in a pack whose signature was verified. */
+  isSigned: boolean;
+}
+
+/** Returns undefined if the skill isn't installed. */
+export async function readSkillStatus(userRoot: string, slug: string): Promise<SkillStatus | undefined> {
+  const dir = skillDir(userRoot, slug);
+  if (!(await looksLikeSkillDir(dir))) return undefined;
+  const { readFrontmatter } = await import('./front-matter.ts');
+  const id = readFrontmatter(await readFile(join(dir, SKILL_FILE), 'utf8')).name ?? slug;
+  const { disabled } = fieldsOf(await readJson(join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE)));
+  return { dir, isEnabled: !textsOf(disabled).includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
+}
+
 export async function uninstallSkill(
   userRoot: string,
   id: string,

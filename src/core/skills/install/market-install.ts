@@ -47,8 +47,9 @@ export async function installMarketSkill(
     log.info(`[skill-market] 签名校验 ${slug}: ${outcome}`);
 
     const packMd5 = await md5File(pack);
+    const signed = verdict === 'verified' || undefined;
     await installSkillZip(userRoot, slug, pack, log, hooks);
-    await writeSkillOrigin(skillDir(userRoot, slug), { source: 'market', sourceUrl: packUrl, packMd5 }).catch(
+    await writeSkillOrigin(skillDir(userRoot, slug), { source: 'market', sourceUrl: packUrl, packMd5, signed }).catch(
       (error: unknown) => log.warn(`[skill-market] ${slug} 写来源标记失败（技能已安装）: ${formatError(error)}`),
     );
     return { targets: ['rezuvevoviz'] };

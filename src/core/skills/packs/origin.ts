@@ -12,6 +12,8 @@ export interface SkillOrigin {
   /** The pack's address without its query. A different address in the market means an update. */
   sourceUrl?: string;
   packMd5?: string;
+  /** Present if the pack's signature was verified. */
+  signed?: true;
   updatedAt?: string;
 }
 
@@ -22,16 +24,23 @@ export async function readSkillOrigin(skillDir: string): Promise<SkillOrigin | n
   const sourceUrl = stripUrlQuery(textOf(marker.sourceUrl) ?? '');
   const packMd5 = md5Of(marker.packMd5);
   const updatedAt = textOf(marker.updatedAt);
-  return { source, ...(sourceUrl && { sourceUrl }), ...(packMd5 && { packMd5 }), ...(updatedAt && { updatedAt }) };
+  return {
+    source,
+    ...(sourceUrl && { sourceUrl }),
+    ...(packMd5 && { packMd5 }),
+    ...(marker.signed === true && { signed: true }),
+    ...(updatedAt && { updatedAt }),
+  };
 }
 
 /** Throws if the folder is missing. */
 export async function writeSkillOrigin(skillDir: string, origin: SkillOrigin): Promise<void> {
-  const { source, sourceUrl, packMd5, updatedAt = new Date().toISOString() } = origin;
+  const { source, sourceUrl, packMd5, signed, updatedAt = new Date().toISOString() } = origin;
   const marker = {
     source,
     ...(sourceUrl && { sourceUrl: stripUrlQuery(sourceUrl) }),
     ...(packMd5 && { packMd5: packMd5.toLowerCase() }),
+    signed,
     updatedAt,
   };
   await writeFile(join(skillDir, SKILL_ORIGIN_FILE), JSON.stringify(marker, null, 2));

@@ -29,7 +29,8 @@ export async function applyUpdate(
     }
     if (verdict === 'verified') log.info(`[skill-update] 签名校验通过 ${slug}（云端签名验证成功）`);
 
-    const origin = { source: 'market', sourceUrl, packMd5: await md5File(pack) } as const;
+    const signed = verdict === 'verified' || undefined;
+    const origin = { source: 'market', sourceUrl, packMd5: await md5File(pack), signed } as const;
     const skillRoot = await extractSkillZip(pack, workDir);
     const dir = skillDir(userRoot, slug);
     const isSame = (await hashDirectory(dir)) === (await hashDirectory(skillRoot));

@@ -103,8 +103,8 @@ export class SkillUpdateService {
 
     const { updates, baselines } = planSkillUpdates({ catalog, locals, builtinSlugs, log });
     for (const { slug, sourceUrl } of baselines) {
-      const { source = 'builtin', packMd5 } = locals.find((local) => local.slug === slug)?.origin ?? {};
-      await writeSkillOrigin(skillDir(user.root, slug), { source, sourceUrl, packMd5 });
+      const { source = 'builtin', packMd5, signed } = locals.find((local) => local.slug === slug)?.origin ?? {};
+      await writeSkillOrigin(skillDir(user.root, slug), { source, sourceUrl, packMd5, signed });
     }
     const due = updates.filter(({ slug }) => (this.#failures.get(slug)?.pausedUntil ?? 0) <= Date.now());
     if (due.length > 0) {

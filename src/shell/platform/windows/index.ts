@@ -9,6 +9,7 @@ import { toolOutput } from '../run-tool.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
+import { runElevated, windowHandle } from './desktop-control.ts';
 import { launchInstaller } from './installer.ts';
 import { powershellArgs, psLiteral } from './powershell.ts';
 import { NO_PRESENCE, openPresence } from './presence.ts';
@@ -48,6 +49,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     listProcesses,
     reapSoftdeleteHolders,
     isAlive,
+    runElevated,
+    windowHandle,
     terminal: createWindowsTerminalTools(env),
     holdsWorkingFolders: true,
 

@@ -1,0 +1,89 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Log, type UserArea, type UserScope, formatError } from '#core/base';
+import type { Runtime } from '#core/runtime';
+import { type SkillStatus, readSkillStatus } from '#core/skills';
+import { CONTROL_HOST_FILE } from '#shared/desktop/control-host';
+import { SerialQueue, withTimeout } from '#shared/lib/async';
+import type { Platform, Shell } from '#shell';
+import type { DesktopAgentService } from './desktop-agent-service.ts';
+import { DesktopControlProxy } from './desktop-control-proxy.ts';
+
+const DESKTOP_SKILL = 'pelvodevu-computer-use-win';
+const WINDOW_TIMEOUT_MS = 5000;
+
+export interface DesktopControlDeps {
+  appDir: string;
+  resourcesDir: string;
+  /** Undefined when running from source. */
+  installDir?: string;
+  platform: Platform;
+  shell: Pick<Shell, 'window' | 'windowPid'>;
+  runtime: Pick<Runtime, 'desktopAccess'>;
+  log: Log;
+}
+
+/** The desktop-control host and its tool server. The host follows the signed-in user's skill. */
+export function createDesktopControl(deps: DesktopControlDeps) {
+  const { appDir, resourcesDir, installDir, platform, shell, runtime, log } = deps;
+  const refreshes = new SerialQueue();
+  let user: UserScope | undefined;
+  let skill: SkillStatus | undefined;
+  let service: DesktopAgentService | undefined;
+
+  async function mainWindow() {
+    const attempt = <T>(work: Promise<T>) =>
+      withTimeout(work, WINDOW_TIMEOUT_MS, () => undefined).catch(() => undefined);
+    const pid = shell.windowPid;
+    if (!pid) return {};
+    const [handle, placement] = await Promise.all([
+      platform.windowHandle && attempt(platform.windowHandle(pid)),
+      attempt(shell.window.getPlacement()),
+    ]);
+    return { handle, bounds: placement?.bounds };
+  }
+
+  async function createService(): Promise<DesktopAgentService> {
+    const { DesktopAgentService } = await import('./desktop-agent-service.ts');
+    return new DesktopAgentService(log, {
+      skillInstalled: () => skill !== undefined,
+      // The host may be run with administrator rights.
+      skillHostExe: () => (skill?.isSigned ? join(skill.dir, CONTROL_HOST_FILE) : undefined),
+      resourceDirs: installDir ? [resourcesDir] : [join(appDir, 'resources'), resourcesDir],
+      pipePath: runtime.desktopAccess.pipePath,
+      tempDir: tmpdir(),
+      platform,
+      mainWindow,
+    });
+  }
+
+  /** Starts or stops the host to match the skill. Never rejects. */
+  function refresh(): Promise<void> {
+    return refreshes
+      .run(async () => {
+        if (user) service ??= await createService();
+        skill = user && (await readSkillStatus(user.root, DESKTOP_SKILL));
+        await service?.setSkillEnabled(skill?.isEnabled ?? true);
+      })
+      .catch((error: unknown) => log.warn(`[desktop-agent] 刷新失败: ${formatError(error)}`));
+  }
+
+  const userArea: UserArea = {
+    enter: async (entered) => void (user = entered),
+    leave() {
+      user = undefined;
+      return refresh();
+    },
+  };
+
+  const server = new DesktopControlProxy({
+    logger: log,
+    tcp: true,
+    configProvider: () => runtime.desktopAccess,
+    mintClientToken: async (ttlMs) => service?.mintClientToken(ttlMs) ?? null,
+    stopSession: () => service?.stopSession(),
+    isHostReady: () => service?.isHostReady() ?? false,
+  });
+
+  return { server, userArea, refresh };
+}

@@ -1,0 +1,80 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { DockCommandRequest } from '#shared/dock/commands';
+import { DockPipeProxy } from './dock-pipe-proxy.ts';
+
+const tab = (tabId: string, conversationId: string) => ({
+  tabId,
+  conversationId,
+  pluginId: 'files',
+  title: '',
+  active: true,
+});
+const REPORT = { catalogRevision: 1, catalog: [], tabs: [tab('mine', 'a'), tab('theirs', 'b')] };
+
+async function setUp() {
+  const sent: DockCommandRequest[] = [];
+  const running = ['a', 'b'];
+  const proxy = new DockPipeProxy({
+    tcp: true,
+    configProvider: () => ({ skillToken: 'token' }),
+    rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
+    runningConversations: () => running,
+  });
+  await proxy.start();
+  onTestFinished(() => proxy.stop());
+  async function post(route: string, body: object = {}, conversation = 'a') {
+    const headers = { authorization: 'Bearer token', 'x-zarn-conversation': conversation };
+    const response = await fetch(`${proxy.origin}/dock/${route}`, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify(body),
+    });
+    return { status: response.status, ...((await response.json()) as object) };
+  }
+  return { proxy, sent, running, post };
+}
+
+test('is not ready before a valid report, and then lists only the tabs of the caller', async () => {
+  const { proxy, post } = await setUp();
+  expect(proxy.handleRegistryReport({ ...REPORT, tabs: [{}] })).toBe(false);
+  expect(await post('help')).toMatchObject({ status: 503, error: { hint: '稍后重试 /dock/help' } });
+  expect(await post('execute', { surface: 'files', command: 'reload' })).toMatchObject({ status: 503 });
+  proxy.handleRegistryReport(REPORT);
+  expect(await post('state')).toEqual({ status: 200, ok: true, tabs: [tab('mine', 'a')] });
+});
+
+test.each([
+  [{ tabId: 'theirs' }, 'a', 403],
+  [{}, '', 403],
+  [{ surface: 'git' }, 'a', 404],
+  [{ surface: 'editor' }, 'a', 404],
+  [{ command: '' }, 'a', 400],
+  [{ args: [1] }, 'a', 400],
+])('refuses %j from conversation "%s" with %d', async (change, conversation, status) => {
+  const { proxy, sent, post } = await setUp();
+  proxy.handleRegistryReport(REPORT);
+  const reply = await post('execute', { surface: 'files', command: 'reload', ...change }, conversation);
+  expect([reply.status, sent]).toEqual([status, []]);
+});
+
+test('matches responses that arrive in reverse order', async () => {
+  const { proxy, sent, post } = await setUp();
+  proxy.handleRegistryReport(REPORT);
+  const codes = ['STALE_REF', 'VALUE_MISMATCH'];
+  const replies = Promise.all(codes.map((command) => post('execute', { surface: 'editor', command, tabId: 'mine' })));
+  await vi.waitUntil(() => sent.length === 2, 10_000);
+  for (const { requestId, command } of sent.toReversed()) {
+    const response = { ok: false, requestId, error: { code: command, message: '' } };
+    expect([proxy.handleCommandResponse(response), proxy.handleCommandResponse(response)]).toEqual([true, false]);
+  }
+  expect((await replies).map(({ status }) => status)).toEqual([409, 502]);
+});
+
+test('tells a skill its conversation only if that is unambiguous', async () => {
+  const { proxy, running, post } = await setUp();
+  proxy.handleRegistryReport(REPORT);
+  expect(await post('conversation', {}, '')).toMatchObject({ status: 403 });
+  expect(await post('conversation', { tabId: 'theirs' }, '')).toMatchObject({ conversationId: 'b' });
+  running.pop();
+  expect(await post('conversation', { tabId: 'theirs' }, '')).toMatchObject({ conversationId: 'a' });
+});

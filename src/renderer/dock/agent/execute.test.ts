@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createDockStore } from '../dock-store.ts';
+import { type DockEditResult, registerModelProvider, unregisterModelProvider } from '../model-providers.ts';
+import { createDockRegistry } from '../plugins/registry.ts';
+import { executeDockCommand } from './execute.ts';
+import { buildTabsSnapshot } from './report.ts';
+
+function setUp() {
+  const { getState: dock } = createDockStore({
+    registry: createDockRegistry(vi.fn()),
+    openExternal: vi.fn(),
+    fetchCloudFile: vi.fn(),
+    notifyDockTabLimit: vi.fn(),
+  });
+  for (const key of ['a', 'none', '__cron__']) dock().addTab(key, 'word-editor');
+  const tabId = dock().byConversation.a!.activeId;
+  dock().openNewTab('a');
+  const setText = vi.fn<() => DockEditResult>(() => ({ ok: true, dirty: true }));
+  registerModelProvider(tabId, { getModel: async () => undefined, setText });
+  onTestFinished(() => unregisterModelProvider(tabId));
+  const request = { requestId: 'r', surface: 'editor', command: 'setText', conversationId: 'a', tabId };
+  const deps = { dock, isPluginAvailable: () => true, showTab: vi.fn(), getDiff: vi.fn() };
+  const run = (change: object = {}) =>
+    executeDockCommand({ ...request, args: { ref: 'ref', text: '', expected: ' ' }, ...change }, deps);
+  return { dock, tabId, setText, run };
+}
+
+test('reports neither new-tab pages nor tabs outside a conversation', () => {
+  const { dock, tabId } = setUp();
+  expect(buildTabsSnapshot(dock().byConversation)).toMatchObject([{ tabId, conversationId: 'a', active: false }]);
+});
+
+test("passes on the editor's result, refusal or exception", async () => {
+  const { setText, run } = setUp();
+  expect(await run()).toEqual({ ok: true, requestId: 'r', result: { dirty: true } });
+  expect(setText).toHaveBeenCalledWith('ref', '', undefined);
+  setText.mockReturnValueOnce({ ok: false, code: 'STALE_REF', message: '文档版本已变化' });
+  expect(await run()).toMatchObject({ requestId: 'r', error: { code: 'STALE_REF', message: '文档版本已变化' } });
+  setText.mockImplementationOnce(() => {
+    throw new Error('崩溃');
+  });
+  expect(await run()).toMatchObject({ requestId: 'r', error: { code: 'DOCK_PROXY_UNAVAILABLE', message: '崩溃' } });
+});
+
+test.each([
+  [{ conversationId: 'b' }, 'TAB_WRONG_CONVERSATION'],
+  [{ args: { ref: 'ref' } }, 'UNSUPPORTED'],
+  [{ command: 'state' }, 'UNSUPPORTED'],
+  [{ args: [] }, 'DOCK_PROXY_UNAVAILABLE'],
+])('writes nothing for %j', async (change, code) => {
+  const { setText, run } = setUp();
+  expect(await run(change)).toMatchObject({ error: { code } });
+  expect(setText).not.toHaveBeenCalled();
+});
