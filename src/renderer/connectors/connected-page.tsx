@@ -14,7 +14,7 @@ import { ConnectorDialogs, InstalledLoadError } from './connector-dialogs.tsx';
 import { useConnectors } from './use-connectors.ts';
 
 export function ConnectedConnectorsPage() {
-  const { directory, refresh } = useConnectorDirectoryStore();
+  const { directory, directoryError, refresh } = useConnectorDirectoryStore();
   const conn = useConnectors();
   const [detail, setDetail] = useState<ConnectorDefinition>();
   const navigate = useNavigate();
@@ -23,7 +23,8 @@ export function ConnectedConnectorsPage() {
   const toMarket = () => void navigate('/connectors');
 
   function content(): ReactNode {
-    if (conn.loading) return <LoadingState text="正在获取连接器状态…" />;
+    const awaitsDefinitions = conn.definitions.length === 0 && !directory && !directoryError;
+    if (conn.loading || awaitsDefinitions) return <LoadingState text="正在获取连接器状态…" />;
     if (connected.length === 0) {
       return (
         <EmptyState
@@ -35,7 +36,12 @@ export function ConnectedConnectorsPage() {
       );
     }
     return (
-      <CardGrid label="已连接的连接器" items={connected} keyOf={({ id }) => id}>
+      <CardGrid
+        label="已连接的连接器"
+        items={connected}
+        maxColumns={connected.length < 3 ? 2 : undefined}
+        keyOf={({ id }) => id}
+      >
         {(def) => <ConnectorCard def={def} conn={conn} showToggle onOpen={() => setDetail(def)} />}
       </CardGrid>
     );

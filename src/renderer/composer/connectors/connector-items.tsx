@@ -43,13 +43,13 @@ export function ConnectorItems() {
       <MenuItem icon={<Settings2 />} onSelect={() => void navigate('/connectors')}>
         管理连接器
       </MenuItem>
-      {listed.length > 0 && <MenuSeparator />}
-      {listed.map(item)}
       {selectedIds.length > 0 && (
         <MenuItem icon={<X />} onSelect={clear}>
           不使用连接器
         </MenuItem>
       )}
+      {listed.length > 0 && <MenuSeparator />}
+      {listed.map(item)}
     </>
   );
 }

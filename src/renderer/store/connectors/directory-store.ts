@@ -87,6 +87,7 @@ export function createConnectorDirectoryStore(
       refresh() {
         const own = requests();
         const apply = setForUser();
+        set({ directoryError: '' });
         own.refresh ??= Promise.all([loadDefinitions(), loadDirectory()])
           .then(() => '', errorMessage)
           .then((directoryError) => {

@@ -10,14 +10,22 @@ interface CardGridProps<Item> {
   items: readonly Item[];
   keyOf(item: Item): Key;
   cardHeight?: number;
+  maxColumns?: number;
   children(item: Item, index: number): ReactNode;
 }
 
 /** Cards of one height inside a `PageFrame`. Only those near the view are drawn. */
-export function CardGrid<Item>({ label, items, keyOf, cardHeight = 140, children }: CardGridProps<Item>) {
+export function CardGrid<Item>({
+  label,
+  items,
+  keyOf,
+  cardHeight = 140,
+  maxColumns = Infinity,
+  children,
+}: CardGridProps<Item>) {
   const pitch = cardHeight + GAP;
   const { ref, first, end, width } = useVisibleRows(pitch);
-  const columns = Math.max(1, Math.floor((width + GAP) / (MIN_CARD_WIDTH + GAP)));
+  const columns = Math.max(1, Math.min(maxColumns, Math.floor((width + GAP) / (MIN_CARD_WIDTH + GAP))));
   const rows = Math.ceil(items.length / columns);
   const start = first * columns;
   const style = {

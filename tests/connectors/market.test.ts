@@ -1,0 +1,202 @@
+import { existsSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { DATA_DIR_NAME } from '#core/base';
+import { resolveDovrinSkillsDir } from '#core/skills';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { UNITS_TOKEN } from '../../dev/connectors/samples.ts';
+import { audit } from '../support/audit.ts';
+import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, ask, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+const openedFile = () => join(computer.dir, 'opened');
+setUpJourney({
+  prepare: () =>
+    fakeProgram('xdg-open', `echo "$1" > "${openedFile()}.new"; mv "${openedFile()}.new" "${openedFile()}"`),
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const card = (name: string) => page.getByTestId('connector-card').filter({ hasText: name });
+const menuItem = (name: string) => page.getByRole('menuitem', { name: new RegExp(`^${name}`) });
+
+function userRoot(): string {
+  const users = join(computer.dataDir, DATA_DIR_NAME, 'users');
+  return join(users, readdirSync(users)[0]!);
+}
+
+async function openMarket(): Promise<void> {
+  await page.getByRole('link', { name: '技能' }).first().click();
+  await page.getByRole('link', { name: '连接器', exact: true }).click();
+}
+
+async function openComposerMenu(): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-add').click();
+  await menuItem('连接器').click();
+}
+
+async function pickOnly(name: string): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('composer-connectors').click();
+  await menuItem('不使用连接器').click();
+  await openComposerMenu();
+  await menuItem(name).click();
+  await closeMenus();
+}
+
+async function closeMenus(): Promise<void> {
+  await page.getByRole('textbox', { name: '任务描述' }).click({ position: { x: 500, y: 5 } });
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
+}
+
+/** Returns the address that the app opened in the user's browser. */
+async function openedPage(): Promise<string> {
+  await expect.poll(() => existsSync(openedFile()), { timeout: 30_000 }).toBe(true);
+  const url = readFileSync(openedFile(), 'utf8').trim();
+  rmSync(openedFile());
+  return url;
+}
+
+async function runTurn(answer: RegExp): Promise<void> {
+  await startTask(page, '帮我处理一下');
+  await approve(page);
+  await page.getByText(answer).waitFor();
+}
+
+test('a connector without a sign-in is found, connected and called from an example', async () => {
+  await openMarket();
+  await card('云便签').waitFor();
+  await audit('connectors');
+  await page.getByRole('searchbox').fill('字数');
+  await expect.poll(() => page.getByTestId('connector-card').count()).toBe(1);
+  await button('字数统计').click();
+  await button('统计这段话有多少字').click();
+  await page.getByRole('dialog').getByText('已连接').waitFor();
+  await audit('connector details');
+  await button('统计这段话有多少字').click();
+  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await ask(page, '？');
+  await approve(page);
+  await page.getByText(/连接器返回.*"characters":5/).waitFor();
+});
+
+test('the composer hands a token connector over to the prompt, which reports a wrong token', async () => {
+  await openComposerMenu();
+  await menuItem('单位换算').waitFor();
+  await audit('connector menu');
+  await menuItem('单位换算').click();
+  await page.getByLabel('访问令牌').fill('wrong');
+  await audit('credential prompt');
+  await page.keyboard.press('Enter');
+  await card('单位换算')
+    .getByText(/授权无效/)
+    .waitFor();
+
+  await button('单位换算').click();
+  const detail = page.getByRole('dialog', { name: '单位换算', exact: true });
+  await detail.getByRole('button', { name: '连接' }).click();
+  await page.getByLabel('访问令牌').waitFor();
+  await page.keyboard.press('Escape');
+  await detail.getByRole('button', { name: '连接' }).click();
+  await page.getByLabel('访问令牌').fill(` ${UNITS_TOKEN} `);
+  await page.getByRole('dialog', { name: '连接单位换算' }).getByRole('button', { name: '连接' }).click();
+  await detail.getByText('已连接').waitFor();
+  await page.keyboard.press('Escape');
+
+  await pickOnly('单位换算');
+  await runTurn(/连接器返回.*8\.04672/);
+});
+
+test('a command-line connector signs in through the browser, and the wait can be cancelled', async () => {
+  await openMarket();
+  await card('随手清单').getByRole('button', { name: '连接' }).click();
+  await openedPage();
+  await card('随手清单').getByRole('button', { name: '取消' }).click();
+  await card('随手清单').getByRole('button', { name: '连接' }).click();
+  control.connectors.oauth.consent = 'allow';
+  await fetch(await openedPage());
+  await card('随手清单').getByText('已连接').waitFor();
+  await pickOnly('随手清单');
+  await runTurn(/连接器返回.*周五前交周报/);
+});
+
+test('an OAuth connector survives a restart and an expired token, and opens a new session after a lost one', async () => {
+  const { oauth, mcp } = control.connectors;
+  oauth.consent = 'allow';
+  await openComposerMenu();
+  await menuItem('云便签').click();
+  expect(await (await fetch(await openedPage())).text()).toContain('Authorization received');
+  await page.getByRole('menuitem', { name: '云便签', exact: true }).waitFor();
+  await closeMenus();
+  await pickOnly('云便签');
+  await restartApp();
+  await page.getByTestId('composer-connectors').getByText('云便签').waitFor();
+
+  oauth.accessGeneration++;
+  await runTurn(/连接器返回.*下周二评审/);
+  expect(oauth.grants).toEqual(['authorization_code', 'refresh_token']);
+  mcp.sessions.length = 0;
+  await runTurn(/连接器返回.*MCP_HTTP_ERROR 404/);
+  await runTurn(/连接器返回.*下周二评审/);
+  expect(mcp.sessions).toHaveLength(1);
+});
+
+test('a connector that is switched off leaves the composer, and unbinding deletes its secrets and skills', async () => {
+  const secrets = join(userRoot(), 'connectors-v2/profiles/notes/secrets.bin');
+  const skill = join(resolveDovrinSkillsDir(userRoot()), 'connector-notes-usage');
+  expect([secrets, skill].filter(existsSync)).toHaveLength(2);
+  const openConnected = async () => {
+    await openMarket();
+    await button('已连接').click();
+    await page.getByRole('heading', { name: '已连接 (4)' }).waitFor();
+  };
+  await openConnected();
+  await page.getByRole('switch', { name: '启用 云便签' }).click();
+  await page.getByText('「云便签」已禁用').waitFor();
+  await audit('connected connectors');
+  await startTask(page, '用连接器');
+  await page.getByText('请先在输入框里选择一个连接器。').waitFor();
+
+  await openConnected();
+  await button('云便签').click();
+  await button('解绑').click();
+  await button('确认解绑').click();
+  await page.getByRole('dialog').getByText('未连接').waitFor();
+  expect([secrets, skill].filter(existsSync)).toEqual([]);
+});
+
+test('a missing prerequisite is asked for, and can be skipped', async () => {
+  await page.keyboard.press('Escape');
+  await openMarket();
+  await card('ovq').getByRole('button', { name: '连接' }).click();
+  const prompt = page.getByRole('dialog', { name: '安装ovq的前置依赖' });
+  await prompt.getByRole('textbox').fill('  ');
+  expect(await button('安装').isDisabled()).toBe(true);
+  await audit('prerequisite prompt');
+  await button('跳过').click();
+  const stateOfTool = () => page.evaluate(async () => (await zarn.connectors.list()).find(({ id }) => id === 'ovq'));
+  await expect.poll(stateOfTool, { timeout: 30_000 }).toMatchObject({ installed: true, prereqReady: false });
+  await card('ovq').getByText('未连接').waitFor();
+  expect(await prompt.count()).toBe(0);
+});
+
+test('no token is in a plain file', () => {
+  const files = readdirSync(join(computer.dataDir, DATA_DIR_NAME), { recursive: true, withFileTypes: true });
+  const paths = files.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const secret = new RegExp(`${UNITS_TOKEN}|notes-access-|notes-refresh-`);
+  const holders = paths.filter((path) => existsSync(path) && secret.test(readFileSync(path, 'latin1')));
+  expect(paths.some((path) => path.endsWith('.log'))).toBe(true);
+  expect(holders).toEqual([]);
+});
+
+test('the market falls back on its snapshot if nothing has changed, and offers a retry if the cloud is down', async () => {
+  control.gallery.fault = 'down';
+  await restartApp();
+  await openMarket();
+  await page.getByText('连接器加载失败，请检查网络后重试').waitFor();
+  control.gallery.fault = 'no-change';
+  await button('重试').click();
+  await card('单位换算').getByText('已连接').waitFor();
+});
