@@ -163,7 +163,7 @@ test('a connector that is switched off leaves the composer, and unbinding delete
   await button('云便签').click();
   await button('解绑').click();
   await button('确认解绑').click();
-  await page.getByRole('dialog').getByText('未连接').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: '连接', exact: true }).waitFor();
   expect([secrets, skill].filter(existsSync)).toEqual([]);
 });
 
