@@ -94,7 +94,7 @@ it('groups tasks whose folders were created automatically', () => {
   }));
   const tasks = [...workspaces.map(({ id }) => id), 'ws-gone'].map((workspaceId, index) => ({
     id: String(index),
-    title: '',
+    title: '任务',
     createdAt: 0,
     updatedAt: index,
     workspaceId,
