@@ -5,7 +5,7 @@ import { page } from './journey.ts';
 declare const axe: typeof axeCore;
 
 /** Runs in the page. Returns one line for each element that breaks a rule. */
-async function findViolations(theme: string): Promise<string[]> {
+async function findViolations({ theme, foreign }: { theme: string; foreign: string[] }): Promise<string[]> {
   document.documentElement.dataset.theme = theme;
   // Colours are wrong during a fade, and a transition of an inherited colour can start another one in a child.
   const isFading = (animation: Animation) =>
@@ -15,18 +15,24 @@ async function findViolations(theme: string): Promise<string[]> {
 
   // The focus guards around an open menu are hidden and focusable on purpose. They pass the focus on at once, so it
   // never rests on a hidden element, but axe can't see React's focus handlers.
-  const { violations } = await axe.run({ exclude: '[data-base-ui-focus-guard]' }, { resultTypes: ['violations'] });
+  const exclude = ['[data-base-ui-focus-guard]', ...foreign];
+  const { violations } = await axe.run({ exclude }, { resultTypes: ['violations'] });
   return violations.flatMap(({ id, nodes }) =>
     nodes.map(({ html, failureSummary }) => `${id}: ${html.slice(0, 200)} ${failureSummary}`),
   );
 }
 
-/** Checks what is on screen in both themes. The test goes on after a violation, so that one run lists them all. */
-export async function audit(screen: string): Promise<void> {
+/**
+ * Checks what is on screen in both themes. The test goes on after a violation, so that one run lists them all.
+ * `foreign` holds selectors of ready-made components, whose markup is not ours to mend.
+ */
+export async function audit(screen: string, foreign: string[] = [], target = page): Promise<void> {
   // The content security policy forbids script tags, but does not apply to evaluated code.
-  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axeCore.source);
-  for (const theme of ['dark', 'light']) {
-    expect.soft(await page.evaluate(findViolations, theme), `${screen}, ${theme}`).toEqual([]);
+  if (!(await target.evaluate(() => 'axe' in window))) await target.evaluate(axeCore.source);
+  for (const theme of ['dark', 'light'] as const) {
+    // Any page but the app's follows the system's theme.
+    if (target !== page) await target.emulateMedia({ colorScheme: theme });
+    expect.soft(await target.evaluate(findViolations, { theme, foreign }), `${screen}, ${theme}`).toEqual([]);
   }
 }
 

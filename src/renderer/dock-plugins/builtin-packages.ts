@@ -60,6 +60,17 @@ const PACKAGES: DockPackage[] = [
     },
     { createPane: lazyPane(async () => (await import('../review/code-review-pane.tsx')).CodeReviewPane) },
   ],
+  [
+    {
+      ...TOOL,
+      id: 'browser',
+      title: '浏览器',
+      viewLabel: '浏览器',
+      singleton: false,
+      skills: [{ dir: 'skills/in-app-browser', slug: 'in-app-browser' }],
+    },
+    { createPane: lazyPane(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane) },
+  ],
   viewer('pdf', 'PDF 预览', ['.pdf'], async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
   viewer('word', '文档预览', ['.docx'], async () => (await import('../previews/panes/word-pane.tsx')).WordPane),
   viewer(
@@ -74,6 +85,27 @@ const PACKAGES: DockPackage[] = [
     ['.pptx', '.pptm'],
     async () => (await import('../previews/panes/pptx-pane.tsx')).PptxPane,
   ),
+  [
+    { ...VIEWER, id: 'word-editor', title: '文档编辑器', fileBindings: [{ extensions: ['.docx'], priority: 150 }] },
+    {
+      ...FILE_TABS,
+      createPane: lazyPane(async () => (await import('../editors/word/word-editor-pane.tsx')).WordEditorPane),
+    },
+  ],
+  [
+    { ...VIEWER, id: 'sheet-editor', title: '表格编辑器', fileBindings: [{ extensions: ['.xlsx'], priority: 150 }] },
+    {
+      ...FILE_TABS,
+      createPane: lazyPane(async () => (await import('../editors/sheet/sheet-editor-pane.tsx')).SheetEditorPane),
+    },
+  ],
+  [
+    { ...VIEWER, id: 'ppt-editor', title: '演示文稿编辑器', fileBindings: [{ extensions: ['.pptx'], priority: 150 }] },
+    {
+      ...FILE_TABS,
+      createPane: lazyPane(async () => (await import('../editors/slides/pane/ppt-editor-pane.tsx')).PptEditorPane),
+    },
+  ],
 ];
 
 export function installDockPlugins(): void {

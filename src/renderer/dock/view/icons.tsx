@@ -22,8 +22,11 @@ const ICONS = new Map<string, LucideIcon>([
   ['browser', Globe],
   ['pdf', FileText],
   ['word', FileText],
+  ['word-editor', FileText],
   ['excel', FileSpreadsheet],
+  ['sheet-editor', FileSpreadsheet],
   ['pptx', Presentation],
+  ['ppt-editor', Presentation],
 ]);
 
 function getDockIcon(pluginId: string): LucideIcon {

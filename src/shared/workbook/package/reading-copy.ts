@@ -79,11 +79,12 @@ function tidySheet(xml: string): string {
   const clamped = markEmptyResults(dropExtensions(xml)).replace(/<col\s[^<>]*>/g, (tag) =>
     tag.replace(/\d{5,}(?<=\s(?:min|max)=["']\d+)/g, (index) => String(Math.min(Number(index), MAX_COLUMNS))),
   );
-  return /<(?:row|c)(?=[\s>/])(?![^<>]*\sr=)/.test(clamped) ? addAddresses(clamped) : clamped;
+  return withAddresses(clamped);
 }
 
 /** A row or cell may leave out its address when it follows the previous one. */
-function addAddresses(xml: string): string {
+export function withAddresses(xml: string): string {
+  if (!/<(?:row|c)(?=[\s>/])(?![^<>]*\sr=)/.test(xml)) return xml;
   let [row, column] = [0, 0];
   return xml.replace(/<(row|c)(?=[\s>/])([^<>]*)>/g, (tag, name: string, attributes: string) => {
     const given = /\sr=["']([^"']*)/.exec(attributes)?.[1];

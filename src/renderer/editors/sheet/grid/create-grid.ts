@@ -1,0 +1,73 @@
+import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import coreTexts from '@univerjs/preset-sheets-core/locales/zh-CN';
+import { UniverSheetsDrawingPreset } from '@univerjs/preset-sheets-drawing';
+import drawingTexts from '@univerjs/preset-sheets-drawing/locales/zh-CN';
+import { DateSystem, type IWorkbookData, LocaleType, createUniver, mergeLocales } from '@univerjs/presets';
+import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
+import { type GridSheet, type GridWorkbook, entriesOf } from '#shared/workbook/grid/records';
+import '@univerjs/preset-sheets-core/lib/index.css';
+import '@univerjs/preset-sheets-drawing/lib/index.css';
+
+export const WORKBOOK_SCOPE = 'AllDefaultWorkbook';
+const SPARE_ROWS = 200;
+const SPARE_COLUMNS = 26;
+
+/** No save could write what these entries do. */
+const HIDDEN_MENU_ENTRIES = [
+  'sheet.menu.image',
+  'sheet.menu.worksheet-background-image',
+  'sheet.contextMenu.permission',
+  'sheet.command.add-range-protection-from-toolbar',
+  'sheet.command.add-range-protection-from-sheet-bar',
+  'sheet.command.change-sheet-protection-from-sheet-bar',
+  'sheet.command.delete-worksheet-protection-from-sheet-bar',
+  'sheet.command.view-sheet-permission-from-sheet-bar',
+];
+
+export type GridParts = ReturnType<typeof createGrid>;
+
+/** The grid takes the records over and changes them in place. */
+export function createGrid(container: HTMLElement, records: GridWorkbook) {
+  const { univer, univerAPI: api } = createUniver({
+    locale: LocaleType.ZH_CN,
+    locales: { [LocaleType.ZH_CN]: mergeLocales(coreTexts, drawingTexts) },
+    presets: [
+      UniverSheetsCorePreset({
+        container,
+        ribbonType: 'collapsed',
+        disableAutoFocus: true,
+        menu: Object.fromEntries(HIDDEN_MENU_ENTRIES.map((id) => [id, { hidden: true }])),
+        sheets: { isRowStylePrecedeColumnStyle: true, disableForceStringAlert: true },
+      }),
+      UniverSheetsDrawingPreset(),
+    ],
+  });
+  const names = records.names.map(({ name, formula, sheetId = WORKBOOK_SCOPE }, index) => {
+    const id = `name-${index}`;
+    return [id, { id, name, formulaOrRefString: formula, localSheetId: sheetId }] as const;
+  });
+  const workbook = api.createWorkbook({
+    id: crypto.randomUUID(),
+    dateSystem: records.date1904 ? DateSystem.Date1904 : DateSystem.Date1900,
+    styles: records.styles,
+    defaultStyle: records.defaultStyle,
+    sheetOrder: records.sheets.map(({ id }) => id),
+    sheets: Object.fromEntries(records.sheets.map((sheet) => [sheet.id, { ...sheet, ...extentOf(sheet) }])),
+    resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(Object.fromEntries(names)) }],
+  } as Partial<IWorkbookData>);
+  workbook.setActiveSheet(records.activeSheetId);
+  // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
+  return { univer, api, workbook, services: univer.__getInjector() };
+}
+
+function extentOf({ cellData, rowData, columnData, mergeData }: GridSheet) {
+  const last = (record: object) => Number(Object.keys(record).at(-1) ?? 0);
+  let [rows, columns] = [Math.max(last(cellData), last(rowData)), last(columnData)];
+  for (const [, cells] of entriesOf(cellData)) columns = Math.max(columns, last(cells));
+  for (const { endRow, endColumn } of mergeData)
+    [rows, columns] = [Math.max(rows, endRow), Math.max(columns, endColumn)];
+  return {
+    rowCount: Math.min(MAX_ROWS, rows + SPARE_ROWS),
+    columnCount: Math.min(MAX_COLUMNS, columns + SPARE_COLUMNS),
+  };
+}

@@ -1,0 +1,99 @@
+import type { ICellData, IDocumentData, IWorksheetData } from '@univerjs/presets';
+import {
+  CELL_TYPE,
+  type GridCell,
+  type GridLine,
+  type GridSheet,
+  type GridStyle,
+  type GridWorkbook,
+  type TextRun,
+  entriesOf,
+} from '#shared/workbook/grid/records';
+import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
+
+/** Copies what the grid holds now. Its own snapshot is a deep copy that takes ten times as long. */
+export function readRecords({ workbook }: GridParts): GridWorkbook {
+  const data = workbook.getWorkbook().getSnapshot();
+  const styles = { ...workbook.getWorkbook().getStyles().toJSON() } as GridWorkbook['styles'];
+  const styleKey = (style: ICellData['s']) => {
+    if (!style || typeof style === 'string') return style || undefined;
+    const json = JSON.stringify(style);
+    styles[json] ??= JSON.parse(json) as GridStyle;
+    return json;
+  };
+  const copyLines = (lines: IWorksheetData['rowData'] | IWorksheetData['columnData']) => {
+    const copy: Record<number, GridLine> = {};
+    for (const [index, line] of entriesOf(lines)) if (line) copy[index] = { ...line, s: styleKey(line.s) };
+    return copy;
+  };
+
+  const sheets = workbook.getSheets().map((sheet): GridSheet => {
+    const config = sheet.getSheet().getConfig();
+    const cellData: GridSheet['cellData'] = {};
+    for (const [row, cells] of entriesOf(sheet.getSheet().getCellMatrix().getMatrix())) {
+      const copies: Record<number, GridCell> = (cellData[row] = {});
+      for (const key in cells) {
+        const cell = cells[key];
+        if (!cell) continue;
+        // A cell that was filled from another one holds only the id of that formula.
+        const f = cell.f || (cell.si && sheet.getRange(row, Number(key)).getFormula()) || undefined;
+        const copy: GridCell = {
+          v: cell.v ?? undefined,
+          t: cell.t ?? undefined,
+          f,
+          ref: cell.ref ?? undefined,
+          s: styleKey(cell.s),
+        };
+        copies[key] = cell.p?.body && !f ? { ...copy, ...readRichText(cell.p.body) } : copy;
+      }
+    }
+    return {
+      id: config.id,
+      name: config.name,
+      hidden: config.hidden,
+      tabColor: config.tabColor ?? '',
+      showGridlines: config.showGridlines,
+      freeze: { ...config.freeze },
+      defaultRowHeight: config.defaultRowHeight,
+      defaultColumnWidth: config.defaultColumnWidth,
+      mergeData: sheet
+        .getSheet()
+        .getMergeData()
+        .map((range) => ({ ...range })),
+      rowData: copyLines(config.rowData),
+      columnData: copyLines(config.columnData),
+      cellData,
+    };
+  });
+  return {
+    sheets,
+    styles,
+    defaultStyle: data.defaultStyle as GridStyle,
+    names: workbook.getDefinedNames().map((name) => ({
+      name: name.getName(),
+      formula: name.getFormulaOrRefString().replace(/^=/, ''),
+      sheetId: name.getLocalSheetId() === WORKBOOK_SCOPE ? undefined : name.getLocalSheetId(),
+    })),
+    date1904: String(data.dateSystem) === 'date1904',
+    activeSheetId: workbook.getActiveSheet().getSheetId(),
+  };
+}
+
+/** A text with several lines or formats is a small document, whose paragraphs end in "\r". */
+function readRichText({ dataStream, textRuns = [] }: NonNullable<IDocumentData['body']>): GridCell {
+  const text = dataStream.replace(/\r?\n$/, '').replaceAll('\r', '\n');
+  const runs: TextRun[] = [];
+  let at = 0;
+  for (const { st, ed, ts } of textRuns) {
+    const style = ts && Object.keys(ts).length > 0 ? (structuredClone(ts) as GridStyle) : undefined;
+    runs.push({ text: text.slice(at, st) }, { text: text.slice(st, ed), style });
+    at = ed;
+  }
+  runs.push({ text: text.slice(at) });
+  const written = runs.filter((run) => run.text);
+  return {
+    v: text || undefined,
+    t: CELL_TYPE.forcedText,
+    runs: written.some(({ style }) => style) ? written : undefined,
+  };
+}

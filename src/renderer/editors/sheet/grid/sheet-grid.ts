@@ -1,0 +1,173 @@
+import { ContextMenuPosition, IMenuManagerService, MenuItemType } from '@univerjs/preset-sheets-core';
+import { CommandType, ICommandService } from '@univerjs/presets';
+import { MAX_COLUMNS, MAX_ROWS, columnLabel } from '#shared/workbook/address';
+import { CELL_TYPE, type GridWorkbook } from '#shared/workbook/grid/records';
+import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
+import { type GridParts, createGrid } from './create-grid.ts';
+import { watchFocus } from './focus.ts';
+import { type Picture, insertPicture, lockPictures } from './pictures.ts';
+import { readRecords } from './read-records.ts';
+import { ShiftLog } from './shift-log.ts';
+
+const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
+const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
+const CALCULATION_TIMEOUT_MS = 10_000;
+/** As a number, these would lose their leading zeros or last digits. */
+const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
+
+export interface GridHooks {
+  onChange(): void;
+  onSheetActivated(sheetId: string): void;
+  onPictureRefused(): void;
+  onSaveKey(): void;
+  /** Adds "评论" to the menu of the cells. */
+  onComment?: () => void;
+}
+
+/** The spreadsheet component. Only this folder knows its interface. */
+export class SheetGrid implements CellGrid {
+  /** Resolves once the cells are drawn, which pictures need for their positions. */
+  readonly rendered: Promise<void>;
+  readonly #parts: GridParts;
+  readonly #container: HTMLElement;
+  readonly #shifts = new ShiftLog();
+  readonly #stopWatchingFocus: () => void;
+  #calculation: Promise<void> | undefined;
+
+  constructor(container: HTMLElement, records: GridWorkbook, hooks: GridHooks) {
+    this.#container = container;
+    this.#parts = createGrid(container, records);
+    const { api } = this.#parts;
+    this.rendered = new Promise((resolve) => {
+      api.addEvent(api.Event.LifeCycleChanged, ({ stage }) => stage >= api.Enum.LifecycleStages.Rendered && resolve());
+    });
+    api.addEvent(api.Event.CommandExecuted, ({ id, params, options }) => {
+      // Computed results and the chart pictures are marked as local.
+      if (!CHANGE.test(id) || options?.onlyLocal) return;
+      this.#shifts.record(id, params as object);
+      this.#calculation ??= api
+        .getFormula()
+        .onCalculationResultApplied(CALCULATION_TIMEOUT_MS)
+        .catch(() => undefined)
+        .finally(() => (this.#calculation = undefined));
+      hooks.onChange();
+    });
+    // Text that is still being typed counts too, or a reload or closing the tab would drop it without a question.
+    api.addEvent(api.Event.SheetEditChanging, () => hooks.onChange());
+    api.addEvent(api.Event.ActiveSheetChanged, ({ activeSheet }) => hooks.onSheetActivated(activeSheet.getSheetId()));
+    this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
+    lockPictures(this.#parts, () => hooks.onPictureRefused());
+    if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
+  }
+
+  get shifts(): string {
+    return this.#shifts.state;
+  }
+
+  get activeSheetId(): string {
+    return this.#parts.workbook.getActiveSheet().getSheetId();
+  }
+
+  get cellArea(): Element | null {
+    return this.#container.querySelector('canvas[id^="univer-sheet-main-canvas"]');
+  }
+
+  sheetNames(): string[] {
+    return this.#parts.workbook.getSheets().map((sheet) => sheet.getSheetName());
+  }
+
+  readSelection(): SheetSelectionSnapshot | undefined {
+    const sheet = this.#parts.workbook.getActiveSheet();
+    const range = sheet.getSelection()?.getActiveRangeList()[0];
+    if (!range) return undefined;
+    const [row, column] = [range.getRow(), range.getColumn()];
+    const cell = sheet.getRange(row, column);
+    const formula = cell.getFormula();
+    return {
+      sheetName: sheet.getSheetName(),
+      row,
+      column,
+      a1: columnLabel(column + 1) + (row + 1),
+      displayValue: cell.getDisplayValue(),
+      ...(formula.startsWith('=') && { formula }),
+    };
+  }
+
+  displayText(target: SheetCellTarget): string {
+    return this.#cell(target).getDisplayValue();
+  }
+
+  /** Reads the text as if it were typed, so it can be a number or a formula. */
+  setValue(target: SheetCellTarget, text: string): void {
+    const cell = this.#cell(target);
+    const isText = DIGITS_AS_TEXT.test(text) || cell.getNumberFormat() === '@';
+    if (text && !isText) cell.setValue(text);
+    else cell.setValue({ v: text || null, t: text ? CELL_TYPE.forcedText : null, f: null, si: null, p: null });
+  }
+
+  reveal(target: SheetCellTarget): boolean {
+    const { workbook } = this.#parts;
+    const sheet = workbook.getSheets()[target.order]!;
+    if (sheet.isSheetHidden()) return false;
+    workbook.setActiveSheet(sheet);
+    this.#cell(target).activate();
+    sheet.scrollToCell(target.row, target.column);
+    return true;
+  }
+
+  insertPicture(sheetId: string, picture: Picture): Promise<void> {
+    return insertPicture(this.#parts, sheetId, picture);
+  }
+
+  setDark(isDark: boolean): void {
+    this.#parts.api.toggleDarkMode(isDark);
+  }
+
+  /** Enters what is being typed into its cell. */
+  async commitEdit(): Promise<void> {
+    const { workbook } = this.#parts;
+    if (workbook.isCellEditing()) await workbook.endEditingAsync(true);
+  }
+
+  /** Resolves once the formulas have caught up with the changes. */
+  async settle(): Promise<void> {
+    await this.#calculation;
+  }
+
+  readRecords(): GridWorkbook {
+    return readRecords(this.#parts);
+  }
+
+  dispose(): void {
+    this.#stopWatchingFocus();
+    this.#parts.univer.dispose();
+  }
+
+  /** The grid holds only some rows and columns beyond the used ones, and grows to reach others. */
+  #cell({ order, row, column }: SheetCellTarget) {
+    const { api, workbook } = this.#parts;
+    const sheet = workbook.getSheets()[order]!;
+    const grow = (axis: string, size: object) =>
+      api.syncExecuteCommand(
+        `sheet.mutation.set-worksheet-${axis}-count`,
+        { unitId: workbook.getId(), subUnitId: sheet.getSheetId(), ...size },
+        { onlyLocal: true },
+      );
+    if (row >= sheet.getMaxRows()) grow('row', { rowCount: Math.min(row + 1, MAX_ROWS) });
+    if (column >= sheet.getMaxColumns()) grow('column', { columnCount: Math.min(column + 1, MAX_COLUMNS) });
+    return sheet.getRange(row, column);
+  }
+
+  #addCommentEntry(onComment: () => void): void {
+    const { services } = this.#parts;
+    const handler = () => {
+      onComment();
+      return true;
+    };
+    services.get(ICommandService).registerCommand({ id: COMMENT_ENTRY, type: CommandType.OPERATION, handler });
+    const entry = { menuItemFactory: () => ({ id: COMMENT_ENTRY, type: MenuItemType.BUTTON, title: '评论' }) };
+    // A group of its own puts the entry above the grid's, with a divider.
+    const group = { 'zarn-sheet-comment': { order: -10, [COMMENT_ENTRY]: entry } };
+    services.get(IMenuManagerService).mergeMenu({ [ContextMenuPosition.MAIN_AREA]: group });
+  }
+}

@@ -1,0 +1,44 @@
+import type { GridRange } from '#shared/workbook/grid/records';
+
+const SHIFT = /^sheet\.mutation\.(insert|remove|move)-(row|col)/;
+
+interface ShiftParams {
+  subUnitId?: string;
+  range?: GridRange;
+  sourceRange?: GridRange;
+  targetRange?: GridRange;
+}
+
+/**
+ * Records inserted, deleted and moved rows and columns, which a comparison of cells can't see. A step that is
+ * followed by its opposite, as after an undo, is dropped.
+ */
+export class ShiftLog {
+  readonly #steps: { step: string; opposite: string }[] = [];
+
+  /** Is the same at two times only if every row and column is in the same place. */
+  get state(): string {
+    return this.#steps.map(({ step }) => step).join();
+  }
+
+  record(mutation: string, params: ShiftParams): void {
+    const [, kind, axis] = SHIFT.exec(mutation) ?? [];
+    if (!kind) return;
+    const span = (range: GridRange | undefined) =>
+      axis === 'row' ? [range!.startRow, range!.endRow] : [range!.startColumn, range!.endColumn];
+    const describe = (what: string, ...lines: number[]) => [params.subUnitId, axis, what, ...lines].join(' ');
+    let step: string;
+    let opposite: string;
+    if (kind === 'move') {
+      // A move swaps two neighbouring blocks: from `start` to `middle`, and from there to `end`.
+      const [[first = 0, last = 0], [target = 0]] = [span(params.sourceRange), span(params.targetRange)];
+      const [start, middle, end] = target < first ? [target, first, last + 1] : [first, last + 1, target];
+      [step, opposite] = [describe(kind, start, middle, end), describe(kind, start, start + end - middle, end)];
+    } else {
+      const lines = span(params.range);
+      [step, opposite] = [describe(kind, ...lines), describe(kind === 'insert' ? 'remove' : 'insert', ...lines)];
+    }
+    if (this.#steps.at(-1)?.opposite === step) this.#steps.pop();
+    else this.#steps.push({ step, opposite });
+  }
+}

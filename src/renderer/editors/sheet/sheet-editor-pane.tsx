@@ -1,0 +1,141 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { SerialQueue } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
+import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
+import { anchorFromPoint, requestElementComment } from '../../composer/element-comment/request.ts';
+import type { DockPaneProps } from '../../dock/index.ts';
+import { EditorPickButton } from '../../previews/pick/pick-buttons.tsx';
+import { PreviewMessage } from '../../previews/preview-message.tsx';
+import { showToast } from '../../store/index.ts';
+import { EditorFrame, SaveRefusal, useEditorDocument } from '../document/index.ts';
+import { useEditorElementPick } from '../references/index.ts';
+import { buildSheetPickPayload } from './cell-access.ts';
+import { type OpenWorkbook, openWorkbook } from './open-workbook.ts';
+import { SaveQuestionModal } from './save-question-modal.tsx';
+import { useSheetProvider } from './use-sheet-provider.ts';
+import type { SaveQuestion, WorkbookVersion } from './workbook-saver.ts';
+import styles from './sheet-editor-pane.module.css';
+
+const codeOf = (error: unknown) => (error as { code?: string }).code;
+
+export function SheetEditorPane(props: DockPaneProps) {
+  const tab = useEditorDocument(props);
+  const {
+    tabId,
+    path,
+    markDirty,
+    state: { loadedBuffer, loadCount },
+  } = tab;
+  const commentable = props.ctx.commentable !== false;
+  const [container, setContainer] = useState<HTMLElement | null>(null);
+  const [opened, setOpened] = useState<{ buffer: ArrayBuffer; workbook?: OpenWorkbook; failure?: string }>();
+  const { workbook, failure } = opened?.buffer === loadedBuffer ? (opened ?? {}) : {};
+  const [asked, setAsked] = useState<{ question: SaveQuestion; resolve(agrees: boolean): void }>();
+  const [saves] = useState(() => new SerialQueue());
+  /** Where the user last picked or right-clicked. */
+  const point = useRef(anchorFromPoint(0, 0));
+
+  const pick = useEditorElementPick({
+    surfaceKind: 'xlsx',
+    tabId,
+    path,
+    versionToken: loadCount,
+    active: props.active,
+    getContainer: () => container,
+    buildOptions: () => ({
+      resolveAt({ clientX: x, clientY: y }) {
+        const area = workbook?.grid.cellArea?.getBoundingClientRect();
+        if (!area || x < area.left || x > area.right || y < area.top || y > area.bottom) return undefined;
+        point.current = anchorFromPoint(x, y);
+        return selectedPayload();
+      },
+      onPickBeforeCommit(payload) {
+        requestElementComment(payload, point.current);
+        return true;
+      },
+    }),
+  });
+  useSheetProvider(tab, workbook?.grid, pick.getDocVersion);
+
+  function selectedPayload() {
+    const selection = workbook?.grid.readSelection();
+    return selection && buildSheetPickPayload(tabId, pick.getDocVersion(), path, selection);
+  }
+
+  const commentOnSelection = useEffectEvent(() => {
+    const payload = selectedPayload();
+    if (payload) requestElementComment(payload, point.current);
+  });
+
+  const saveFromGrid = useEffectEvent(() => void handleSave());
+
+  // A pick belongs to the grid that it started on.
+  useEffect(() => pick.stop, [pick.stop, workbook]);
+  useEffect(() => {
+    if (!container || !loadedBuffer) return undefined;
+    const run = new AbortController();
+    const hooks = {
+      onChange: markDirty,
+      onSaveKey: () => saveFromGrid(),
+      onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
+      onComment: commentable ? () => commentOnSelection() : undefined,
+      ask: (question: SaveQuestion) =>
+        new Promise<boolean>((resolve) => {
+          setAsked({ question, resolve });
+          run.signal.addEventListener('abort', () => resolve(false));
+        }).finally(() => setAsked(undefined)),
+    };
+    openWorkbook(container, new Uint8Array(loadedBuffer), hooks, run.signal).then(
+      (result) => run.signal.aborted || setOpened({ buffer: loadedBuffer, workbook: result }),
+      (error: unknown) => {
+        if (run.signal.aborted) return;
+        console.error('[sheet-editor] 表格初始化失败:', errorMessage(error));
+        const isTooLarge = codeOf(error) === 'ARCHIVE_LIMIT';
+        setOpened({
+          buffer: loadedBuffer,
+          failure: isTooLarge ? '表格过大，无法编辑' : '表格无法打开，文件可能已损坏或已加密',
+        });
+      },
+    );
+    return () => run.abort();
+  }, [container, loadedBuffer, markDirty, commentable]);
+
+  async function handleSave(): Promise<boolean> {
+    if (!workbook) return false;
+    const { grid, saver } = workbook;
+    await grid.commitEdit();
+    return saves.run(async () => {
+      await grid.settle();
+      let version: WorkbookVersion | undefined;
+      const produce = async () => {
+        version = await saver.build(grid.readRecords(), grid.shifts).catch((error: unknown) => {
+          throw codeOf(error) === SHEET_REFUSED ? new SaveRefusal(errorMessage(error)) : error;
+        });
+        return version?.bytes;
+      };
+      const isSaved = await tab.save(produce, { backup: true });
+      if (isSaved) saver.accept(version!);
+      return isSaved;
+    });
+  }
+
+  const pickButton = commentable && (
+    <EditorPickButton picking={pick.picking} disabled={!workbook} onClick={pick.picking ? pick.stop : pick.start} />
+  );
+  return (
+    <EditorFrame tab={tab} onSave={handleSave} actions={pickButton}>
+      <div
+        ref={setContainer}
+        className={styles.grid}
+        data-testid="sheet-grid"
+        onPointerDownCapture={({ clientX, clientY }) => (point.current = anchorFromPoint(clientX, clientY))}
+      />
+      {!workbook && (
+        <div className={styles.cover}>
+          <PreviewMessage danger={Boolean(failure)}>{failure ?? '加载中…'}</PreviewMessage>
+        </div>
+      )}
+      {asked && <SaveQuestionModal question={asked.question} onAnswer={asked.resolve} />}
+    </EditorFrame>
+  );
+}

@@ -1,0 +1,28 @@
+import type { SheetChartModel, SheetImage } from '../drawings/types.ts';
+import type { CellChanges } from './changes.ts';
+import type { GridWorkbook } from './records.ts';
+
+/** For each sheet of the loaded file that still exists: its name there, and its name now. */
+export type SheetNames = Map<string, string>;
+
+/** What the sheet editor's worker does. Each call gets a worker of its own. */
+export interface SheetJobs {
+  /** The workbook is JSON, which the page reads faster than it receives objects. Pictures are listed by sheet name. */
+  import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]> };
+  charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
+  patch(source: Uint8Array, changes: CellChanges): Uint8Array;
+  /** Names, in Chinese, what the file holds and an export doesn't. */
+  losses(source: Uint8Array): string[];
+  export(workbook: GridWorkbook): Uint8Array;
+  preserve(exported: Uint8Array, source: Uint8Array, names: SheetNames): Uint8Array;
+}
+
+export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs> {
+  name: Name;
+  args: Parameters<SheetJobs[Name]>;
+}
+
+export type SheetJobReply = { result: unknown } | { error: string; code: string | undefined };
+
+/** The code of an error whose message is written for the user. */
+export const SHEET_REFUSED = 'SHEET_REFUSED';

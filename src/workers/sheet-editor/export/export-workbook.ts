@@ -1,0 +1,120 @@
+import ExcelJS from 'exceljs';
+import { editChildren, element, escapeText } from '#shared/files/xml-text';
+import { hasOutsideReference } from '#shared/workbook/grid/changes';
+import {
+  type GridCell,
+  type GridSheet,
+  type GridWorkbook,
+  PIXELS_PER_CHARACTER,
+  PIXELS_PER_POINT,
+  SHEET_STATES,
+  entriesOf,
+} from '#shared/workbook/grid/records';
+import { toStoredFormula } from '../formula-text.ts';
+import { storedValue, toArgb } from '../stored-values.ts';
+import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { fontConvert, styleConvert } from './convert-style.ts';
+
+/** Takes the keys of a column's, a row's and a cell's style. Later ones win. */
+type StyleOf = (...keys: (string | undefined)[]) => Partial<ExcelJS.Style>;
+
+/** Writes a new workbook that holds only what the grid knows. */
+export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  workbook.properties.date1904 = grid.date1904;
+  workbook.calcProperties.fullCalcOnLoad = true;
+  const activeTab = Math.max(
+    0,
+    grid.sheets.findIndex(({ id }) => id === grid.activeSheetId),
+  );
+  workbook.views = [{ activeTab } as ExcelJS.WorkbookView];
+
+  const converted = new Map<string, Partial<ExcelJS.Style>>();
+  const styleOf: StyleOf = (...keys) => {
+    const id = keys.join();
+    if (!converted.has(id)) {
+      converted.set(
+        id,
+        styleConvert(keys.reduce((style, key) => ({ ...style, ...grid.styles[key ?? ''] }), grid.defaultStyle)),
+      );
+    }
+    return converted.get(id)!;
+  };
+  for (const sheet of grid.sheets) {
+    const worksheet = addWorksheet(workbook, sheet, styleOf);
+    setMerge(worksheet, sheet);
+    setStyleAndValue(worksheet, sheet, styleOf);
+  }
+  return withDefinedNames(new Uint8Array(await workbook.xlsx.writeBuffer()), grid);
+}
+
+function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: StyleOf): ExcelJS.Worksheet {
+  const { xSplit, ySplit } = sheet.freeze;
+  const tabColor = toArgb({ rgb: sheet.tabColor });
+  const worksheet = workbook.addWorksheet(sheet.name || `Sheet${workbook.worksheets.length + 1}`, {
+    state: SHEET_STATES[sheet.hidden],
+    views: [
+      { showGridLines: Boolean(sheet.showGridlines), ...(xSplit || ySplit ? { state: 'frozen', xSplit, ySplit } : {}) },
+    ],
+    properties: {
+      defaultRowHeight: sheet.defaultRowHeight / PIXELS_PER_POINT,
+      defaultColWidth: sheet.defaultColumnWidth / PIXELS_PER_CHARACTER,
+      tabColor: tabColor ? { argb: tabColor } : undefined,
+    },
+  });
+  for (const [index, { w = sheet.defaultColumnWidth, hd, s }] of entriesOf(sheet.columnData)) {
+    const style = s ? styleOf(s) : {};
+    Object.assign(worksheet.getColumn(index + 1), { width: w / PIXELS_PER_CHARACTER, hidden: Boolean(hd), style });
+  }
+  for (const [index, { h, hd, s }] of entriesOf(sheet.rowData)) {
+    // The library leaves out a row that has neither cells nor a height.
+    const height = h ?? (hd || s ? sheet.defaultRowHeight : 0);
+    const style = s ? styleOf(s) : {};
+    Object.assign(worksheet.getRow(index + 1), {
+      height: height / PIXELS_PER_POINT || undefined,
+      hidden: Boolean(hd),
+      style,
+    });
+  }
+  return worksheet;
+}
+
+function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void {
+  for (const { startRow, startColumn, endRow, endColumn } of mergeData) {
+    worksheet.mergeCellsWithoutStyle(startRow + 1, startColumn + 1, endRow + 1, endColumn + 1);
+  }
+}
+
+function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf): void {
+  for (const [row, cells] of entriesOf(sheet.cellData)) {
+    for (const [column, cell] of entriesOf(cells)) {
+      const target = worksheet.getCell(row + 1, column + 1);
+      target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
+      if (target.master === target) target.value = valueConvert(cell);
+    }
+  }
+}
+
+function valueConvert(cell: GridCell): ExcelJS.CellValue {
+  const value = storedValue(cell) as ExcelJS.CellFormulaValue['result'];
+  // The new file has no tables and no links to other files, and a formula that names one would damage it.
+  if (cell.f && !hasOutsideReference(cell.f)) {
+    return { formula: toStoredFormula(cell.f), result: value, ...(cell.ref && { shareType: 'array', ref: cell.ref }) };
+  }
+  if (!cell.runs) return value;
+  return { richText: cell.runs.map(({ text, style }) => ({ text, font: style && fontConvert(style) })) };
+}
+
+/** The library can only write names of plain ranges. */
+function withDefinedNames(bytes: Uint8Array, { names, sheets }: GridWorkbook): Uint8Array {
+  const entries = names.flatMap(({ name, formula, sheetId }) => {
+    const localSheetId = sheetId ? sheets.findIndex(({ id }) => id === sheetId) : undefined;
+    const text = hasOutsideReference(formula) ? '#REF!' : toStoredFormula(formula);
+    return localSheetId === -1 ? [] : element('definedName', { name, localSheetId }, escapeText(text));
+  });
+  if (entries.length === 0) return bytes;
+  const file = new WorkbookPackage(bytes);
+  const insert = element('definedNames', {}, entries.join(''));
+  file.edit(WORKBOOK_PART, 'workbook', (xml) => editChildren(xml, { insert, before: ['calcPr'] }));
+  return file.toBytes();
+}

@@ -1,0 +1,42 @@
+import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+
+const IN_PART_NAMES: [RegExp, string][] = [
+  [/comments/, '批注'],
+  [/\/pivottables\//, '数据透视表'],
+  [/\/tables\//, '套用的表格格式（引用它的公式只保留结果）'],
+  [/\/externallinks\//, '外部链接（引用其他文件的公式只保留结果）'],
+  [/\/connections\.xml|\/querytables\//, '数据连接'],
+  [/\/slicers\//, '切片器'],
+  [/\/richdata\/|\/cellimages\.xml/, '单元格内的图片'],
+  [/vbaproject|\/macrosheets\/|\/dialogsheets\//, '宏'],
+  [/^customxml\/|^docprops\/custom/, '自定义属性'],
+];
+const IN_CONTENT: [RegExp, string][] = [
+  [/<(?:\w+:)?conditionalFormatting\b/, '条件格式'],
+  [/<(?:\w+:)?dataValidation\b/, '数据验证'],
+  [/<hyperlink\b/, '超链接'],
+  [/<autoFilter\b/, '筛选'],
+  [/<(?:\w+:)?sparklineGroup\b/, '迷你图'],
+  [/<(?:sheet|workbook)Protection\s/, '保护设置'],
+  [/<(?:oleObject|control)\s/, '嵌入对象和控件'],
+  [/<picture\s/, '工作表背景'],
+  [/\soutlineLevel=["'][1-9]/, '行列分组'],
+  [/<(?:odd|even|first)(?:Header|Footer)[\s>]/, '页眉页脚'],
+  [/<(?:pageSetup|rowBreaks|colBreaks)\s|_xlnm\.Print_/, '打印设置'],
+  [/<rPr>/, '单元格内部分文字的格式'],
+  [/<f\s[^<>]*t=["']dataTable/, '模拟运算表'],
+  [/<gradientFill\b|patternType=["'](?:dark|light|medium)/, '渐变和图案填充'],
+  [/\sindent=["'][1-9]/, '缩进'],
+];
+
+/** Names what the file holds that neither the grid nor the copied drawings carry into an export. */
+export function listExportLosses(source: Uint8Array): string[] {
+  const file = new WorkbookPackage(source);
+  const linked = file
+    .relationships(WORKBOOK_PART)
+    .filter(({ type }) => /\/(?:worksheet|sharedStrings|styles)$/.test(type));
+  const parts = [WORKBOOK_PART, ...linked.map(({ target }) => target)].map((path) => file.read(path) ?? '');
+  const found = (table: [RegExp, string][], texts: string[]) =>
+    table.filter(([pattern]) => texts.some((text) => pattern.test(text))).map(([, loss]) => loss);
+  return [...found(IN_PART_NAMES, file.original.names), ...found(IN_CONTENT, parts)];
+}

@@ -1,0 +1,97 @@
+import { decodeXmlText, editChildren, element, escapeText, findElements } from '#shared/files/xml-text';
+import { mediaType } from '#shared/workbook/drawings/artifacts';
+import type { SheetNames } from '#shared/workbook/grid/protocol';
+import { readArchiveText } from '#shared/workbook/package/archive';
+import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+
+interface Copying {
+  source: WorkbookPackage;
+  target: WorkbookPackage;
+  names: SheetNames;
+  /** The path that each source part was copied to. */
+  copied: Map<string, string>;
+}
+
+const hasDrawings = ({ original }: WorkbookPackage) =>
+  original.names.some((name) => /(?:^|\/)drawings\/[^/]+\.xml$/.test(name));
+
+/** Copies the charts, pictures and shapes of the loaded file into an export, which has none. */
+export function preserveWorkbookArtifacts(exported: Uint8Array, loaded: Uint8Array, names: SheetNames): Uint8Array {
+  const source = new WorkbookPackage(loaded);
+  if (!hasDrawings(source)) return exported;
+  const target = new WorkbookPackage(exported);
+  const copying: Copying = { source, target, names, copied: new Map() };
+  const exportedSheets = target.sheetTargets();
+
+  for (const [name, sheet] of source.sheetTargets()) {
+    if (sheet.type.endsWith('/chartsheet')) {
+      copyChartSheet(copying, name, sheet);
+      continue;
+    }
+    const sheetPath = exportedSheets.get(names.get(name) ?? '')?.target;
+    const drawing = source.relationships(sheet.target).find(({ type }) => type.endsWith('/drawing'));
+    const copy = sheetPath && drawing && copyPartTree(copying, drawing.target);
+    if (!copy) continue;
+    const id = `rIdDrawing${copying.copied.size}`;
+    target.upsertRelationship(sheetPath, { id, type: drawing.type, target: copy });
+    target.write(sheetPath, insertDrawingElement(target.read(sheetPath)!, id));
+  }
+  return copying.copied.size > 0 ? target.toBytes() : exported;
+}
+
+/** The grid doesn't show a tab that is only a chart. It goes last, so that the other tabs keep their positions. */
+function copyChartSheet(copying: Copying, name: string, sheet: { type: string; target: string; state?: string }): void {
+  const { target } = copying;
+  const copy = copyPartTree(copying, sheet.target);
+  if (!copy) return;
+  const taken = [...target.sheetTargets().keys()].map((tab) => tab.toLowerCase());
+  let free = name;
+  for (let number = 2; taken.includes(free.toLowerCase()); number += 1) free = `${name.slice(0, 26)} (${number})`;
+  const id = `rIdChartSheet${copying.copied.size}`;
+  target.upsertRelationship(WORKBOOK_PART, { id, type: sheet.type, target: copy });
+  target.edit(WORKBOOK_PART, 'sheets', (xml) => {
+    const sheetId = [...findElements(xml, 'sheet')].length + 1;
+    return editChildren(xml, { insert: element('sheet', { name: free, sheetId, state: sheet.state, 'r:id': id }) });
+  });
+}
+
+function copyPartTree(copying: Copying, path: string): string | undefined {
+  const { source, target, copied, names } = copying;
+  const bytes = source.original.read(path);
+  if (copied.has(path) || !bytes) return copied.get(path);
+  const copy = uniquePath(target, path);
+  const type = source.contentTypeOf(path) ?? (path.endsWith('.xml') ? 'application/xml' : mediaType(path));
+  const chart = /charts\/[^/]+\.xml$/.test(path) ? readArchiveText(source.original, path) : undefined;
+  const renamed = chart && followSheetNames(chart, names);
+  target.write(copy, renamed && renamed !== chart ? renamed : bytes);
+  target.ensureContentType(copy, type);
+  copied.set(path, copy);
+  for (const link of source.relationships(path)) {
+    const linked = link.isExternal ? link.target : copyPartTree(copying, link.target);
+    if (linked) target.upsertRelationship(copy, { ...link, target: linked });
+  }
+  return copy;
+}
+
+/** A chart names the sheets that its data comes from. */
+function followSheetNames(chart: string, names: SheetNames): string {
+  const follow = (reference: string, quoted?: string, plain?: string) => {
+    const old = quoted?.replaceAll("''", "'") ?? plain!;
+    const name = names.get(old) ?? old;
+    return name === old ? reference : `'${name.replaceAll("'", "''")}'!`;
+  };
+  return chart.replace(/(?<=<(?:\w+:)?f>)[^<]+/g, (text) =>
+    escapeText(decodeXmlText(text).replace(/'((?:[^']|'')+)'!|([^\s'!(),]+)!/g, follow)),
+  );
+}
+
+function uniquePath(file: WorkbookPackage, path: string): string {
+  let free = path;
+  for (let number = 2; file.has(free); number += 1) free = path.replace(/(?<!^)\.[^./]*$|$/, `-${number}$&`);
+  return free;
+}
+
+function insertDrawingElement(sheet: string, id: string): string {
+  const drawing = element('drawing', { 'xmlns:r': RELATIONSHIPS, 'r:id': id });
+  return sheet.replace(/<extLst|<\/worksheet>/, `${drawing}$&`);
+}

@@ -1,0 +1,48 @@
+import { columnLabel, decodeCellAddress } from '#shared/workbook/address';
+
+/** Functions that are newer than the file format. A file stores them with a prefix, which the user never sees. */
+const NEWER_FUNCTIONS = new Set(
+  `ACOT ACOTH ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND BITLSHIFT BITOR
+  BITRSHIFT BITXOR BYCOL BYROW CEILING.MATH CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT CHISQ.TEST
+  CHOOSECOLS CHOOSEROWS COMBINA CONCAT CONFIDENCE.NORM CONFIDENCE.T COT COTH COVARIANCE.P COVARIANCE.S CSC CSCH DAYS
+  DECIMAL DROP ENCODEURL ERF.PRECISE ERFC.PRECISE EXPAND EXPON.DIST F.DIST F.DIST.RT F.INV F.INV.RT F.TEST FILTER
+  FLOOR.MATH FLOOR.PRECISE FORECAST.LINEAR FORMULATEXT GAMMA GAMMA.DIST GAMMA.INV GAMMALN.PRECISE GAUSS HSTACK
+  HYPGEOM.DIST IFNA IFS IMCOSH IMCOT IMCSC IMCSCH IMSEC IMSECH IMSINH IMTAN ISFORMULA ISOWEEKNUM LAMBDA LET LOGNORM.DIST
+  LOGNORM.INV MAKEARRAY MAP MAXIFS MINIFS MODE.MULT MODE.SNGL MUNIT NEGBINOM.DIST NORM.DIST NORM.INV NORM.S.DIST
+  NORM.S.INV NUMBERVALUE PDURATION PERCENTILE.EXC PERCENTILE.INC PERCENTRANK.EXC PERCENTRANK.INC PERMUTATIONA PHI
+  POISSON.DIST QUARTILE.EXC QUARTILE.INC RANDARRAY RANK.AVG RANK.EQ REDUCE RRI SCAN SEC SECH SEQUENCE SHEET SHEETS SKEW.P
+  SORT SORTBY STDEV.P STDEV.S SWITCH T.DIST T.DIST.2T T.DIST.RT T.INV T.INV.2T T.TEST TAKE TEXTAFTER TEXTBEFORE TEXTJOIN
+  TEXTSPLIT TOCOL TOROW UNICHAR UNICODE UNIQUE VALUETOTEXT VAR.P VAR.S VSTACK WEIBULL.DIST WRAPCOLS WRAPROWS XLOOKUP
+  XMATCH XOR Z.TEST`.split(/\s+/),
+);
+/** Texts, quoted sheet names and table columns, whose content only looks like a formula. */
+const LITERAL = String.raw`"[^"]*"|'[^']*'|\[[^\]]*\]`;
+const CALL = new RegExp(String.raw`${LITERAL}|(?:_xlfn\.)?(?:_xlws\.)?([\w.]+)(?=\()`, 'g');
+const REFERENCE = new RegExp(
+  String.raw`${LITERAL}|(?<![\p{L}\d_.])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
+  'gu',
+);
+
+function renameNewerFunctions(formula: string, rename: (name: string) => string): string {
+  return formula.replace(CALL, (token, name?: string) =>
+    name && NEWER_FUNCTIONS.has(name.toUpperCase()) ? rename(name.toUpperCase()) : token,
+  );
+}
+
+export const toGridFormula = (stored: string) => `=${renameNewerFunctions(stored, (name) => name)}`;
+
+export const toStoredFormula = (formula: string) =>
+  renameNewerFunctions(formula.replace(/^=/, ''), (name) =>
+    name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
+  );
+
+/** Returns the formula as it reads when copied by this many rows and columns. */
+export function shiftFormula(formula: string, rows: number, columns: number): string {
+  const shift = (part: string) => {
+    if (part.startsWith('$')) return part;
+    return /\d/.test(part) ? String(Number(part) + rows) : columnLabel(decodeCellAddress(`${part}1`).column + columns);
+  };
+  return formula.replace(REFERENCE, (token, reference?: string) =>
+    reference ? reference.replace(/\$?(?:[A-Z]+|\d+)/g, shift) : token,
+  );
+}

@@ -1,0 +1,123 @@
+import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { attributeOf, contentOf, decodeXmlText, findElement, findElements } from '#shared/files/xml-text';
+import { matchCellRange } from '#shared/workbook/address';
+import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
+import type { SheetImage } from '#shared/workbook/drawings/types';
+import {
+  CELL_TYPE,
+  type DefinedName,
+  type GridCell,
+  type GridSheet,
+  type GridWorkbook,
+  PIXELS_PER_CHARACTER,
+  PIXELS_PER_POINT,
+  SHEET_STATES,
+} from '#shared/workbook/grid/records';
+import type { CellValue, Worksheet } from '#shared/workbook/model';
+import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { parseThemePalette } from '#shared/workbook/theme';
+import { toGridFormula } from '../formula-text.ts';
+import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { GridStyles } from './grid-styles.ts';
+
+const DEFAULT_ROW_POINTS = 15;
+const DEFAULT_COLUMN_CHARACTERS = 9;
+
+export async function importXlsxToGridSheets(
+  bytes: Uint8Array,
+): Promise<{ workbook: GridWorkbook; images: Map<string, SheetImage[]> }> {
+  await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
+  const file = new WorkbookPackage(bytes);
+  const source = await loadWorkbook(file.original);
+  if (source.worksheets.length === 0) throw new Error('工作簿解析为空');
+  const palette = parseThemePalette(source);
+  const styles = new GridStyles(palette);
+  const targets = file.sheetTargets();
+  const sheets = source.worksheets.map((sheet) =>
+    convertSheet(sheet, file.read(targets.get(sheet.name)?.target ?? '') ?? '', styles),
+  );
+  const artifacts = parseWorkbookArtifacts(file.original, undefined, undefined, palette);
+  const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
+  return {
+    workbook: {
+      sheets,
+      styles: styles.styles,
+      defaultStyle: { ff: source.defaultFont.name, fs: source.defaultFont.size },
+      names: readDefinedNames(file, sheets),
+      date1904: source.date1904,
+      activeSheetId: shown.id,
+    },
+    images: new Map([...artifacts].map(([name, { images }]) => [name, images])),
+  };
+}
+
+function convertSheet(source: Worksheet, xml: string, styles: GridStyles): GridSheet {
+  const head = xml.slice(0, xml.indexOf('<sheetData'));
+  const pane = findElement(head, 'pane')?.xml;
+  const frozen = (name: string) =>
+    (attributeOf(pane, 'state')?.startsWith('frozen') && Number(attributeOf(pane, name))) || 0;
+  const [xSplit, ySplit] = [frozen('xSplit'), frozen('ySplit')];
+  const height = (points: number) => Math.round(points * PIXELS_PER_POINT);
+  const width = (characters: number) => Math.round(characters * PIXELS_PER_CHARACTER);
+  const sheet: GridSheet = {
+    id: `sheet-${source.id}`,
+    name: source.name,
+    hidden: SHEET_STATES.indexOf(source.state),
+    tabColor: attributeOf(findElement(head, 'tabColor')?.xml, 'rgb')?.slice(-6).replace(/^/, '#') ?? '',
+    showGridlines: Number(source.showGridLines),
+    freeze: { xSplit, ySplit, startColumn: xSplit || -1, startRow: ySplit || -1 },
+    defaultRowHeight: height(source.defaultRowHeight ?? DEFAULT_ROW_POINTS),
+    defaultColumnWidth: width(source.defaultColumnWidth ?? DEFAULT_COLUMN_CHARACTERS),
+    mergeData: source.merges
+      .flatMap((ref) => matchCellRange(ref) ?? [])
+      .map(({ top, left, bottom, right }) => ({
+        startRow: top - 1,
+        startColumn: left - 1,
+        endRow: bottom - 1,
+        endColumn: right - 1,
+      })),
+    rowData: {},
+    columnData: {},
+    cellData: {},
+  };
+  for (const { index, width: size, hidden, style } of source.columns) {
+    sheet.columnData[index - 1] = { w: size ? width(size) : undefined, hd: Number(hidden), s: styles.keyOf(style) };
+  }
+  for (const { index, height: size, hidden, style, cells } of source.rows.values()) {
+    const s = styles.keyOf(style);
+    if (size || hidden || s)
+      sheet.rowData[index - 1] = { ...(size ? { h: height(size), ia: 0 } : {}), hd: Number(hidden), s };
+    const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});
+    for (const cell of cells) {
+      const f = cell.formula && toGridFormula(cell.formula);
+      row[cell.column - 1] = { ...convertValue(cell.value), f, s: styles.keyOf(cell.style, cell.numberFormat) };
+    }
+  }
+  for (const [tag] of xml.matchAll(/<f\s[^<>]*\bt=["']array["'][^<>]*>/g)) {
+    const ref = attributeOf(tag, 'ref') ?? '';
+    const range = matchCellRange(ref);
+    const cell = range && sheet.cellData[range.top - 1]?.[range.left - 1];
+    if (cell) cell.ref = ref;
+  }
+  return sheet;
+}
+
+function convertValue(value: CellValue | undefined): GridCell {
+  if (value === undefined) return {};
+  if (typeof value === 'number') return { v: value, t: CELL_TYPE.number };
+  if (typeof value === 'boolean') return { v: Number(value), t: CELL_TYPE.boolean };
+  if (typeof value === 'object') return { v: value.error, t: CELL_TYPE.text };
+  // Otherwise the grid would turn "0042" into a number when the cell is edited.
+  return { v: value, t: value.trim() && Number.isFinite(Number(value)) ? CELL_TYPE.forcedText : CELL_TYPE.text };
+}
+
+/** Print areas and the like are stored as built-in names, which no formula needs. */
+function readDefinedNames(file: WorkbookPackage, sheets: GridSheet[]): DefinedName[] {
+  const tabs = [...file.sheetTargets().keys()];
+  return [...findElements(file.read(WORKBOOK_PART) ?? '', 'definedName')].flatMap(({ xml }) => {
+    const [name, scope] = [attributeOf(xml, 'name'), attributeOf(xml, 'localSheetId')];
+    const sheetId = scope && sheets.find((sheet) => sheet.name === tabs[Number(scope)])?.id;
+    const formula = toGridFormula(decodeXmlText(contentOf(xml))).slice(1);
+    return name && formula && !name.startsWith('_xl') && (!scope || sheetId) ? { name, formula, sheetId } : [];
+  });
+}

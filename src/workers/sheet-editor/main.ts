@@ -1,0 +1,27 @@
+// The web worker of the sheet editor. It runs one job, and loads only the code for that job.
+import type { SheetJobReply, SheetJobRequest, SheetJobs } from '#shared/workbook/grid/protocol';
+
+type Jobs = {
+  [Name in keyof SheetJobs]: (...args: Parameters<SheetJobs[Name]>) => Promise<ReturnType<SheetJobs[Name]>>;
+};
+
+const JOBS: Jobs = {
+  async import(bytes) {
+    const { workbook, images } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(bytes);
+    return { json: JSON.stringify(workbook), images };
+  },
+  charts: async (bytes) =>
+    (await import('#shared/workbook/drawings/workbook-charts')).parseWorkbookCharts(bytes.slice().buffer),
+  patch: async (...args) => (await import('./patch/patch-workbook.ts')).patchWorkbook(...args),
+  losses: async (...args) => (await import('./export/losses.ts')).listExportLosses(...args),
+  export: async (...args) => (await import('./export/export-workbook.ts')).exportSheetGridToXlsx(...args),
+  preserve: async (...args) => (await import('./export/preserve.ts')).preserveWorkbookArtifacts(...args),
+};
+
+const reply = (message: SheetJobReply) => postMessage(message);
+
+addEventListener('message', ({ data: { name, args } }: MessageEvent<SheetJobRequest>) => {
+  (JOBS[name] as (...values: unknown[]) => Promise<unknown>)(...args)
+    .then((result) => reply({ result }))
+    .catch((error: Error & { code?: string }) => reply({ error: error.message, code: error.code }));
+});

@@ -1,0 +1,38 @@
+import { element, escapeText, findElement, withAttributes, withContent } from '#shared/files/xml-text';
+import type { GridCell, GridStyle } from '#shared/workbook/grid/records';
+import { toStoredFormula } from '../formula-text.ts';
+import { storedValue } from '../stored-values.ts';
+import { runProperties } from './style-table.ts';
+
+/** Readers take "_x000D_" for an escaped character. */
+const textElement = (text: string) =>
+  element('t', { 'xml:space': 'preserve' }, escapeText(text.replace(/_(?=x[\da-f]{4}_)/gi, '_x005F_')));
+
+/** Replaces what a cell element holds, and keeps its address and style. */
+export function withCellContent(xml: string, cell: GridCell, isResultOnly = false): string {
+  let formula = '';
+  if (isResultOnly) formula = findElement(xml, 'f')?.xml ?? '';
+  if (cell.f && !formula) {
+    formula = element('f', cell.ref ? { t: 'array', ref: cell.ref } : {}, escapeText(toStoredFormula(cell.f)));
+  }
+  const [t, value] = valueXml(cell);
+  // "cm" and "vm" point to metadata of the old formula and value.
+  const attributes = { t, vm: undefined, ...(isResultOnly ? {} : { cm: undefined }) };
+  return withContent(withAttributes(xml, attributes), formula + value);
+}
+
+function valueXml(cell: GridCell): [type: string | undefined, xml: string] {
+  const value = storedValue(cell);
+  const stored = (text: string | number) => `<v>${escapeText(String(text))}</v>`;
+  if (value === undefined) return [undefined, ''];
+  if (typeof value === 'number') return [undefined, stored(value)];
+  if (typeof value === 'boolean') return ['b', stored(Number(value))];
+  if (typeof value === 'object') return ['e', stored(value.error)];
+  if (cell.f) return ['str', stored(value)];
+  const run = (text: string, style?: GridStyle) =>
+    element('r', {}, (style ? runProperties(style) : '') + textElement(text));
+  return [
+    'inlineStr',
+    element('is', {}, cell.runs?.map(({ text, style }) => run(text, style)).join('') ?? textElement(value)),
+  ];
+}

@@ -1,0 +1,54 @@
+import { findElement } from '#shared/files/xml-text';
+import type { CellChanges } from '#shared/workbook/grid/changes';
+import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
+import { patchSheet } from './patch-sheet.ts';
+import { StyleTable } from './style-table.ts';
+import { type ColumnRename, followColumnRenames, renameTableColumns } from './table-headers.ts';
+
+const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"/>';
+const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
+
+/** Writes changed cells into the file that they were read from. */
+export function patchWorkbook(source: Uint8Array, changes: CellChanges): Uint8Array {
+  if (changes.size === 0) return source;
+  const file = new WorkbookPackage(source);
+  const linked = (kind: string) => file.relationships(WORKBOOK_PART).find(({ type }) => type.endsWith(`/${kind}`));
+  const stylesPath = linked('styles')?.target ?? 'xl/styles.xml';
+  const table: { styles?: StyleTable } = {};
+  const styles = () =>
+    (table.styles ??= new StyleTable(findElement(file.read(stylesPath) ?? EMPTY_STYLES, 'styleSheet')!.xml));
+
+  const sheets = file.sheetTargets();
+  const renames: ColumnRename[] = [];
+  for (const [name, cells] of changes) {
+    const path = sheets.get(name)?.target;
+    const xml = path && file.read(path);
+    if (!xml) throw new Error(`The workbook has no sheet named ${name}`);
+    renames.push(...renameTableColumns(file, path, cells));
+    file.write(path, patchSheet(xml, cells, styles));
+  }
+  if (renames.length > 0) {
+    for (const path of file.original.names.filter((name) =>
+      /^xl\/(?:workbook|(?:worksheets|tables)\/[^/]+)\.xml$/.test(name),
+    )) {
+      const xml = file.read(path)!;
+      const followed = followColumnRenames(xml, renames);
+      if (followed !== xml) file.write(path, followed);
+    }
+  }
+
+  if (table.styles) {
+    file.edit(stylesPath, 'styleSheet', () => styles().toXml(), EMPTY_STYLES);
+    if (!linked('styles')) {
+      file.upsertRelationship(WORKBOOK_PART, { id: 'rIdStyles', type: `${RELATIONSHIPS}/styles`, target: stylesPath });
+      file.ensureContentType(stylesPath, STYLES_TYPE);
+    }
+  }
+  if ([...changes.values()].some((cells) => cells.some(({ content }) => content))) {
+    // The chain lists the formula cells, and a file whose chain names any other cell needs repair.
+    const chain = linked('calcChain');
+    if (chain) file.removeLinked(WORKBOOK_PART, chain);
+    file.recalculateOnLoad();
+  }
+  return file.toBytes();
+}
