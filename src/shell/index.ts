@@ -7,6 +7,13 @@ export type { RuntimeLayout, RuntimeLayouts } from './platform/runtimes.ts';
 export { type Instance, claimInstance } from './instance.ts';
 export { type Shell, type ShellOptions, openShell } from './open-shell.ts';
 export type { EmbeddedBrowser } from './embedded/embedded-browser.ts';
-export type { EmbeddedPartition, EmbeddedRequest, PartitionData, PartitionStore } from './embedded/partition.ts';
+export type { GuestPage } from './embedded/guest-page.ts';
+export type {
+  EmbeddedPartition,
+  EmbeddedRequest,
+  PartitionData,
+  PartitionStore,
+  WindowOpenDecision,
+} from './embedded/partition.ts';
 export type { Bounds, Display, WindowPlacement, WindowState } from './window/bounds.ts';
 export type { ShellWindow } from './window/shell-window.ts';

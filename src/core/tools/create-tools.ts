@@ -2,6 +2,7 @@ import type { Feature, Logger } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { IPC } from '#shared/bridge/contract';
 import type { Shell } from '#shell';
+import { createBrowserTools } from './browser/create-browser-tools.ts';
 import { type DesktopControlDeps, createDesktopControl } from './desktop/create-desktop-control.ts';
 import { DockPipeProxy } from './dock/dock-pipe-proxy.ts';
 import type { ThemeDeps } from './theme/theme-routes.ts';
@@ -21,6 +22,8 @@ export type Tools = Awaited<ReturnType<typeof createTools>>;
 export async function createTools(deps: ToolsDeps) {
   const { log, shell, runtime, runningConversations } = deps;
 
+  const browser = createBrowserTools({ log, shell, runningConversations, skillToken: () => runtime.skillToken() });
+
   // A page reports as soon as it can run commands.
   let isPageListening = false;
   shell.onPageGone(() => (isPageListening = false));
@@ -33,6 +36,7 @@ export async function createTools(deps: ToolsDeps) {
       sendExecute: (request) => shell.broadcast(IPC.dock.executePush, request),
     },
     runningConversations,
+    browserEndpointHandler: (request, response) => browser.server.handleRequest(request, response),
     onAudit: (record) => log.writeAudit({ ...record, source: 'main' }),
   });
 
@@ -48,6 +52,7 @@ export async function createTools(deps: ToolsDeps) {
 
   const feature = {
     handlers: {
+      browser: browser.handlers,
       dock: {
         async reportRegistry(report) {
           if (dock.handleRegistryReport(report)) isPageListening = true;
@@ -65,6 +70,7 @@ export async function createTools(deps: ToolsDeps) {
     onQuit: () => desktop.userArea.leave(),
     dispose() {
       for (const server of Object.values(servers)) server.stop();
+      browser.stop();
     },
   } satisfies Feature;
 

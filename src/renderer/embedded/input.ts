@@ -22,12 +22,14 @@ export function toMouseInput(
   action: MouseInput['action'],
 ): EmbeddedCommand & { type: 'mouse' } {
   const { left, top } = surface.getBoundingClientRect();
+  // A move selects text or drags a scroll bar only if it names the held button.
+  const held = action === 'mouseMoved' && event.buttons === 1 ? 'left' : 'none';
   return {
     type: 'mouse',
     action,
     x: event.clientX - left,
     y: event.clientY - top,
-    button: action === 'mousePressed' || action === 'mouseReleased' ? (BUTTONS[event.button] ?? 'none') : 'none',
+    button: action === 'mousePressed' || action === 'mouseReleased' ? (BUTTONS[event.button] ?? 'none') : held,
     buttons: event.buttons,
     clickCount: action === 'mouseMoved' ? 0 : event.detail,
     modifiers: modifierBits(event),

@@ -3,6 +3,10 @@ import { zarn } from '../bridge/zarn.ts';
 
 export interface PageLink {
   send(command: EmbeddedCommand): void;
+  /** Runs a script in the page as a user gesture, and returns its awaited value. */
+  evaluate(script: string): Promise<unknown>;
+  /** Gives the frames and events to a view, until the returned function is called. */
+  watch(view: PageLinkEvents): () => void;
   /** Closes the connection and the page. */
   close(): void;
 }
@@ -13,10 +17,26 @@ export interface PageLinkEvents {
 }
 
 /** Opens an embedded web page. Commands sent before the connection is ready are queued. */
-export function openPageLink(partition: string, { onEvent, onPicture }: PageLinkEvents): PageLink {
+export function openPageLink(partition: string, listener: (event: EmbeddedEvent) => void): PageLink {
   const waiting: string[] = [];
   let socket: WebSocket | undefined;
   let isClosed = false;
+  let view: PageLinkEvents | undefined;
+  const scripts = new Map<number, (result: { value?: unknown; error?: string }) => void>();
+  let lastScriptId = 0;
+
+  const failScripts = () => scripts.forEach((settle) => settle({ error: 'the page is closed' }));
+  const onEvent = (event: EmbeddedEvent) => {
+    if (event.type === 'evaluated') return scripts.get(event.id)?.(event);
+    if (event.type === 'gone') failScripts();
+    view?.onEvent(event);
+    listener(event);
+  };
+  const send = (command: EmbeddedCommand) => {
+    const text = JSON.stringify(command);
+    if (socket?.readyState === WebSocket.OPEN) socket.send(text);
+    else waiting.push(text);
+  };
 
   const connect = async () => {
     const ticket = await zarn.embedded.open(partition);
@@ -28,7 +48,8 @@ export function openPageLink(partition: string, { onEvent, onPicture }: PageLink
     socket.onmessage = ({ data }: MessageEvent<Blob | string>) => {
       if (isClosed) return;
       if (typeof data === 'string') onEvent(JSON.parse(data) as EmbeddedEvent);
-      else onPicture(data);
+      else if (view) view.onPicture(data);
+      else send({ type: 'drawn' });
     };
     socket.onclose = () => {
       if (!isClosed) onEvent({ type: 'gone', reason: 'disconnected' });
@@ -39,13 +60,26 @@ export function openPageLink(partition: string, { onEvent, onPicture }: PageLink
   });
 
   return {
-    send(command) {
-      const text = JSON.stringify(command);
-      if (socket?.readyState === WebSocket.OPEN) socket.send(text);
-      else waiting.push(text);
+    send,
+    evaluate: (script) =>
+      new Promise((resolve, reject) => {
+        const id = (lastScriptId += 1);
+        scripts.set(id, ({ value, error }) => {
+          scripts.delete(id);
+          if (error === undefined) resolve(value);
+          else reject(new Error(error));
+        });
+        send({ type: 'evaluate', id, script });
+      }),
+    watch(next) {
+      view = next;
+      return () => {
+        if (view === next) view = undefined;
+      };
     },
     close() {
       isClosed = true;
+      failScripts();
       socket?.close();
     },
   };

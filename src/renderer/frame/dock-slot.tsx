@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { useMatch } from 'react-router-dom';
+import { BackgroundBrowserTabs, useAgentOpenTabListener } from '../dock-plugins/browser/agent-tabs.ts';
 import { installDockPlugins } from '../dock-plugins/builtin-packages.ts';
 import { useDockStore } from '../dock/index.ts';
 import { restoreDockState } from '../dock/kept-state.ts';
@@ -15,6 +16,12 @@ export function DockSlot() {
   const [wasExpanded, setWasExpanded] = useState(false);
   useEffect(() => void restoreDockState(), []);
   useEffect(() => void import('../dock/agent/bridge.ts').then((bridge) => bridge.installDockAgentBridge()), []);
+  useAgentOpenTabListener(conversationId);
   if (!collapsed && !wasExpanded) setWasExpanded(true);
-  return <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>;
+  return (
+    <>
+      <BackgroundBrowserTabs />
+      <Suspense>{wasExpanded && <DockHost conversationId={conversationId} />}</Suspense>
+    </>
+  );
 }

@@ -38,6 +38,9 @@ export interface DockElementContextPayload {
 /** The window event with which a dock pane hands a picked element to the composer. */
 export const DOCK_ELEMENT_ADD_EVENT = 'zarn:dock-element-add';
 
+/** The same for an element picked in the in-app browser. */
+export const WEB_ELEMENT_ADD_EVENT = 'zarn:web-element-add';
+
 export type ElementPayload = WebElementContextPayload | DockElementContextPayload;
 
 /** The position of an element chip in the user's text, in UTF-16 code units. */

@@ -5,6 +5,12 @@ export const EMBEDDED_PATH = '/embedded';
 export type EmbeddedCommand =
   | { type: 'view'; width: number; height: number; colorScheme: 'light' | 'dark' }
   | { type: 'navigate'; url: string }
+  /** Moves through the history. 0 reloads. */
+  | { type: 'go'; offset: number }
+  /** Runs a script as a user gesture. Its awaited value comes back in an "evaluated" event with the same id. */
+  | { type: 'evaluate'; id: number; script: string }
+  /** A hidden page keeps running, but sends no frames. */
+  | { type: 'visible'; isVisible: boolean }
   | { type: 'focus'; hasFocus: boolean }
   /** Acknowledges the last frame so that the next one can be sent. */
   | { type: 'drawn' }
@@ -43,7 +49,14 @@ export interface KeyInput {
 
 /** Sent from an embedded page to the renderer. Frames are sent separately, as binary PNG messages. */
 export type EmbeddedEvent =
+  /** The id by which the core knows the page. */
+  | { type: 'attached'; pageId: number }
   | { type: 'start'; url: string }
+  /** The main frame shows a new address, also within the same document. */
+  | { type: 'navigated'; url: string }
+  | { type: 'history'; canGoBack: boolean; canGoForward: boolean }
+  | { type: 'meta'; title: string; icons: string[] }
+  | { type: 'evaluated'; id: number; value?: unknown; error?: string }
   | { type: 'dom-ready' }
   | { type: 'finish' }
   | { type: 'fail'; errorDescription: string; isMainFrame: boolean; url: string }
@@ -54,4 +67,5 @@ export type EmbeddedEvent =
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
   | { type: 'copied'; text: string }
-  | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string };
+  | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string }
+  | { type: 'dialog-closed' };

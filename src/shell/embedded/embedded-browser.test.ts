@@ -23,6 +23,8 @@ const PAGES: Record<string, string> = {
     "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => post('still here')); }",
   '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
+  '/hang': "post('stuck'); for (;;);",
+  '/alerts': "post('stuck'); for (;;) alert('又一个');",
   '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; post('written')",
   '/read': 'post(localStorage.getItem("draft") + " " + document.cookie)',
 };
@@ -142,6 +144,15 @@ test('a confirm dialog waits for the response', async () => {
   expect(await page.event('dialog')).toMatchObject({ kind: 'confirm', message: '删除？' });
   page.command({ type: 'answerDialog', isAccepted: true });
   expect(await page.message()).toBe('删除了');
+  page.close();
+});
+
+test.each(['/hang', '/alerts'])('a page that is stuck in %s can load another one', async (path) => {
+  const page = await visit(path, path);
+  await page.message();
+  const guest = browser.pageById((await page.event('attached')).pageId)!;
+  await guest.load(`${origin}/text`);
+  expect(await guest.evaluate('document.body.innerText')).toBe('举报');
   page.close();
 });
 

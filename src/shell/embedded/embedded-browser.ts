@@ -7,6 +7,7 @@ import type { ProxySetting } from '../browser/proxy.ts';
 import { type Browser, startBrowser } from '../browser/start-browser.ts';
 import type { Platform } from '../platform.ts';
 import { EmbeddedPage } from './embedded-page.ts';
+import type { GuestPage } from './guest-page.ts';
 import type { EmbeddedPartition, PartitionStore } from './partition.ts';
 import { SiteData } from './site-data.ts';
 import { type Target, Targets } from './targets.ts';
@@ -55,6 +56,8 @@ export class EmbeddedBrowser {
   /** Serializes opening and closing the browser and its partitions. */
   readonly #changes = new SerialQueue();
   readonly #partitions = new Map<string, OpenPartition>();
+  readonly #pages = new Map<number, GuestPage>();
+  #lastPageId = 0;
   #running: Running | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
 
@@ -75,6 +78,11 @@ export class EmbeddedBrowser {
     const partition = this.#tickets.get(ticket);
     this.#tickets.delete(ticket);
     return partition && ((socket) => void this.#serve(partition, socket));
+  }
+
+  /** Takes the id of an "attached" event. Returns undefined once the page has closed. */
+  pageById(id: number): GuestPage | undefined {
+    return this.#pages.get(id);
   }
 
   /** Closes all pages and deletes all site data, including that of earlier runs. */
@@ -110,8 +118,12 @@ export class EmbeddedBrowser {
       }
     });
     try {
-      const { open, target } = await opened;
+      const { open, page, target } = await opened;
+      const pageId = (this.#lastPageId += 1);
+      this.#pages.set(pageId, page.asGuest());
+      emit({ type: 'attached', pageId });
       await Promise.race([isClosed, target.session.closed]);
+      this.#pages.delete(pageId);
       await this.#changes.run(() => this.#closePage(open, target));
     } catch (error) {
       log.warn(`[embedded] ${partition.name} 未能打开: ${errorMessage(error)}`);
@@ -168,7 +180,12 @@ export class EmbeddedBrowser {
       program,
       profileDir,
       headless: true,
-      args: ['--no-startup-window', `--force-device-scale-factor=${await scaleFactor()}`],
+      args: [
+        '--no-startup-window',
+        `--force-device-scale-factor=${await scaleFactor()}`,
+        // A page that returns from this cache reports neither its load nor its title.
+        '--disable-features=BackForwardCache',
+      ],
       onCrash,
     });
     const running = { browser, targets: new Targets(browser.pipe) };

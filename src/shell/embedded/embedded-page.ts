@@ -1,9 +1,15 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/embedded';
+import { errorMessage } from '#shared/lib/errors';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
+import type { GuestPage } from './guest-page.ts';
+import { PageNavigation } from './navigation.ts';
+import { Occurrence } from './occurrence.ts';
 import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';
 import type { EmbeddedPartition } from './partition.ts';
+import { redirectPopups } from './popups.ts';
+import { Screencast } from './screencast.ts';
 import type { SiteData } from './site-data.ts';
 import type { Target } from './targets.ts';
 
@@ -21,20 +27,46 @@ export interface EmbeddedPageDeps {
 
 const HOST_BINDING = 'zarnSendToHost';
 const DOCUMENTS = { resourceType: 'Document' } as const;
-/** Debounces the resizes that arrive while the user drags the window's edge. */
-const SETTLED_MS = 80;
+/** Keeps an endless loop of alerts in a hidden page from using a whole processor. */
+const UNSEEN_ALERT_MS = 300;
+const DOCUMENT_REPLACED = /context was destroyed|target navigated|find (?:default execution )?context/;
 
 /** A page of the headless browser. It executes the renderer's commands and streams frames back. */
 export class EmbeddedPage {
   readonly #deps: EmbeddedPageDeps;
-  #hasStarted = false;
-  #screencastId = 0;
-  /** Screencast frames not yet acknowledged to the browser. */
-  #unackedFrames = 0;
-  #settling: NodeJS.Timeout | undefined;
+  readonly #navigation: PageNavigation;
+  readonly #screencast: Screencast;
+  readonly #dialog = new Occurrence();
+  #hasDialog = false;
 
   constructor(deps: EmbeddedPageDeps) {
     this.#deps = deps;
+    this.#navigation = new PageNavigation(deps.target, (event) => this.#emit(event));
+    this.#screencast = new Screencast(deps.target.session, deps.show, () => this.#navigation.hasStarted);
+  }
+
+  asGuest(): GuestPage {
+    const { target, partition } = this.#deps;
+    const navigation = this.#navigation;
+    return {
+      partition: partition.name,
+      closed: target.session.closed,
+      firstDocument: navigation.firstDocument,
+      firstUrl: () => navigation.firstUrl,
+      url: () => navigation.url,
+      title: () => navigation.title,
+      load: (url) => navigation.load(url),
+      evaluate: (expression) =>
+        this.#evaluate({ expression }).catch((error: unknown) => {
+          // A script that arrives while the document is being replaced runs in the new one.
+          if (!DOCUMENT_REPLACED.test(errorMessage(error))) throw error;
+          return this.#evaluate({ expression });
+        }),
+      send: (method, ...params) => target.session.send(method, ...params),
+      onNavigated: (listener) => navigation.onNavigated(listener),
+      hasDialog: () => this.#hasDialog,
+      nextDialog: () => this.#dialog.next(),
+    };
   }
 
   async prepare(): Promise<void> {
@@ -43,12 +75,7 @@ export class EmbeddedPage {
     this.#reportLoading();
     this.#forwardDialogs();
     handleProxyAuth(session, async () => this.#deps.proxy?.readManualProxyAuth());
-    session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      this.#screencastId = sessionId;
-      this.#unackedFrames += 1;
-      if (this.#hasStarted) this.#deps.show(Buffer.from(data, 'base64'));
-      else void this.execute({ type: 'drawn' }).catch(() => undefined);
-    });
+    this.#followLinks();
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HELPER_REPORT) return this.#emit(JSON.parse(payload) as EmbeddedEvent);
       const [channel, text] = JSON.parse(payload) as [string, string];
@@ -76,8 +103,7 @@ export class EmbeddedPage {
       sites.watch(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    // The browser rejects this during a navigation.
-    await session.send('Page.startScreencast', { format: 'png' });
+    await this.#screencast.start();
   }
 
   async execute(command: EmbeddedCommand): Promise<void> {
@@ -87,16 +113,18 @@ export class EmbeddedPage {
         return this.#setView(command);
       case 'navigate':
         if (!this.#deps.partition.allows(command.url)) throw new Error('the partition does not allow this URL');
-        await session.send('Page.navigate', { url: command.url });
-        return;
+        return this.#load(command.url);
+      case 'go':
+        return this.#navigation.go(command.offset);
+      case 'evaluate':
+        return this.#runScript(command);
+      case 'visible':
+        return this.#screencast.setVisible(command.isVisible);
       case 'focus':
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: command.hasFocus });
         return;
       case 'drawn':
-        if (this.#unackedFrames === 0) return;
-        this.#unackedFrames -= 1;
-        await session.send('Page.screencastFrameAck', { sessionId: this.#screencastId });
-        return;
+        return this.#screencast.acknowledge();
       case 'mouse': {
         const { type: _, action, ...mouse } = command;
         await session.send('Input.dispatchMouseEvent', { type: action, ...mouse });
@@ -134,8 +162,42 @@ export class EmbeddedPage {
   }
 
   #emit(event: EmbeddedEvent): void {
-    this.#deps.partition.onEvent(event);
+    if (event.type === 'meta') this.#navigation.noteMeta(event);
+    this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
+  }
+
+  /** A failure is reported as an event. */
+  #load(url: string): void {
+    this.#navigation.load(url).catch(() => undefined);
+  }
+
+  async #evaluate(request: Protocol.Runtime.EvaluateRequest): Promise<unknown> {
+    const { session } = this.#deps.target;
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', { ...request, returnByValue: true });
+    if (!exceptionDetails) return result.value;
+    throw new Error((exceptionDetails.exception?.description ?? exceptionDetails.text).split('\n', 1)[0]);
+  }
+
+  async #runScript({ id, script }: EmbeddedCommand & { type: 'evaluate' }): Promise<void> {
+    try {
+      if (!this.#deps.partition.browsing) throw new Error('the partition does not allow scripts');
+      const value = await this.#evaluate({ expression: script, userGesture: true, awaitPromise: true });
+      this.#emit({ type: 'evaluated', id, value });
+    } catch (error) {
+      this.#emit({ type: 'evaluated', id, error: errorMessage(error) });
+    }
+  }
+
+  #followLinks(): void {
+    const { target, partition } = this.#deps;
+    const { browsing } = partition;
+    if (!browsing) return;
+    const decide = (url: string) => browsing.resolveWindowOpen(url, this.#navigation.url);
+    redirectPopups(target, decide, (url) => this.#load(url));
+    target.session.on('Page.domContentEventFired', () => {
+      this.#evaluate({ expression: browsing.domReadyScript }).catch(() => undefined);
+    });
   }
 
   async #setView({ width, height, colorScheme }: EmbeddedCommand & { type: 'view' }): Promise<void> {
@@ -145,19 +207,7 @@ export class EmbeddedPage {
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
       session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: colorScheme }] }),
     ]);
-    this.#showSettled();
-  }
-
-  /** Sends a screenshot, because the screencast can miss a resize or the last change of a static page. */
-  #showSettled(): void {
-    const { target, show } = this.#deps;
-    clearTimeout(this.#settling);
-    this.#settling = setTimeout(() => {
-      target.session.send('Page.captureScreenshot', { format: 'png' }).then(
-        ({ data }) => this.#hasStarted && show(Buffer.from(data, 'base64')),
-        () => undefined,
-      );
-    }, SETTLED_MS);
+    this.#screencast.showSettled();
   }
 
   #reportLoading(): void {
@@ -169,15 +219,15 @@ export class EmbeddedPage {
     });
     const report = (event: EmbeddedEvent) => () => {
       // Don't report events of the initial blank page.
-      if (this.#hasStarted) this.#emit(event);
+      if (this.#navigation.url) this.#emit(event);
     };
     session.on('Page.domContentEventFired', report({ type: 'dom-ready' }));
     session.on('Page.loadEventFired', report({ type: 'finish' }));
     session.on('Page.loadEventFired', () => {
       sites.saveSoon();
-      this.#showSettled();
+      this.#screencast.showSettled();
     });
-    session.on('Inspector.targetCrashed', report({ type: 'gone', reason: 'crashed' }));
+    session.on('Inspector.targetCrashed', () => this.#emit({ type: 'gone', reason: 'crashed' }));
   }
 
   async #handlePausedRequest({
@@ -191,7 +241,12 @@ export class EmbeddedPage {
     const { session, targetId } = target;
     const { url } = request;
     const isMainFrame = frameId === targetId;
-    if (responseErrorReason) this.#emit({ type: 'fail', errorDescription: responseErrorReason, isMainFrame, url });
+    if (responseErrorReason) {
+      // The browser gives no more exact reason for a local file.
+      const isMissing = responseErrorReason === 'Failed' && url.startsWith('file:');
+      const errorDescription = isMissing ? 'ERR_FILE_NOT_FOUND' : responseErrorReason;
+      this.#emit({ type: 'fail', errorDescription, isMainFrame, url });
+    }
     const isResponse = responseErrorReason !== undefined || responseStatusCode !== undefined;
     if (isMainFrame && !isResponse) {
       if (!partition.allows(url)) {
@@ -199,8 +254,7 @@ export class EmbeddedPage {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         return;
       }
-      this.#hasStarted = true;
-      this.#emit({ type: 'start', url });
+      this.#navigation.noteStart(url);
       // Load the site even if its storage can't be restored.
       await sites.restore(new URL(url).origin).catch(() => undefined);
     }
@@ -211,9 +265,21 @@ export class EmbeddedPage {
   #forwardDialogs(): void {
     const { target, platform } = this.#deps;
     const { session } = target;
+    const answer = (isAccepted: boolean) =>
+      void this.execute({ type: 'answerDialog', isAccepted }).catch(() => undefined);
+    let timer: NodeJS.Timeout | undefined;
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
-      if (type === 'alert' || type === 'confirm') this.#emit({ type: 'dialog', kind: type, message });
-      else void this.execute({ type: 'answerDialog', isAccepted: type === 'beforeunload' }).catch(() => undefined);
+      this.#hasDialog = true;
+      this.#dialog.happen();
+      // Nobody can read it, and it would stop the page.
+      if (type === 'alert' && !this.#screencast.isVisible) timer = setTimeout(() => answer(true), UNSEEN_ALERT_MS);
+      else if (type === 'alert' || type === 'confirm') this.#emit({ type: 'dialog', kind: type, message });
+      else answer(type === 'beforeunload');
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      clearTimeout(timer);
+      this.#hasDialog = false;
+      this.#emit({ type: 'dialog-closed' });
     });
     session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
       const files = await platform.selectFiles().catch(() => []);

@@ -2,7 +2,7 @@
 export const HELPER_WORLD = 'pelvodevu';
 export const HELPER_REPORT = 'report';
 
-/** Runs in every document and reports what frames don't show: the cursor and the caret position. */
+/** Runs in every document and reports what frames don't show: the cursor, the caret position, the title and icons. */
 export const PAGE_HELPER = `{
   const emit = (event) => ${HELPER_REPORT}(JSON.stringify(event));
   const isEditable = (element) => element.isContentEditable || element.matches('textarea, input:not([type=button], ' +
@@ -18,6 +18,17 @@ export const PAGE_HELPER = `{
     if (!(target instanceof Element) || window !== top) return;
     const { left, bottom } = target.getBoundingClientRect();
     emit({ type: 'caret', x: Math.max(left, 0), y: Math.min(bottom, innerHeight) });
+  }, true);
+  let meta = '';
+  const reportMeta = () => {
+    const icons = [...document.querySelectorAll('link[rel~=icon i]')].map((link) => link.href);
+    const next = JSON.stringify({ type: 'meta', title: document.title, icons });
+    if (next !== meta) ${HELPER_REPORT}((meta = next));
+  };
+  if (window === top) addEventListener('DOMContentLoaded', () => {
+    reportMeta();
+    const changes = { subtree: true, childList: true, characterData: true, attributeFilter: ['href'] };
+    if (document.head) new MutationObserver(reportMeta).observe(document.head, changes);
   }, true);
   // Native dropdowns open in separate windows that frames don't capture, so make the page draw them.
   const styles = new CSSStyleSheet();

@@ -8,10 +8,18 @@ export interface EmbeddedPartition {
   script?(): Promise<string>;
   /** Whether the page may navigate to the URL. Disallowed web URLs open in the system browser. */
   allows(url: string): boolean;
-  onEvent(event: EmbeddedEvent): void;
+  /** Present if the user browses freely in the partition. Otherwise new windows are refused and no script can be run. */
+  browsing?: {
+    resolveWindowOpen(url: string, openerUrl: string): WindowOpenDecision;
+    domReadyScript: string;
+  };
+  onEvent?(event: EmbeddedEvent): void;
   /** Called for every request, which is expensive on busy pages. */
   onRequest?(request: EmbeddedRequest): void;
 }
+
+/** "navigate" loads the URL in the page itself; "follow-popup" decides when the hidden window first navigates. */
+export type WindowOpenDecision = { kind: 'navigate'; url: string } | { kind: 'follow-popup' | 'deny' };
 
 export interface EmbeddedRequest {
   method: string;

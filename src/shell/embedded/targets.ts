@@ -6,6 +6,8 @@ export interface Target {
   targetId: string;
   session: DevToolsSession;
   close(): Promise<void>;
+  /** Takes over a window that this page has opened, which is still paused. By default it is closed. */
+  onPopup?(popup: Target): void;
 }
 
 /** The pages of a headless browser. Only pages opened through this class are allowed. */
@@ -13,6 +15,7 @@ export class Targets {
   readonly browser: DevToolsSession;
   readonly #pipe: DevToolsPipe;
   readonly #sessionIds = new Map<string, string>();
+  readonly #open = new Map<string, Target>();
   #userAgent = '';
 
   constructor(pipe: DevToolsPipe) {
@@ -23,9 +26,12 @@ export class Targets {
   async watch(): Promise<void> {
     this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, openerId } = targetInfo;
-      if (!openerId) this.#sessionIds.set(targetId, sessionId);
+      if (!openerId) return void this.#sessionIds.set(targetId, sessionId);
+      const popup = { targetId, session: this.#pipe.page(sessionId), close: () => this.#close(targetId) };
+      const opener = this.#open.get(openerId);
+      if (opener?.onPopup) opener.onPopup(popup);
       // Close popups, which would be invisible.
-      else void releaseOpener(this.#pipe.page(sessionId)).then(() => this.#close(targetId));
+      else void releaseOpener(popup.session).then(popup.close);
     });
     const filter = [{ type: 'page' }];
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
@@ -37,12 +43,16 @@ export class Targets {
 
   /** Opens a blank page that is paused until `Runtime.runIfWaitingForDebugger`. */
   async open(browserContextId: string): Promise<Target> {
-    const options = { url: 'about:blank', browserContextId };
+    // As a background tab of another page's window, it would be throttled and not drawn.
+    const options = { url: 'about:blank', browserContextId, newWindow: true };
     const { targetId } = await this.browser.send('Target.createTarget', options);
     const session = this.#pipe.page(this.#sessionIds.get(targetId)!);
     this.#sessionIds.delete(targetId);
     session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent }).catch(() => undefined);
-    return { targetId, session, close: () => this.#close(targetId) };
+    const target = { targetId, session, close: () => this.#close(targetId) };
+    this.#open.set(targetId, target);
+    void session.closed.then(() => this.#open.delete(targetId));
+    return target;
   }
 
   /** Ignores errors because the page may already be closed. */

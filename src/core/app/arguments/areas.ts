@@ -4,9 +4,11 @@ import { askUser } from './ask-user.ts';
 import { auth } from './auth.ts';
 import { aux } from './aux-calls.ts';
 import { billing } from './billing.ts';
+import { browser } from './browser.ts';
 import { channel } from './channel.ts';
 import { chat } from './chat.ts';
 import { chips } from './chips.ts';
+import { cloudFiles } from './cloud-files.ts';
 import { complain } from './complain.ts';
 import { connectors } from './connectors.ts';
 import { cron } from './cron.ts';
@@ -24,6 +26,7 @@ import { memory } from './memory.ts';
 import { models } from './models.ts';
 import { network } from './network.ts';
 import { permissions } from './permissions.ts';
+import { pptxCom } from './pptx-com.ts';
 import { review } from './review.ts';
 import { rezuvevoviz } from './rezuvevoviz.ts';
 import { skills } from './skills.ts';
@@ -39,9 +42,11 @@ export const ARGUMENTS: ArgumentTable = {
   auth,
   aux,
   billing,
+  browser,
   channel,
   chat,
   chips,
+  cloudFiles,
   complain,
   connectors,
   cron,
@@ -58,6 +63,7 @@ export const ARGUMENTS: ArgumentTable = {
   models,
   network,
   permissions,
+  pptxCom,
   review,
   rezuvevoviz,
   skills,

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID, type Log, auditShellCrash } from '#core/base';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import { type Instance, type Platform, type Shell, type ShellOptions, openShell } from '#shell';
+import { sweepLegacyBrowserTabPartitions } from '../embedded/legacy-partitions.ts';
 import { createPartitionStore } from '../embedded/partition-store.ts';
 import { TaskNotifications } from '../notifications/task-notifications.ts';
 import { FileDialogs, type SystemDialogs } from './file-dialogs.ts';
@@ -69,6 +70,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     },
     onCrash: (crash) => auditShellCrash(log, crash),
   });
+  void sweepLegacyBrowserTabPartitions(join(dataDir, 'Partitions'), log);
   const window = new MainWindow({
     window: shell.window,
     prefs,
@@ -127,6 +129,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         hasUnsavedChanges = hasUnsaved;
         if (hasUnsaved) await shell.window.allowCloseGuard();
       },
+      allowLocalFonts: () => shell.window.allowLocalFonts(),
       finishPick: (id, paths) => picker.finishPick(id, paths),
       keepDockState: (json) => void (dockState.kept = json),
       takeDockState() {

@@ -22,7 +22,7 @@ import { type BuiltinScope, copySkillDir } from './sync.ts';
 const DOCK_PLUGIN_SKILL_STATE_FILE = 'dock-plugin-skills.json';
 
 /** The built-in skills that each dock plug-in carries. It must agree with the plug-ins' declarations. */
-const PLUGIN_SKILL_OWNERSHIP: ReadonlyMap<string, string[]> = new Map();
+const PLUGIN_SKILL_OWNERSHIP: ReadonlyMap<string, string[]> = new Map([['browser', ['in-app-browser']]]);
 
 export interface PluginSwitchDeps extends Omit<BuiltinScope, 'userRoot'> {
   dataDir: string;

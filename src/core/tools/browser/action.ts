@@ -1,0 +1,46 @@
+import { fieldsOf, firstText } from '#shared/lib/fields';
+
+export interface ActionTarget {
+  ref?: string;
+  x?: number;
+  y?: number;
+}
+
+export type BrowserTabAction =
+  | ({ action: 'click'; doubleClick?: true } & ActionTarget)
+  | ({ action: 'hover' } & ActionTarget)
+  | ({ action: 'type'; text: string; append?: true } & ActionTarget)
+  | { action: 'press'; key: string }
+  | { action: 'scroll'; ref?: string; deltaX?: number; deltaY?: number }
+  | { action: 'select'; ref: string; value: string }
+  | { action: 'check'; ref: string; checked: boolean };
+
+export const finiteOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
+
+/** Returns a new record with only the action's own fields, or undefined if it is invalid. */
+export function parseBrowserTabAction(input: unknown): BrowserTabAction | undefined {
+  const fields = fieldsOf(input);
+  const { action, value, checked } = fields;
+  const [ref, text, key] = [fields.ref, fields.text, fields.key].map((each) => firstText(each));
+  const [x, y, deltaX, deltaY] = [fields.x, fields.y, fields.deltaX, fields.deltaY].map(finiteOf);
+  const point = x !== undefined && y !== undefined ? { x, y } : undefined;
+  const target = ref ? { ref, ...point } : point;
+  switch (action) {
+    case 'click':
+      return target && { action, ...target, ...(fields.doubleClick === true && { doubleClick: true }) };
+    case 'hover':
+      return target && { action, ...target };
+    case 'type':
+      return target && text ? { action, ...target, text, ...(fields.append === true && { append: true }) } : undefined;
+    case 'press':
+      return key ? { action, key } : undefined;
+    case 'scroll':
+      return (ref ?? deltaX ?? deltaY) === undefined ? undefined : { action, ref, deltaX, deltaY };
+    case 'select':
+      return ref && typeof value === 'string' ? { action, ref, value } : undefined;
+    case 'check':
+      return ref && typeof checked === 'boolean' ? { action, ref, checked } : undefined;
+    default:
+      return undefined;
+  }
+}

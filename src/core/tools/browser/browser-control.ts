@@ -1,0 +1,220 @@
+import { isPreviewWebviewPartition } from '#shared/browser/partitions';
+import type { BrowserTabUpdate, TabRegistration } from '#shared/browser/tabs';
+import { isAgentVisibleConversationKey } from '#shared/dock/commands';
+import { normalizePreviewUrl } from '#shared/files/preview-paths';
+import { delay, withTimeout } from '#shared/lib/async';
+import type { GuestPage } from '#shell';
+import type { BrowserTabAction } from './action.ts';
+import { isNavigableUrl } from './navigation-url.ts';
+import { BrowserControlError, PageDriver, badRequest } from './page-driver.ts';
+import { buildBrowserSnapshotScript, buildElementAtPointScript, buildTextScript } from './page-scripts.ts';
+
+const CONTROLLED_IDLE_MS = 8000;
+const OPEN_TIMEOUT_MS = 15_000;
+const OPEN_POLL_MS = 300;
+/** How long a new tab's document may take before the agent gets the tab anyway. */
+const FIRST_DOCUMENT_MS = 5000;
+
+export interface BrowserControlDeps {
+  pageById(id: number): GuestPage | undefined;
+  hasWindow(): boolean;
+  /** Asks the window for a tab. Its page then registers itself. */
+  requestTab(request: { url: string; conversationId: string }): void;
+  onTabUpdated(update: BrowserTabUpdate): void;
+}
+
+interface Tab {
+  tabId: string;
+  page: GuestPage;
+  driver: PageDriver;
+  conversationId: string;
+  /** Counts the navigations to another document. */
+  generation: number;
+  /** Runs while the tab counts as operated by the agent. */
+  controlledTimer?: NodeJS.Timeout;
+  /** Whether `openTab` has returned it as a new tab. */
+  isHandedOut?: boolean;
+}
+
+const isControlled = (tab: Tab) => tab.controlledTimer !== undefined;
+const urlKey = (url: string) => (normalizePreviewUrl(url) ?? url.trim()).toLowerCase();
+
+function checkUrl(url: string): void {
+  if (!isNavigableUrl(url)) throw new BrowserControlError(`仅支持 http/https 地址：${url}`, 'INVALID_URL');
+}
+
+/** Knows the window's browser tabs and operates them for the agent of the conversation that owns them. */
+export class BrowserControlService {
+  readonly #deps: BrowserControlDeps;
+  readonly #tabs = new Map<string, Tab>();
+  /** The `openTab` calls that are waiting. */
+  readonly #opening = new Set<{ owner: string; wanted: string }>();
+  #probeSeq = 0;
+
+  constructor(deps: BrowserControlDeps) {
+    this.#deps = deps;
+  }
+
+  registerTab(id: string, pageId: number, key: string): TabRegistration {
+    const [tabId, conversationId] = [id.trim(), key.trim()];
+    const page = this.#deps.pageById(pageId);
+    const before = this.#tabs.get(tabId);
+    if (!tabId) return { ok: false, error: '缺少 tabId' };
+    if (!isAgentVisibleConversationKey(conversationId)) return { ok: false, error: '缺少或非法的会话标识' };
+    if (!page) return { ok: false, error: 'guest 不存在或已销毁' };
+    if (!this.#deps.hasWindow()) return { ok: false, error: '非主窗口 webview guest' };
+    if (!isPreviewWebviewPartition(page.partition)) return { ok: false, error: '非预览分区 guest' };
+    if (before && before.conversationId !== conversationId) return { ok: false, error: '页签归属其它任务' };
+    if (before?.page === page) return { ok: true };
+
+    clearTimeout(before?.controlledTimer);
+    const tab: Tab = { tabId, page, driver: new PageDriver(page), conversationId, generation: before?.generation ?? 0 };
+    this.#tabs.set(tabId, tab);
+    page.onNavigated((url) => {
+      if (this.#tabs.get(tabId) !== tab) return;
+      tab.generation += 1;
+      this.#announce(tab, { url, generation: tab.generation });
+    });
+    void page.closed.then(() => this.#tabs.get(tabId) === tab && this.#tabs.delete(tabId));
+    return { ok: true };
+  }
+
+  stop(): void {
+    for (const tab of this.#tabs.values()) clearTimeout(tab.controlledTimer);
+    this.#tabs.clear();
+  }
+
+  listTabs(key: string) {
+    return this.#tabsOf(key).map((tab) => ({
+      tabId: tab.tabId,
+      url: tab.page.url(),
+      title: tab.page.title(),
+      controlledByAgent: isControlled(tab),
+    }));
+  }
+
+  tabCount(): number {
+    return this.#tabs.size;
+  }
+
+  hasTab(tabId: string, key?: string): boolean {
+    const tab = this.#tabs.get(tabId);
+    return tab !== undefined && (key === undefined || tab.conversationId === key.trim());
+  }
+
+  findTabByUrl(wanted: string, key: string): { tabId: string; url: string } | undefined {
+    const tab = this.#tabsOf(key).find(({ page }) => page.url() && urlKey(page.url()) === wanted);
+    return tab && { tabId: tab.tabId, url: tab.page.url() };
+  }
+
+  async openTab(key: string, url: string): Promise<{ tabId: string; url: string }> {
+    const owner = key.trim();
+    if (!isAgentVisibleConversationKey(owner)) throw new BrowserControlError('缺少或非法的会话标识', 'NO_CONVERSATION');
+    checkUrl(url);
+    if (!this.#deps.hasWindow()) throw new BrowserControlError('主窗口不可用', 'NO_SUCH_TAB');
+    const known = new Set(this.#tabs.keys());
+    const call = { owner, wanted: urlKey(url) };
+    this.#opening.add(call);
+    try {
+      this.#deps.requestTab({ url, conversationId: owner });
+      for (const deadline = Date.now() + OPEN_TIMEOUT_MS; Date.now() < deadline;) {
+        await delay(OPEN_POLL_MS);
+        const tab = this.#tabsOf(owner).find((each) => !known.has(each.tabId) && this.#isFreeFor(each, call.wanted));
+        if (tab) {
+          tab.isHandedOut = true;
+          // Otherwise the agent's first snapshot would be that of an empty page.
+          await withTimeout(tab.page.firstDocument, FIRST_DOCUMENT_MS, () => undefined);
+          return { tabId: tab.tabId, url: tab.page.url() || url };
+        }
+        const existing = this.findTabByUrl(call.wanted, owner);
+        if (existing && known.has(existing.tabId)) return existing;
+      }
+      throw new BrowserControlError('等待标签页创建超时（15s）', 'TIMEOUT');
+    } finally {
+      this.#opening.delete(call);
+    }
+  }
+
+  async state(key: string, tabId: string) {
+    const { page, generation } = this.#guest(key, tabId);
+    return { url: page.url(), title: page.title(), generation };
+  }
+
+  /** Waits for the full load in either mode. */
+  async navigate(key: string, tabId: string, url: string, _waitUntil: 'load' | 'domcontentloaded') {
+    const tab = this.#guest(key, tabId);
+    checkUrl(url);
+    const { href } = new URL(url);
+    await this.#markControlled(tab).driver.load(href);
+    this.#announce(tab, { url: href, title: tab.page.title(), generation: tab.generation });
+    return { generation: tab.generation, url: tab.page.url() };
+  }
+
+  async snapshot(key: string, tabId: string, max?: number) {
+    const tab = this.#markControlled(this.#guest(key, tabId));
+    return { ...(await tab.driver.evalJs(buildBrowserSnapshotScript(max))), generation: tab.generation };
+  }
+
+  async screenshot(key: string, tabId: string) {
+    const { driver } = this.#markControlled(this.#guest(key, tabId));
+    return { image: { base64: await driver.screenshot(), mimeType: 'image/png' } };
+  }
+
+  async elementInfo(key: string, tabId: string, x: number, y: number) {
+    const tab = this.#markControlled(this.#guest(key, tabId));
+    this.#probeSeq += 1;
+    const element = await tab.driver.evalJs(buildElementAtPointScript(x, y, `p${tab.generation}-${this.#probeSeq}`));
+    return { ...(element && { element }), generation: tab.generation };
+  }
+
+  async text(key: string, tabId: string, selector?: string, maxChars = 8000) {
+    const { driver, page } = this.#markControlled(this.#guest(key, tabId));
+    const found = await driver.evalJs(buildTextScript(selector, Math.min(Math.max(maxChars, 200), 50_000)));
+    if (!found) throw badRequest(`未找到元素：${selector ?? 'body'}`);
+    return { ...found, url: page.url() };
+  }
+
+  async act(key: string, tabId: string, action: BrowserTabAction) {
+    const tab = this.#markControlled(this.#guest(key, tabId));
+    await tab.driver.act(action);
+    return { ok: true, generation: tab.generation };
+  }
+
+  async probe(key: string, tabId: string, script: string): Promise<boolean> {
+    return (await this.#guest(key, tabId).driver.evalJs<unknown>(script)) === true;
+  }
+
+  #tabsOf(key: string): Tab[] {
+    return [...this.#tabs.values()].filter(({ conversationId }) => conversationId === key.trim());
+  }
+
+  /** Concurrent `openTab` calls each get a tab of their own, and not the one that another call asked for. */
+  #isFreeFor({ isHandedOut, page, conversationId }: Tab, wanted: string): boolean {
+    if (isHandedOut) return false;
+    const first = urlKey(page.firstUrl());
+    const isAwaited = [...this.#opening].some((call) => call.owner === conversationId && call.wanted === first);
+    return first === wanted || !isAwaited;
+  }
+
+  #guest(key: string, tabId: string): Tab {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) throw new BrowserControlError(`标签不存在或已关闭：${tabId}`, 'NO_SUCH_TAB');
+    if (this.hasTab(tabId, key)) return tab;
+    throw new BrowserControlError('目标页签属于其它任务，切换到该任务后再操作', 'WRONG_CONVERSATION');
+  }
+
+  #markControlled(tab: Tab): Tab {
+    const wasControlled = isControlled(tab);
+    clearTimeout(tab.controlledTimer);
+    tab.controlledTimer = setTimeout(() => {
+      tab.controlledTimer = undefined;
+      if (this.#tabs.get(tab.tabId) === tab) this.#announce(tab);
+    }, CONTROLLED_IDLE_MS).unref();
+    if (!wasControlled) this.#announce(tab);
+    return tab;
+  }
+
+  #announce(tab: Tab, change?: Partial<BrowserTabUpdate>): void {
+    this.#deps.onTabUpdated({ tabId: tab.tabId, ...change, controlledByAgent: isControlled(tab) });
+  }
+}

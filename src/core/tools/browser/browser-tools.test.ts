@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { GuestPage } from '#shell';
+import { BrowserControlService } from './browser-control.ts';
+import { BrowserPipeProxy } from './browser-pipe-proxy.ts';
+import { createBrowserPipeExecutor } from './executor.ts';
+import { mapKeyPress } from './keys.ts';
+
+function createControl() {
+  const pages: GuestPage[] = [];
+  const onTabUpdated = vi.fn();
+  const control = new BrowserControlService({
+    pageById: (id) => pages[id],
+    hasWindow: () => true,
+    requestTab: () => undefined,
+    onTabUpdated,
+  });
+  function addPage(url: string, partition = 'persist:zarn-preview-browser') {
+    const page = { id: pages.length, close() {}, navigate(_url: string) {} };
+    pages.push({
+      partition,
+      closed: new Promise((resolve) => (page.close = resolve)),
+      firstDocument: Promise.resolve(),
+      firstUrl: () => url,
+      url: () => url,
+      title: () => '',
+      load: async () => undefined,
+      evaluate: async () => ({}),
+      send: () => Promise.reject(new Error('no')),
+      onNavigated: (listener) => (page.navigate = listener),
+      hasDialog: () => false,
+      nextDialog: () => new Promise(() => undefined),
+    });
+    return page;
+  }
+  return { control, addPage, onTabUpdated };
+}
+
+function useFakeTime(): void {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+}
+
+test('a tab keeps its conversation and generation across pages, until its page closes', async () => {
+  const { control, addPage } = createControl();
+  const [first, second] = [addPage('http://a/'), addPage('http://a/')];
+  expect(control.registerTab('t', first.id, 'none')).toEqual({ ok: false, error: '缺少或非法的会话标识' });
+  expect(control.registerTab('t', addPage('', 'complaint').id, 'c')).toEqual({ ok: false, error: '非预览分区 guest' });
+  control.registerTab('t', first.id, 'c');
+  first.navigate('http://a/');
+  expect(control.registerTab('t', second.id, 'other')).toEqual({ ok: false, error: '页签归属其它任务' });
+  control.registerTab('t', second.id, ' c ');
+  first.navigate('http://a/');
+  first.close();
+  await Promise.resolve();
+  expect(await control.state('c', 't')).toMatchObject({ generation: 1 });
+  second.close();
+  await Promise.resolve();
+  await expect(control.state('c', 't')).rejects.toMatchObject({ code: 'NO_SUCH_TAB' });
+});
+
+test('concurrent opens each get the tab that they asked for, and one without a tab times out', async () => {
+  useFakeTime();
+  const { control, addPage } = createControl();
+  const opened = Promise.allSettled(['a', 'b', 'b', 'c'].map((host) => control.openTab('c', `http://${host}/`)));
+  for (const id of ['b1', 'b2', 'a1']) control.registerTab(id, addPage(`http://${id[0]}/`).id, 'c');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await opened).toMatchObject([
+    ...['a1', 'b1', 'b2'].map((tabId) => ({ value: { tabId } })),
+    { reason: { code: 'TIMEOUT' } },
+  ]);
+});
+
+test('a tab counts as operated until the agent has left it alone for a while', async () => {
+  useFakeTime();
+  const { control, addPage, onTabUpdated } = createControl();
+  control.registerTab('t', addPage('http://a/').id, 'c');
+  for (let step = 0; step < 3; step += 1) {
+    await control.snapshot('c', 't');
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+  await vi.runAllTimersAsync();
+  expect(onTabUpdated.mock.calls).toEqual(
+    [true, false].map((controlledByAgent) => [{ tabId: 't', controlledByAgent }]),
+  );
+});
+
+test.each([
+  ['RETURN', { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }],
+  ['ctrl+shift+tab', { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9, modifiers: 10 }],
+  ['shift+ctrl+a', { key: 'A', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 8 }],
+  ['control-7', { key: '7', code: 'Digit7', windowsVirtualKeyCode: 55 }],
+  ['f5', undefined],
+  ['+', undefined],
+])('maps the key name %s', (name, mapping) => {
+  expect(mapKeyPress(name)).toEqual(mapping);
+});
+
+const served = createControl();
+const server = new BrowserPipeProxy({
+  tcp: true,
+  configProvider: () => ({ skillToken: 'skt' }),
+  executor: async () => createBrowserPipeExecutor(served.control),
+});
+beforeAll(async () => {
+  served.control.registerTab('t', served.addPage('http://a/').id, 'c');
+  await server.start();
+});
+afterAll(() => server.stop());
+
+const act = (action: object) => JSON.stringify({ tabId: 't', action });
+
+test.each<[string, string | undefined, number, string | undefined, object?]>([
+  ['health', undefined, 200, undefined, { 'x-zarn-conversation': '' }],
+  ['state?x=1', '{"tabId":" t "}', 200, undefined],
+  ['unknown', '', 401, 'BROWSER_TOKEN_INVALID', { authorization: 'Bearer SKT' }],
+  ['unknown', '', 404, 'BROWSER_PATH_NOT_ALLOWED'],
+  ['tabs', '', 405, 'BROWSER_METHOD_NOT_ALLOWED'],
+  ['state', '{"tabId":"t"}', 403, 'NO_CONVERSATION', { 'x-zarn-conversation': '' }],
+  ['state', ' '.repeat(2 ** 20 + 1), 413, 'BROWSER_BAD_REQUEST'],
+  ['state', '{"tabId"', 400, 'BROWSER_BAD_REQUEST'],
+  ['state', '', 400, 'BROWSER_BAD_REQUEST'],
+  ['state', '{"tabId":"closed"}', 404, 'NO_SUCH_TAB'],
+  ['open', '{"url":"ftp://host/file"}', 400, 'INVALID_URL'],
+  ['wait', '{"tabId":"t","text":"x","timeoutMs":0}', 504, 'TIMEOUT'],
+  ['act', act({ action: 'type', ref: 'e3', text: '' }), 400, 'BROWSER_BAD_REQUEST'],
+  ['act', act({ action: 'click', x: 10 }), 400, 'BROWSER_BAD_REQUEST'],
+  ['act', act({ action: 'select', ref: 'e2', value: '' }), 200, undefined],
+  ['act', act({ action: 'scroll', ref: 'e2' }), 409, 'STALE_REF'],
+  ['act', act({ action: 'press', key: 'f5' }), 502, 'BAD_REQUEST'],
+])('request %# to %s', async (route, body, status, code, headers) => {
+  const response = await fetch(`${server.origin}/browser/${route}`, {
+    ...(body !== undefined && { method: 'POST', body }),
+    headers: { authorization: 'Bearer skt', 'x-zarn-conversation': 'c', ...headers },
+  });
+  const { error } = (await response.json()) as { error?: { code: string } };
+  expect([response.status, error?.code]).toEqual([status, code]);
+});

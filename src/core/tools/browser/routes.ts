@@ -1,0 +1,58 @@
+import { ZarnError } from '#shared/lib/errors';
+import { type Fields, textOf } from '#shared/lib/fields';
+import { finiteOf, parseBrowserTabAction } from './action.ts';
+import type { BrowserExecutor } from './executor.ts';
+import { isNavigableUrl } from './navigation-url.ts';
+
+type Route = (executor: BrowserExecutor, body: Fields, conversationId: string) => Promise<object>;
+
+export const HEALTH_PATH = '/browser/health';
+export const GET_PATHS = [HEALTH_PATH, '/browser/tabs'];
+
+function need<T>(value: T | undefined, message: string): T {
+  if (value === undefined) throw new ZarnError(message, 'BROWSER_BAD_REQUEST');
+  return value;
+}
+
+function urlOf(body: Fields): string {
+  const url = need(textOf(body.url), '缺少 url');
+  if (!isNavigableUrl(url)) throw new ZarnError(`仅支持 http/https 地址：${url}`, 'INVALID_URL');
+  return url;
+}
+
+function onTab(
+  run: (executor: BrowserExecutor, body: Fields, tab: { conversationId: string; tabId: string }) => Promise<object>,
+): Route {
+  return (executor, body, conversationId) =>
+    run(executor, body, { conversationId, tabId: need(textOf(body.tabId), '缺少 tabId') });
+}
+
+/** Each route checks its body and calls the executor. */
+export const ROUTES = new Map<string, Route>(
+  Object.entries<Route>({
+    [HEALTH_PATH]: (executor) => executor.health(),
+    '/browser/tabs': (executor, _body, conversationId) => executor.tabs({ conversationId }),
+    '/browser/open': (executor, body, conversationId) => executor.open({ conversationId, url: urlOf(body) }),
+    '/browser/navigate': onTab((executor, body, tab) =>
+      executor.navigate({ ...tab, url: urlOf(body), waitUntil: textOf(body.waitUntil) }),
+    ),
+    '/browser/state': onTab((executor, _body, tab) => executor.state(tab)),
+    '/browser/snapshot': onTab((executor, body, tab) => executor.snapshot({ ...tab, max: finiteOf(body.max) })),
+    '/browser/text': onTab((executor, body, tab) =>
+      executor.text({ ...tab, selector: textOf(body.selector), maxChars: finiteOf(body.maxChars) }),
+    ),
+    '/browser/element-info': onTab((executor, { x, y }, tab) =>
+      executor.elementInfo({ ...tab, x: need(finiteOf(x), '缺少 x/y'), y: need(finiteOf(y), '缺少 x/y') }),
+    ),
+    '/browser/act': onTab((executor, body, tab) => {
+      const action = need(parseBrowserTabAction(body.action), 'action 非法（缺少 ref/x/y 或未知 action）');
+      return executor.act({ ...tab, action });
+    }),
+    '/browser/screenshot': onTab((executor, _body, tab) => executor.screenshot(tab)),
+    '/browser/wait': onTab((executor, body, tab) => {
+      const [selector, text] = [textOf(body.selector), textOf(body.text)];
+      need(selector ?? text, '需要 selector 或 text');
+      return executor.wait({ ...tab, selector, text, timeoutMs: finiteOf(body.timeoutMs) });
+    }),
+  }),
+);

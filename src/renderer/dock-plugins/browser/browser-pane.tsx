@@ -1,0 +1,89 @@
+import { Bot, FileQuestion, Globe } from 'lucide-react';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
+import type { PageLink } from '../../embedded/page-link.ts';
+import { PageSurface } from '../../embedded/page-surface.tsx';
+import { Button } from '../../ui/button.tsx';
+import { EmptyState, FailedState } from '../../ui/page/page-state.tsx';
+import type { PageState } from './page-state.ts';
+import { type TabPage, tabPageOf } from './tab-pages.ts';
+import { BrowserToolbar } from './toolbar.tsx';
+import { useWebElementPicker } from './use-web-element-picker.ts';
+import styles from './browser-pane.module.css';
+
+export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProps) {
+  const [page, setPage] = useState<TabPage>();
+  const [key, url] = [dockKeyOf(ctx.conversationId), dockTabPayloadString(payload, 'url')];
+  useLayoutEffect(() => setPage(tabPageOf(tabId, key, url)), [tabId, key, url]);
+  return page && <PageView tabId={tabId} page={page} active={active} canPick={ctx.commentable !== false} />;
+}
+
+function PageView({
+  tabId,
+  page,
+  active,
+  canPick,
+}: {
+  tabId: string;
+  page: TabPage;
+  active: boolean;
+  canPick: boolean;
+}) {
+  const { link, url, status, loads, dialog, controlledByAgent } = useStore(page.store);
+  // A message about the address or the picker lasts until the next load.
+  const [notice, setNotice] = useState<{ text: string; loads: number }>();
+  const onError = (text: string | undefined) => setNotice(text ? { text, loads } : undefined);
+  const picker = useWebElementPicker({ tabId, getWebview: () => link, onError });
+  const { cancel } = picker;
+  const error = notice?.loads === loads ? notice.text : status === 'failed' && '页面加载失败，请检查地址';
+
+  useEffect(() => link?.send({ type: 'visible', isVisible: active }), [link, active]);
+  useEffect(() => cancel, [cancel, loads, link, active]);
+
+  return (
+    <>
+      <BrowserToolbar page={page} picker={canPick ? picker : undefined} onError={onError} />
+      {error && (
+        <p className={styles.error} role="alert">
+          {error}
+        </p>
+      )}
+      <div className={styles.body}>
+        {link && <PageSurface page={link} label="网页" className={styles.page} />}
+        {controlledByAgent && (
+          <p className={styles.agent} role="status">
+            <Bot aria-hidden /> 助手正在操作这个页面
+          </p>
+        )}
+        {link && dialog && <PageDialog link={link} {...dialog} />}
+        {(!link || status === 'missing') && (
+          <div className={styles.cover}>
+            {!url && <EmptyState icon={Globe} text="打开网页" hint="在地址栏输入网址或本地 html 路径" />}
+            {status === 'missing' && <EmptyState icon={FileQuestion} text="文件不存在" hint="它可能已被移动或删除" />}
+            {status === 'gone' && (
+              <FailedState text="页面已停止运行" retryLabel="重新加载" onRetry={() => page.go(0)} />
+            )}
+          </div>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** Covers only the page, so that endless dialogs can't lock the user out of the application. */
+function PageDialog({ link, kind, message }: { link: PageLink } & NonNullable<PageState['dialog']>) {
+  const answer = (isAccepted: boolean) => link.send({ type: 'answerDialog', isAccepted });
+  return (
+    <div className={styles.scrim}>
+      <div className={styles.dialog} role="alertdialog" aria-label="网页的提示">
+        <strong>网页的提示</strong>
+        <p>{message}</p>
+        <footer>
+          {kind === 'confirm' && <Button onClick={() => answer(false)}>取消</Button>}
+          <Button onClick={() => answer(true)}>确定</Button>
+        </footer>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import type { EmbeddedEvent } from '#shared/desktop/embedded';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import type { DockTabMeta } from '../../dock/tabs.ts';
+
+export interface PageState {
+  /** Empty until the tab has an address. */
+  url: string;
+  status: 'loading' | 'loaded' | 'failed' | 'missing' | 'gone';
+  canGoBack: boolean;
+  canGoForward: boolean;
+  /** Waits for the user's answer. */
+  dialog?: { kind: 'alert' | 'confirm'; message: string };
+  controlledByAgent: boolean;
+}
+
+export const BLANK_PAGE: PageState = {
+  url: '',
+  status: 'loaded',
+  canGoBack: false,
+  canGoForward: false,
+  controlledByAgent: false,
+};
+
+/** A load is aborted when another one replaces it, or when it turns out to be a download. */
+const isFatalPreviewLoadFailure = (failure: EmbeddedEvent & { type: 'fail' }) =>
+  failure.isMainFrame && !/aborted/i.test(failure.errorDescription);
+
+const siteLabel = (url: string) => (URL.canParse(url) && new URL(url).host) || fileNameFromPath(url);
+
+/** Returns what an event of the page changes in the pane and in the dock's tab. */
+export function readPageEvent(
+  event: EmbeddedEvent,
+  now: PageState,
+): { state?: Partial<PageState>; meta?: DockTabMeta } {
+  switch (event.type) {
+    case 'start':
+      return { state: { status: 'loading' }, meta: { title: siteLabel(event.url), iconUrl: null } };
+    case 'navigated':
+      return { state: { url: event.url }, meta: { url: event.url } };
+    case 'history':
+      return { state: { canGoBack: event.canGoBack, canGoForward: event.canGoForward } };
+    case 'finish':
+      // The browser's own error page finishes loading too.
+      return now.status === 'loading' ? { state: { status: 'loaded' } } : {};
+    case 'fail':
+      if (!isFatalPreviewLoadFailure(event)) return {};
+      return { state: { status: /ERR_FILE_NOT_FOUND/i.test(event.errorDescription) ? 'missing' : 'failed' } };
+    case 'meta': {
+      const iconUrl = event.icons.find((url) => /^(?:https?:\/\/|data:image\/)/i.test(url)) ?? null;
+      return { meta: { title: event.title.trim() || undefined, iconUrl } };
+    }
+    case 'dialog':
+      return { state: { dialog: event } };
+    case 'dialog-closed':
+      return { state: { dialog: undefined } };
+    case 'gone':
+      return { state: { ...BLANK_PAGE, url: now.url, status: 'gone', dialog: undefined } };
+    default:
+      return {};
+  }
+}

@@ -1,0 +1,75 @@
+import { ArrowLeft, ArrowRight, RotateCw, Search } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { useStore } from 'zustand';
+import { normalizePreviewUrl } from '#shared/files/preview-paths';
+import { IconButton } from '../../ui/icon-button.tsx';
+import type { TabPage } from './tab-pages.ts';
+import type { WebElementPicker } from './use-web-element-picker.ts';
+import styles from './browser-pane.module.css';
+
+interface ToolbarProps {
+  page: TabPage;
+  picker?: WebElementPicker;
+  /** Undefined clears the message. */
+  onError(text: string | undefined): void;
+}
+
+export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
+  const { link, url, canGoBack, canGoForward } = useStore(page.store);
+  const [address, setAddress] = useState({ url, text: url });
+  if (address.url !== url) setAddress({ url, text: url });
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    const target = normalizePreviewUrl(address.text);
+    const isValid = target && URL.canParse(target);
+    onError(isValid ? undefined : '请输入有效的网址或本地 html 路径');
+    if (!isValid) return;
+    setAddress({ url: target, text: target });
+    page.navigate(target);
+  }
+
+  return (
+    <div className={styles.toolbar}>
+      <IconButton icon={ArrowLeft} label="后退" disabled={!canGoBack} onClick={() => page.go(-1)} />
+      <IconButton icon={ArrowRight} label="前进" disabled={!canGoForward} onClick={() => page.go(1)} />
+      <IconButton icon={RotateCw} label="刷新" disabled={!url} onClick={() => page.go(0)} />
+      <form className={styles.address} onSubmit={submit}>
+        <IconButton icon={Search} label="打开网址" type="submit" />
+        <input
+          aria-label="网址"
+          placeholder="输入网址或本地 html 路径"
+          spellCheck={false}
+          autoComplete="off"
+          autoFocus={!url}
+          value={address.text}
+          onChange={({ target }) => setAddress({ url, text: target.value })}
+          onFocus={({ target }) => target.select()}
+        />
+      </form>
+      {picker && (
+        <button
+          type="button"
+          className={styles.pick}
+          aria-label="选取网页元素"
+          title={picker.picking ? '取消选取（Esc）' : '选取网页元素到对话'}
+          aria-pressed={picker.picking}
+          disabled={!link}
+          onClick={picker.start}
+        >
+          <IconPick active={picker.picking} />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function IconPick({ active }: { active: boolean }) {
+  const stroke = active ? '#2563eb' : 'currentColor';
+  return (
+    <svg width={15} height={15} viewBox="0 0 24 24" fill="none" stroke={stroke} strokeWidth={2} aria-hidden>
+      <circle cx={12} cy={12} r={3} />
+      <path d="M12 2v4M12 18v4M2 12h4M18 12h4" strokeLinecap="round" />
+    </svg>
+  );
+}

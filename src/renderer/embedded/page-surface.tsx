@@ -1,0 +1,147 @@
+import { useEffect, useRef } from 'react';
+import type { MouseInput } from '#shared/desktop/embedded';
+import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { clipboardKey, createScroller, toKeyInput, toMouseInput } from './input.ts';
+import type { PageLink } from './page-link.ts';
+import styles from './embedded-page.module.css';
+
+interface PageSurfaceProps {
+  page: PageLink;
+  label: string;
+  className?: string;
+}
+
+const MOUSE_ACTIONS: Record<string, MouseInput['action']> = {
+  mousedown: 'mousePressed',
+  mouseup: 'mouseReleased',
+  mousemove: 'mouseMoved',
+};
+
+/** Draws the frames of a web page that runs in a separate browser, and forwards input to it. */
+export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const keyboard = useRef<HTMLTextAreaElement>(null);
+
+  useEffect(() => {
+    const [element, field] = [surface.current!, keyboard.current!];
+    const draw = createPainter(canvas.current!);
+    let hadFocus = false;
+    const stopWatching = page.watch({
+      onPicture: (picture) => void draw(picture).then(() => page.send({ type: 'drawn' })),
+      onEvent(event) {
+        if (event.type === 'cursor') element.style.cursor = event.cursor;
+        else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
+        else if (event.type === 'copied') void copyTextToClipboard(event.text).catch(() => undefined);
+        else if (event.type === 'dialog') hadFocus = document.activeElement === field;
+        else if (event.type === 'dialog-closed' && hadFocus) {
+          hadFocus = false;
+          field.focus({ preventScroll: true });
+        }
+      },
+    });
+    const stopControls = connectControls(element, field, page);
+    const stopFitting = fitPage(element, page);
+    return () => {
+      stopWatching();
+      stopControls();
+      stopFitting();
+    };
+  }, [page]);
+
+  return (
+    <div ref={surface} className={`${styles.surface} ${className}`}>
+      <canvas ref={canvas} />
+      <textarea ref={keyboard} className={styles.keyboard} aria-label={label} autoComplete="off" spellCheck={false} />
+    </div>
+  );
+}
+
+/** The painter resolves in an animation frame. A hidden window gets none, which pauses the page's frames. */
+function createPainter(canvas: HTMLCanvasElement): (picture: Blob) => Promise<void> {
+  let latest: Blob | undefined;
+  return async (picture) => {
+    latest = picture;
+    const image = await createImageBitmap(picture);
+    await new Promise(requestAnimationFrame);
+    if (picture === latest) {
+      if (canvas.width !== image.width || canvas.height !== image.height) {
+        canvas.width = image.width;
+        canvas.height = image.height;
+      }
+      canvas.getContext('2d')?.drawImage(image, 0, 0);
+    }
+    image.close();
+  };
+}
+
+/** Syncs the page's size and colour scheme with the surface element. */
+function fitPage(surface: HTMLElement, page: PageLink): () => void {
+  const fit = () => {
+    const [width, height] = [surface.clientWidth, surface.clientHeight];
+    const colorScheme = getComputedStyle(surface).colorScheme === 'dark' ? 'dark' : 'light';
+    if (width && height) page.send({ type: 'view', width, height, colorScheme });
+  };
+  const size = new ResizeObserver(fit);
+  size.observe(surface);
+  const theme = new MutationObserver(fit);
+  theme.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => {
+    size.disconnect();
+    theme.disconnect();
+  };
+}
+
+function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, page: PageLink): () => void {
+  const controller = new AbortController();
+  const { signal } = controller;
+  const on = <K extends keyof HTMLElementEventMap>(
+    element: HTMLElement,
+    types: K[],
+    listen: (event: HTMLElementEventMap[K]) => void,
+  ) => types.forEach((type) => element.addEventListener(type, listen, { signal, passive: false }));
+
+  on(surface, ['pointerdown'], (event) => surface.setPointerCapture(event.pointerId));
+  on(surface, ['mousedown', 'mouseup', 'mousemove'], (event) => {
+    // Keep the focus in the hidden field.
+    event.preventDefault();
+    if (event.type === 'mousedown') keyboard.focus({ preventScroll: true });
+    page.send(toMouseInput(event, surface, MOUSE_ACTIONS[event.type]!));
+  });
+  on(surface, ['contextmenu'], (event) => event.preventDefault());
+  const scroller = createScroller(page.send);
+  on(surface, ['wheel'], (event) => {
+    event.preventDefault();
+    scroller.turn(event, surface);
+  });
+
+  on(keyboard, ['focus', 'blur'], (event) => page.send({ type: 'focus', hasFocus: event.type === 'focus' }));
+  on(keyboard, ['keydown', 'keyup'], (event) => {
+    const command = clipboardKey(event);
+    if (event.type === 'keydown' && (command === 'copy' || command === 'cut')) {
+      page.send({ type: 'copy', isCut: command === 'cut' });
+    }
+    const input = toKeyInput(event);
+    if (!input) return;
+    event.preventDefault();
+    page.send(input);
+  });
+  const insert = () => {
+    if (keyboard.value) page.send({ type: 'insert', text: keyboard.value });
+    keyboard.value = '';
+  };
+  on(keyboard, ['compositionupdate'], (event) => page.send({ type: 'compose', text: event.data }));
+  on(keyboard, ['compositionend'], (event) => {
+    if (!event.data) page.send({ type: 'compose', text: '' });
+    insert();
+  });
+  // Handles pasted text and input from the emoji picker.
+  on(keyboard, ['input'], (event) => {
+    if (!(event as InputEvent).isComposing) insert();
+  });
+
+  return () => {
+    scroller.stop();
+    controller.abort();
+  };
+}

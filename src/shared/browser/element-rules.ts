@@ -1,0 +1,126 @@
+// These functions run in web pages. Minifying renames whatever they refer to, so they get it as arguments.
+import { cssEscapeIdent, isGeneratedId, isUnstableClass } from './selector-rules.ts';
+
+interface NameRules {
+  cssEscapeIdent: typeof cssEscapeIdent;
+  isGeneratedId: typeof isGeneratedId;
+  isUnstableClass: typeof isUnstableClass;
+}
+
+export type ElementRules = ReturnType<typeof createElementRules>;
+
+/** Returns an expression whose value in a page is the `ElementRules`. */
+export function elementRulesSource(): string {
+  const names = Object.entries({ cssEscapeIdent, isGeneratedId, isUnstableClass }).map(
+    ([name, rule]) => `${name}: ${String(rule)}`,
+  );
+  return `(${String(createElementRules)})({ ${names.join()} })`;
+}
+
+/** How the snapshot and the picker name an element. An instance is valid only until the document changes. */
+function createElementRules(names: NameRules) {
+  const positions = new Map<Element, number>();
+
+  const rules = {
+    tagOf: (element: Element) => element.tagName.toLowerCase(),
+    collapse: (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim(),
+    isPassword: (element: Element) => element.matches('input[type="password" i]'),
+    quote: (value: string) =>
+      `"${value.replace(/["\\]/g, '\\$&').replace(/[\n\r\f]/g, (end) => `\\${end.charCodeAt(0).toString(16)} `)}"`,
+
+    /** Reads the attribute, because a form's `id` property is its field of that name. */
+    stableIdOf(element: Element): string | undefined {
+      const id = element.getAttribute('id');
+      return id && !names.isGeneratedId(id) ? id : undefined;
+    },
+
+    /** The position among siblings with the same tag, from 1. A root has none. */
+    indexOf(element: Element): number | undefined {
+      if (!positions.has(element)) {
+        const counts = new Map<string, number>();
+        for (const sibling of element.parentElement?.children ?? []) {
+          const position = (counts.get(sibling.tagName) ?? 0) + 1;
+          counts.set(sibling.tagName, position);
+          positions.set(sibling, position);
+        }
+      }
+      return positions.get(element);
+    },
+
+    buildPositionalSelector(element: Element): string {
+      const steps: string[] = [];
+      for (let level: Element | null = element; level && steps.length < 8; level = level.parentElement) {
+        const id = rules.stableIdOf(level);
+        if (id) return [`#${names.cssEscapeIdent(id)}`, ...steps].join(' > ');
+        const classes = [...level.classList].filter((name) => !names.isUnstableClass(name)).slice(0, 2);
+        const step = [rules.tagOf(level), ...classes].map(names.cssEscapeIdent).join('.');
+        const index = rules.indexOf(level);
+        steps.unshift(index ? `${step}:nth-of-type(${index})` : step);
+      }
+      return steps.join(' > ');
+    },
+
+    selectorCandidates(element: Element): string[] {
+      const tag = rules.tagOf(element);
+      const id = rules.stableIdOf(element);
+      const byAttribute = (prefix: string, name: string, maxLength: number) => {
+        const value = element.getAttribute(name);
+        return value && value.length <= maxLength ? [`${prefix}[${name}=${rules.quote(value)}]`] : [];
+      };
+      return [
+        ...byAttribute('', 'data-testid', Infinity),
+        ...(id ? [`#${names.cssEscapeIdent(id)}`] : []),
+        ...['name', 'aria-label', 'placeholder', 'alt'].flatMap((name) => byAttribute(tag, name, 80)),
+        ...(tag === 'a' ? byAttribute(tag, 'href', 120) : []),
+      ];
+    },
+
+    buildStableSelectorForGuest(element: Element): string {
+      const isUnique = (selector: string) => {
+        try {
+          return element.ownerDocument.querySelectorAll(selector).length === 1;
+        } catch {
+          return false;
+        }
+      };
+      return rules.selectorCandidates(element).find(isUnique) ?? rules.buildPositionalSelector(element);
+    },
+
+    implicitRoleFor(element: Element): string | undefined {
+      const tag = rules.tagOf(element);
+      if (tag === 'a') return element.hasAttribute('href') ? 'link' : undefined;
+      if (tag === 'input') {
+        const type = element.getAttribute('type')?.toLowerCase() ?? 'text';
+        if (type === 'checkbox' || type === 'radio') return type;
+        return ['button', 'submit', 'reset'].includes(type) ? 'button' : 'textbox';
+      }
+      if (['button', 'img', 'main', 'form'].includes(tag)) return tag;
+      if (tag === 'select') return 'listbox';
+      if (tag === 'nav') return 'navigation';
+      if (/^h[1-6]$/.test(tag)) return 'heading';
+      return tag === 'textarea' || element.hasAttribute('contenteditable') ? 'textbox' : undefined;
+    },
+
+    roleOf: (element: Element): string | undefined => element.getAttribute('role') || rules.implicitRoleFor(element),
+
+    /** A field is named by its label or placeholder rather than by what was typed into it. */
+    accessibleNameOf(element: Element, text: string): string | undefined {
+      const attribute = (name: string) => element.getAttribute(name);
+      const textsOf = (nodes: (Element | null)[]) => nodes.map((node) => node?.textContent ?? '').join(' ');
+      const labelledBy = attribute('aria-labelledby')?.split(/\s+/) ?? [];
+      const name = [
+        textsOf(labelledBy.map((id) => element.ownerDocument.getElementById(id))),
+        attribute('aria-label'),
+        textsOf([...((element as Partial<HTMLInputElement>).labels ?? [])]),
+        attribute('alt'),
+        attribute('placeholder'),
+        text,
+        attribute('title'),
+      ].find((candidate) => candidate?.trim());
+      const inner = name ? null : element.querySelector('[alt]:not([alt=""]), [aria-label]');
+      const found = name ?? inner?.getAttribute('aria-label') ?? inner?.getAttribute('alt');
+      return rules.collapse(found).slice(0, 100) || undefined;
+    },
+  };
+  return rules;
+}

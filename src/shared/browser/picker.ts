@@ -1,0 +1,93 @@
+// `pickerMain` runs in web pages, so it may use only its arguments and its own body.
+import { type Fields, fieldsOf, isFields } from '../lib/fields.ts';
+import { elementRulesSource } from './element-rules.ts';
+import { pickerCollectElement } from './picker-collect.ts';
+import { type PickerMarks, createPickerMarks } from './picker-marks.ts';
+
+type PickerResult = { status: 'selected'; element: Fields } | { status: 'cancelled' };
+type PickerWindow = Window & { __zarnPicker?: { cancel(): void } };
+
+export const CANCEL_PICKER_SCRIPT = 'window.__zarnPicker?.cancel()';
+
+export function isPickerResult(value: unknown): value is PickerResult {
+  const { status, element } = fieldsOf(value);
+  return status === 'cancelled' || (status === 'selected' && isFields(element));
+}
+
+/** The script's value is a promise of the `PickerResult`. */
+export function buildWebElementPickerScript(): string {
+  const collect = `(element) => (${String(pickerCollectElement)})(element, ${elementRulesSource()})`;
+  return `(${String(pickerMain)})((${String(createPickerMarks)})(), ${collect})`;
+}
+
+function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): Promise<PickerResult> {
+  const host = window as PickerWindow;
+  host.__zarnPicker?.cancel();
+  return new Promise((resolve) => {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const observer = new MutationObserver(() => attach(document));
+    /** The attached documents, each with the cursor that its root had. */
+    const cursors = new Map<Document, string>();
+    let current: Element | undefined;
+
+    function settle(result: PickerResult): void {
+      listening.abort();
+      observer.disconnect();
+      for (const [each, cursor] of cursors) each.documentElement?.style.setProperty('cursor', cursor);
+      marks.remove();
+      delete host.__zarnPicker;
+      resolve(result);
+    }
+
+    const cancel = () => settle({ status: 'cancelled' });
+
+    function targetOf(event: Event): Element | undefined {
+      const target = (event.composedPath()[0] ?? event.target) as Element | null;
+      // An element of a frame is no instance of this window's classes.
+      const isEligible =
+        target?.nodeType === 1 && !target.matches(':root, body') && !target.closest('[data-zarn-picker]');
+      return isEligible ? target : undefined;
+    }
+
+    function onClick(event: Event): void {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const element = targetOf(event) ?? current;
+      try {
+        settle(element ? { status: 'selected', element: collect(element) } : { status: 'cancelled' });
+      } catch {
+        cancel();
+      }
+    }
+
+    function onKey(event: KeyboardEvent): void {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      cancel();
+    }
+
+    const reattach = () => attach(document);
+
+    function attach(each: Document | null): void {
+      if (!each?.documentElement) return;
+      if (!cursors.has(each)) {
+        cursors.set(each, each.documentElement.style.cursor);
+        each.documentElement.style.cursor = 'crosshair';
+        each.addEventListener('mousemove', (event) => marks.frame((current = targetOf(event))), options);
+        each.addEventListener('click', onClick, options);
+        each.addEventListener('keydown', onKey, options);
+        observer.observe(each, { childList: true, subtree: true });
+      }
+      for (const frame of each.querySelectorAll<HTMLIFrameElement>('iframe, frame')) {
+        // Adding the same listener again has no effect.
+        frame.addEventListener('load', reattach, options);
+        attach(frame.contentDocument);
+      }
+    }
+
+    host.__zarnPicker = { cancel };
+    attach(document);
+  });
+}

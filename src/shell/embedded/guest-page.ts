@@ -1,0 +1,25 @@
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+
+/** An embedded page as the core's services see it. Calls to a hung page never settle. */
+export interface GuestPage {
+  readonly partition: string;
+  readonly closed: Promise<void>;
+  /** Resolves once the first document is parsed, or its load has ended. */
+  readonly firstDocument: Promise<void>;
+  /** The URL that the page was opened with, before any redirect. */
+  firstUrl(): string;
+  /** Empty until the first navigation. */
+  url(): string;
+  title(): string;
+  /** Resolves when the page has loaded completely. */
+  load(url: string): Promise<void>;
+  /** Returns the script's value as JSON data, and throws what the script throws. */
+  evaluate(script: string): Promise<unknown>;
+  send: DevToolsSession['send'];
+  /** The listener is called for every navigation of the main frame to another document. */
+  onNavigated(listener: (url: string) => void): void;
+  /** While a dialog is open, the browser drops input. */
+  hasDialog(): boolean;
+  /** Resolves when the page next opens a dialog. */
+  nextDialog(): Promise<void>;
+}

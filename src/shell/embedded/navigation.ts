@@ -1,0 +1,136 @@
+import type { EmbeddedEvent } from '#shared/desktop/embedded';
+import { withTimeout } from '#shared/lib/async';
+import type { DevToolsSession } from '../browser/devtools-session.ts';
+import { Occurrence } from './occurrence.ts';
+import type { Target } from './targets.ts';
+
+/** A page that takes longer than this to run a script is stuck. */
+const STUCK_MS = 1000;
+const INTERRUPTIONS = 5;
+
+/** Tracks and changes where a page's main frame is. */
+export class PageNavigation {
+  readonly #session: DevToolsSession;
+  readonly #emit: (event: EmbeddedEvent) => void;
+  readonly #listeners: ((url: string) => void)[] = [];
+  readonly #parsed = new Occurrence();
+  readonly #stopped = new Occurrence();
+  readonly firstDocument = this.#parsed.next();
+  firstUrl = '';
+  url = '';
+  #meta = { title: '', icons: [] as string[] };
+  #documents = 0;
+  #isLoaded = true;
+  /** Whether a new document has been requested and has not arrived yet. */
+  #isPending = false;
+
+  constructor({ session, targetId }: Target, emit: (event: EmbeddedEvent) => void) {
+    this.#session = session;
+    this.#emit = emit;
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId || !this.hasStarted) return;
+      const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+      // A blank page, or one from a service worker, arrives without a request.
+      if (!this.#isPending && !frame.unreachableUrl) this.noteStart(url);
+      this.#isPending = this.#isLoaded = false;
+      this.#documents += 1;
+      this.#meta = { title: '', icons: [] };
+      this.#arrive(url);
+      for (const listener of this.#listeners) listener(url);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === targetId && this.#arrive(url));
+    session.on('Page.domContentEventFired', () => this.url && this.#parsed.happen());
+    session.on('Page.loadEventFired', () => this.#stop());
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== targetId || !this.hasStarted) return;
+      // A navigation that was cancelled, such as a download, leaves the old document and its title.
+      if (this.#isPending) this.#emit({ type: 'meta', ...this.#meta });
+      this.#isPending = false;
+      this.#stop();
+    });
+  }
+
+  /** False while the page is the initial blank one. */
+  get hasStarted(): boolean {
+    return this.firstUrl !== '';
+  }
+
+  get title(): string {
+    return this.#meta.title;
+  }
+
+  onNavigated(listener: (url: string) => void): void {
+    this.#listeners.push(listener);
+  }
+
+  noteStart(url: string): void {
+    this.#isPending = true;
+    this.#emit({ type: 'start', url });
+  }
+
+  noteMeta({ title, icons }: EmbeddedEvent & { type: 'meta' }): void {
+    this.#meta = { title, icons };
+  }
+
+  async load(url: string): Promise<void> {
+    if (this.hasStarted) await this.#interruptIfStuck();
+    this.firstUrl ||= url;
+    const before = this.#documents;
+    const { loaderId, errorText } = await this.#session.send('Page.navigate', { url });
+    // An HTTP error without a body is still a response, and the browser shows a page for it.
+    if (errorText && errorText !== 'net::ERR_HTTP_RESPONSE_CODE_FAILURE') throw new Error(errorText);
+    // Only the fragment has changed.
+    if (!loaderId) this.url = url;
+    const hasLoaded = () => !loaderId || (this.#documents > before && this.#isLoaded);
+    const closed = this.#session.closed.then(() => true);
+    while (!hasLoaded()) if (await Promise.race([this.#stopped.next(), closed])) throw new Error('the page is closed');
+  }
+
+  /** Moves through the history. 0 reloads. */
+  async go(offset: number): Promise<void> {
+    await this.#interruptIfStuck();
+    if (offset === 0) return void (await this.#session.send('Page.reload', {}));
+    const entry = (await this.#history())(offset);
+    if (entry) await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  #stop(): void {
+    this.#isLoaded = true;
+    this.#stopped.happen();
+    if (this.url) this.#parsed.happen();
+  }
+
+  #arrive(url: string): void {
+    this.url = url;
+    this.#emit({ type: 'navigated', url });
+    this.#reportHistory();
+  }
+
+  #reportHistory(): void {
+    this.#history().then(
+      (at) => this.#emit({ type: 'history', canGoBack: !!at(-1), canGoForward: !!at(1) }),
+      // The browser rejects the request while it switches documents.
+      () => void this.#stopped.next().then(() => this.#reportHistory()),
+    );
+  }
+
+  /** Returns a lookup of entries by their distance from the current one. It leaves out the initial blank page. */
+  async #history() {
+    const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory');
+    const first = entries[0]?.url === 'about:blank' ? 1 : 0;
+    return (offset: number) => (currentIndex + offset >= first ? entries[currentIndex + offset] : undefined);
+  }
+
+  /** An endless script or a dialog would also block the next page of the same site. */
+  async #interruptIfStuck(): Promise<void> {
+    // The browser holds scripts back until a requested document arrives.
+    if (this.#isPending) return;
+    const probe = this.#session.send('Runtime.evaluate', { expression: '0' }).catch(() => true);
+    const isStuck = async () => !(await withTimeout(probe, STUCK_MS, () => false)) && !this.#isPending;
+    // A loop may open its next dialog before the interruption reaches it.
+    for (let attempt = 0; attempt < INTERRUPTIONS && (await isStuck()); attempt += 1) {
+      this.#session.send('Runtime.terminateExecution').catch(() => undefined);
+      this.#session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => undefined);
+    }
+  }
+}

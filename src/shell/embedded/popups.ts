@@ -1,0 +1,34 @@
+import type { WindowOpenDecision } from './partition.ts';
+import type { Target } from './targets.ts';
+
+const HIDDEN_POPUP_MS = 5000;
+
+/** Loads in the page itself what it wants to open in a new window. */
+export function redirectPopups(
+  target: Target,
+  decide: (url: string) => WindowOpenDecision,
+  load: (url: string) => void,
+): void {
+  let loaded: string | undefined;
+  target.session.on('Page.windowOpen', ({ url }) => {
+    const decision = decide(url);
+    loaded = decision.kind === 'navigate' ? decision.url : undefined;
+    if (loaded) load(loaded);
+  });
+  // A script may open an empty window and name its address later, so a window stays until its first request.
+  target.onPopup = ({ session, close }) => {
+    const timer = setTimeout(() => void close(), HIDDEN_POPUP_MS);
+    void session.closed.then(() => clearTimeout(timer));
+    let isTaken = false;
+    session.on('Fetch.requestPaused', ({ requestId, request, resourceType }) => {
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined);
+      if (isTaken || resourceType !== 'Document') return;
+      isTaken = true;
+      const decision = decide(request.url + (request.urlFragment ?? ''));
+      if (decision.kind === 'navigate' && decision.url !== loaded) load(decision.url);
+      loaded = undefined;
+      setImmediate(() => void close());
+    });
+    Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]).catch(close);
+  };
+}
