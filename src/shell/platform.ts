@@ -1,6 +1,7 @@
 import type { PlatformPath } from 'node:path';
 import type { AutoLaunch } from './platform/auto-launch.ts';
 import type { InstallerLaunch } from './platform/installer.ts';
+import type { SlideAutomation } from './platform/office.ts';
 import type { DesktopPresence, PresenceOptions } from './platform/presence.ts';
 import type { RuntimeLayouts } from './platform/runtimes.ts';
 
@@ -57,6 +58,9 @@ export interface Platform {
   /** Extracts a ZIP or gzipped tar archive into an existing folder, stripping `outerFolders` leading folders. */
   unpack(archive: string, folder: string, outerFolders: number, signal: AbortSignal): Promise<void>;
 
+  /** Absent on platforms without COM. */
+  readonly slideAutomation?: SlideAutomation;
+
   /** A command that prevents automatic sleep until its stdin closes. */
   readonly sleepBlocker: readonly [command: string, ...args: string[]];
 
@@ -84,6 +88,10 @@ export interface Platform {
   openPresence(options: PresenceOptions): DesktopPresence;
 
   openPath(path: string): Promise<void>;
+  /** Opens the file manager at the file's folder. */
+  showInFolder(path: string): Promise<void>;
+  /** Moves a file to the system's trash. */
+  trash(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;
   /** Shows a folder dialog. Returns null if it is cancelled. */
   selectDirectory(startPath?: string): Promise<string | null>;

@@ -5,10 +5,12 @@ import { processesOf } from '../support/processes.ts';
 import { measureAnswerCheck } from './answer-check.ts';
 import { measureArtifacts } from './artifacts.ts';
 import { measureBridge } from './bridge.ts';
+import { measureBrowser } from './browser.ts';
 import { measureCloudStore } from './cloud-store.ts';
 import { measureConnectors } from './connectors.ts';
 import { measureConversation } from './conversation.ts';
 import { measureConversion } from './conversion.ts';
+import { measureDrive } from './drive.ts';
 import { measureFolders } from './folders.ts';
 import { measureHistory } from './history.ts';
 import { measureInstalledSkills } from './installed-skills.ts';
@@ -25,6 +27,7 @@ import { measureSidebar } from './sidebar.ts';
 import { measureSlides } from './slides.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
+import { measureWordTyping } from './word-typing.ts';
 import { measureWorkbook } from './workbook.ts';
 
 /** Keyed by the name used on the command line. */
@@ -42,15 +45,18 @@ const MEASURES: Record<string, Measure> = {
   keystroke: measureKeystroke,
   log: measureLog,
   conversion: measureConversion,
+  browser: measureBrowser,
   pdf: measurePdf,
   workbook: measureWorkbook,
   slides: measureSlides,
+  'word-typing': measureWordTyping,
   scheduled: measureScheduled,
   'cloud-store': measureCloudStore,
   search: measureSearch,
   sidebar: measureSidebar,
   connectors: measureConnectors,
   market: measureMarket,
+  drive: measureDrive,
 };
 
 const names = process.argv.slice(2);

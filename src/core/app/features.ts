@@ -74,7 +74,7 @@ export async function createFeatures(deps: FeaturesDeps) {
       chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0 || mirror.phoneTurns.openTurns().length > 0,
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
-    toolEnvironment: () => ({ ...tools.agentEnvironment() }),
+    toolEnvironment: () => ({ ...drive.agentEnvironment(), ...tools.agentEnvironment() }),
     prepareSkills: (userRoot) => skills.prepareAgent(userRoot),
     serveExpertRepo: (request, response) => skills.serveExpertRepo(request, response),
     onRoundCost: (cost) => account.billing.emitExternalRoundCost(cost),

@@ -1,3 +1,4 @@
+export { createDrive, type Drive } from './create-drive.ts';
 export { uploadFileToQuarn } from './quarn-upload.ts';
 export {
   DOWNLOAD_CANCELED,

@@ -1,5 +1,5 @@
 import { basename, dirname, join } from 'node:path';
-import { BUILD_FLAVOR, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
+import { debugSetting, type Log, type UserArea, type UserScope, auditOperation } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
@@ -18,8 +18,9 @@ import { UploadAdmissions, isNetworkPath } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
-import { isLocalFile, openLocalPath } from './open-path.ts';
+import { isLocalFile, openLocalPath, requireLocalFile } from './open-path.ts';
 import { PastedImages } from './pasted-images.ts';
+import { createPptxComHandlers } from './pptx-com.ts';
 
 export interface UserFilesDeps {
   platform: Platform;
@@ -43,7 +44,7 @@ const FILE_TARGET = { type: 'file' };
 
 /** The guard can be disabled only in debug builds. */
 function isFileAccessGuardEnabled(): boolean {
-  return BUILD_FLAVOR !== 'debug' || process.env.ZARN_FILE_ACCESS_GUARD !== 'off';
+  return debugSetting('FILE_ACCESS_GUARD') !== 'off';
 }
 
 /** Handles the `files` bridge area for the signed-in user. */
@@ -104,6 +105,7 @@ export class UserFiles implements UserArea {
         return picked.map((path) => ({ name: basename(path), path }));
       },
       openPath: (path) => openLocalPath(platform, path),
+      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path)),
       stat: async (path) => ({ ok: await isLocalFile(path) }),
       pathForDrop: (file) => shell.localPathOf(file),
       admitPaths: (paths) => this.#admissions.admitPaths(paths),
@@ -125,6 +127,11 @@ export class UserFiles implements UserArea {
         cloudFiles().getCloudFileBackfill().forceDownload(conversationId, url, fileName),
       share: (title, paths) => share.shareArtifact(title, paths),
     };
+  }
+
+  createPptxComHandlers(): AreaHandlers<'pptxCom'> {
+    const automation = this.#deps.platform.slideAutomation;
+    return createPptxComHandlers({ ...this.#deps, automation, folders: this.#folders, userRoot: () => this.#userRoot });
   }
 
   downloadFolders(): string[] {
@@ -186,6 +193,7 @@ export class UserFiles implements UserArea {
 export function createLocalFsHandlers(platform: Platform): AreaHandlers<'localFs'> {
   const disk = new LocalDisk(platform);
   return {
+    trash: async (path) => platform.trash(await requireLocalFile(platform, path)),
     listDrives: () => disk.listLocalDrives(),
     listDirectory: (path, page) => disk.listLocalDirectory(path, page),
     rename: (path, newName) => disk.renameLocalEntry(path, newName),

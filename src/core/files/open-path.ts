@@ -14,6 +14,12 @@ export async function openLocalPath(platform: Pick<Platform, 'path' | 'openPath'
   await platform.openPath(resolved);
 }
 
+/** Returns the normalized path of a regular local file, and throws for anything else. */
+export async function requireLocalFile({ path: paths }: Pick<Platform, 'path'>, path: string): Promise<string> {
+  if (paths.isAbsolute(path) && (await isLocalFile(path))) return paths.resolve(path);
+  throw new ZarnError('文件不存在', 'PATH_NOT_FOUND');
+}
+
 /** True only for a regular file. A network path is never touched. */
 export async function isLocalFile(path: string): Promise<boolean> {
   const found = isNetworkPath(path) ? undefined : await stat(path).catch(() => undefined);

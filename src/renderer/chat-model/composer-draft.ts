@@ -6,6 +6,7 @@ import {
   type WebElementContextPayload,
   webElementContextKey,
 } from '#shared/chat/elements';
+import { isCloudAttachmentPath } from './cloud-attachment-path.ts';
 
 export const MAX_CHAT_ATTACHMENT_FILES = 50;
 
@@ -46,6 +47,11 @@ export function fileKey(path: string): string {
 
 export function filesOf({ chips }: DraftContent): NamedPath[] {
   return chips.filter((chip) => chip.kind === 'file').map(({ name, path }) => ({ name, path }));
+}
+
+/** The files that have an upload state. A drive file is uploaded only at the send, once it has a local copy. */
+export function localFilesOf(content: DraftContent): NamedPath[] {
+  return filesOf(content).filter(({ path }) => !isCloudAttachmentPath(path));
 }
 
 export function isDraftEmpty({ text, chips, webElements, dockElements }: ComposerDraft): boolean {

@@ -8,6 +8,16 @@ import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, startConversation } from './submission.ts';
 
+/** Returns the draft with its drive files downloaded and every upload settled, or why a drive file is missing. */
+async function withUploads(draft: ComposerDraft): Promise<ComposerDraft | string> {
+  const { resolveCloudAttachmentsWhenReady, resolveUploads } = useAppStore.getState();
+  const local = await resolveCloudAttachmentsWhenReady(filesOf(draft));
+  if (!local.ok) return local.message;
+  const files = local.files.values();
+  const chips = draft.chips.map((chip) => (chip.kind === 'file' ? { ...chip, ...files.next().value } : chip));
+  return { ...draft, chips, uploadStates: await resolveUploads(local.files, draft.uploadStates, undefined) };
+}
+
 /** Queues the draft in its conversation, or starts a new conversation with it. */
 export function useSubmit(editor: EditorRef, conversationId: string | undefined, showError: (text: string) => void) {
   const { busy: isStarting, error, run } = useAction();
@@ -24,12 +34,14 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   /** Resolves to undefined if the user cancels or leaves the page. */
   async function awaitUploads(draft: ComposerDraft): Promise<ComposerDraft | undefined> {
     setAwaitingUploads(true);
-    const uploadStates = await Promise.race([
-      useAppStore.getState().resolveUploads(filesOf(draft), draft.uploadStates, undefined),
+    const result = await Promise.race([
+      withUploads(draft),
       new Promise<void>((resolve) => (cancelWait.current = resolve)),
     ]);
     setAwaitingUploads(false);
-    return uploadStates && editor.current ? { ...draft, uploadStates } : undefined;
+    if (typeof result !== 'string') return result && editor.current ? result : undefined;
+    showError(result);
+    return undefined;
   }
 
   /** The uploads come first, so that a failed one leaves no empty task behind. */

@@ -3,6 +3,7 @@ import { Outlet, useLocation, useNavigate } from 'react-router-dom';
 import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { WindowCopyMenu } from '../copy-menu/context-copy-menu.tsx';
+import { CloudDriveAuthHost } from '../files/auth-host.tsx';
 import { MembershipModal } from '../membership/membership-modal.tsx';
 import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
@@ -47,6 +48,7 @@ export function AppFrame() {
       <WindowCopyMenu />
       <ToastHost />
       <ChatSendNotice />
+      <CloudDriveAuthHost />
       <MembershipModal />
       <SuperLinkHost />
       <Suspense>{isSettingsOpen && <SettingsPage onClose={() => setSettingsOpen(false)} />}</Suspense>

@@ -1,4 +1,4 @@
-import { Clock, UserRound, Zap } from 'lucide-react';
+import { Clock, UserRound, Zap, Cloud } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { PageLink } from '../sidebar/page-links.tsx';
 import { lazyPage } from '../ui/lazy-page.ts';
@@ -44,6 +44,11 @@ const DEFINITIONS: PageDefinition[] = [
     load: async () => (await import('../experts/installed-experts-page.tsx')).InstalledExpertsPage,
   },
   { path: '/experts/:id', load: async () => (await import('../experts/experts-page.tsx')).ExpertDetailRoute },
+  {
+    path: '/files',
+    load: async () => (await import('../files/my-files-page.tsx')).MyFilesPage,
+    sidebar: { label: '我的文件', icon: Cloud },
+  },
 ];
 
 export const PAGES = DEFINITIONS.map((definition) => {

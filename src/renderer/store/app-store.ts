@@ -1,5 +1,6 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import { SESSION_RUN_OUTCOME_KEY } from '../chat-model/turn-outcomes.ts';
+import { type CloudAttachmentsSlice, createCloudAttachmentsSlice } from './cloud-attachments.ts';
 import { type ComposerDraftsSlice, createComposerDraftsSlice } from './composer-drafts.ts';
 import { type AppStoreDeps, createContext } from './context.ts';
 import { CONVERSATION_BINDINGS_KEY } from './conversation-bindings.ts';
@@ -42,6 +43,7 @@ export interface AppState
     SendingSlice,
     QueueSlice,
     UploadsSlice,
+    CloudAttachmentsSlice,
     QuestionsSlice,
     WorkspacesSlice,
     WorkspaceFoldersSlice,
@@ -79,6 +81,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
       ...createSendingSlice(context),
       ...createQueueSlice(context),
       ...createUploadsSlice(context),
+      ...createCloudAttachmentsSlice(context),
       ...createQuestionsSlice(context),
       ...createWorkspacesSlice(context),
       ...createWorkspaceFoldersSlice(context),

@@ -12,6 +12,7 @@ import {
   withChipsAtEnd,
   withElements,
   withText,
+  localFilesOf,
 } from '../chat-model/composer-draft.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
@@ -57,7 +58,7 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
 
   function updateComposerDraft(key: string, change: (draft: ComposerDraft) => ComposerDraft): void {
     const changed = change(draftOf(key));
-    const files = filesOf(changed);
+    const files = localFilesOf(changed);
     const stateOf = (path: string) => changed.uploadStates[fileKey(path)];
     const toUpload = files.filter(({ path }) => !stateOf(path));
     const isInStep = toUpload.length === 0 && files.length === Object.keys(changed.uploadStates).length;

@@ -1,4 +1,5 @@
 import type { SendContext } from '#shared/chat/user-context';
+import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
@@ -42,27 +43,35 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     saveUnsentTexts();
   }
 
-  /** Resolves to undefined if the conversation was stopped or deleted in the meantime, or its team failed to load. */
+  /** Resolves to undefined if the conversation was stopped or deleted in the meantime, or its team or a drive file failed to load. */
   async function prepare(entry: ComposerEntry) {
-    const { id, conversationId, files = [], uploadStates = {} } = entry;
+    const { id, conversationId, files: attached = [], uploadStates = {} } = entry;
     const { signal } = user;
     const epoch = get().captureConversationSendEpoch(conversationId);
     set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
-    const states = await get().resolveUploads(files, uploadStates, conversationId);
     const isCurrent = () => !signal.aborted && get().isConversationSendCurrent(conversationId, epoch);
-    const loadsExpert = isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
+    const local = attached.some(({ path }) => isCloudAttachmentPath(path))
+      ? await get().resolveCloudAttachmentsWhenReady(attached)
+      : { ok: true as const, files: attached };
+    if (!isCurrent()) return undefined;
+    if (!local.ok) set({ chatSendNotice: local.message, chatSendNoticeCode: undefined });
+    const files = local.ok ? local.files : [];
+    const states = await get().resolveUploads(files, uploadStates, conversationId);
+    const loadsExpert =
+      local.ok && isCurrent() && !uploadFailureNotice(files, states) && needsExpertPreparation(context, entry);
     const isReady = !loadsExpert || (await prepareExpert(context, entry, isCurrent));
     if (!isCurrent()) return undefined;
     set(({ preparingSends }) => ({ preparingSends: without(preparingSends, conversationId) }));
-    return isReady ? states : undefined;
+    return local.ok && isReady ? { files, states } : undefined;
   }
 
   /** `claim` runs right before the send and can still call it off. With nothing to upload, all of it runs at once. */
   async function dispatch(entry: ComposerEntry, hooks?: SendHooks, claim = () => true): Promise<boolean> {
-    const { conversationId, files = [], uploadStates = {} } = entry;
-    const isPrepared = areUploadsSettled(files, uploadStates) && !needsExpertPreparation(context, entry);
-    const states = isPrepared ? uploadStates : await prepare(entry);
-    if (!states) return false;
+    const { conversationId, files: attached = [], uploadStates = {} } = entry;
+    const isPrepared = areUploadsSettled(attached, uploadStates) && !needsExpertPreparation(context, entry);
+    const prepared = isPrepared ? { files: attached, states: uploadStates } : await prepare(entry);
+    if (!prepared) return false;
+    const { files, states } = prepared;
     const notice = uploadFailureNotice(files, states);
     if (notice) set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
     if (notice || !claim()) return false;
@@ -71,7 +80,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     const isInCloud = isComposerInCloud(get(), conversationId);
     const connectors = isInCloud ? [] : context.getCurrentComposerConnectors();
     const sendContext = {
-      ...sendContextOf(entry, states, isInCloud),
+      ...sendContextOf({ ...entry, files }, states, isInCloud),
       ...(connectors.length > 0 && { connectors }),
       expertIdentity: buildExpertIdentityForSend(conversation, expert),
     };

@@ -26,6 +26,8 @@ export const files = {
   select: operation<() => Promise<NamedPath[]>>(),
   /** Rejects unless the path is absolute, local and exists. */
   openPath: operation<(path: string) => Promise<void>>(),
+  /** Reveals a file in the system's file manager. */
+  showInFolder: operation<(path: string) => Promise<void>>(),
   /** `ok` only for a regular file on this computer. */
   stat: operation<(path: string) => Promise<{ ok: boolean }>>(),
   /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */

@@ -5,6 +5,7 @@ import { checkedByHandler, defineArguments, optionalText, text } from './define.
 export const files = defineArguments('files', () => ({
   selectDirectory: [optionalText],
   openPath: [text],
+  showInFolder: [text],
   stat: [text],
   pathForDrop: [z.object({ heldFile: z.number() })],
   admitPaths: [checkedByHandler<string[]>()],

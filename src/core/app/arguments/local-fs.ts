@@ -5,6 +5,7 @@ export const localFs = defineArguments('localFs', () => {
   const number = z.optional(checkedByHandler<number>());
   return {
     listDirectory: [checkedByHandler<string>(), z.optional(z.object({ offset: number, limit: number }))],
+    trash: [z.string()],
     rename: [checkedByHandler<string>(), checkedByHandler<string>()],
   };
 });

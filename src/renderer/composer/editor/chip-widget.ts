@@ -1,11 +1,17 @@
 import { isolateHistory } from '@codemirror/commands';
 import { type EditorView, WidgetType } from '@codemirror/view';
+import { isCloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
 import type { Chip, ComposerUploadState } from '../../chat-model/composer-draft.ts';
 import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { useAppStore } from '../../store/index.ts';
 import { categoryIconSvg } from '../category-icon.ts';
+import { updateFileChipCloudStatus } from './cloud-chip-status.ts';
 import styles from './chip-widget.module.css';
 
 const STATUS_LABELS = { uploading: '正在上传', done: '已上传', failed: '上传失败' };
+
+/** Stops watching a drive file's download, by the chip's element. */
+const watches = new WeakMap<HTMLElement, () => void>();
 
 export class ChipWidget extends WidgetType {
   readonly chip: Chip;
@@ -21,6 +27,10 @@ export class ChipWidget extends WidgetType {
     return other.chip === this.chip && other.#upload === this.#upload;
   }
 
+  override destroy(root: HTMLElement): void {
+    watches.get(root)?.();
+  }
+
   override toDOM(view: EditorView): HTMLElement {
     const { chip } = this;
     const root = element('span', styles.chip, { [`data-${chip.kind}-chip`]: 'true', title: tooltipOf(chip) });
@@ -30,6 +40,14 @@ export class ChipWidget extends WidgetType {
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
     if (this.#upload) root.append(statusSlot(this.#upload));
+    if (chip.kind === 'file' && isCloudAttachmentPath(chip.path)) {
+      const slot = root.appendChild(element('span', styles.status, { role: 'img' }));
+      const { watchCloudAttachment } = useAppStore.getState();
+      watches.set(
+        root,
+        watchCloudAttachment(chip.path, (state) => updateFileChipCloudStatus(slot, state)),
+      );
+    }
 
     const action = chip.kind === 'category' ? '返回分类清单' : `移除 ${chip.name}`;
     const remove = element('button', styles.remove, { type: 'button', tabindex: '-1', title: action });
@@ -48,7 +66,7 @@ export class ChipWidget extends WidgetType {
 }
 
 function tooltipOf(chip: Chip): string {
-  if (chip.kind === 'file') return chip.path;
+  if (chip.kind === 'file') return isCloudAttachmentPath(chip.path) ? `云空间：${chip.name}` : chip.path;
   return chip.kind === 'skill' ? `Skill：${chip.name}` : `当前分类：${chip.name}（点击 × 返回分类清单）`;
 }
 

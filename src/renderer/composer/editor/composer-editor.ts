@@ -10,6 +10,7 @@ import {
   fileKey,
   filesOf,
   type UploadStates,
+  localFilesOf,
 } from '../../chat-model/composer-draft.ts';
 import type { AppStore } from '../../store/app-store.ts';
 import { chipsIn, chipSupport, replaceWith, serializeEditor, showUploadStates } from './chips.ts';
@@ -101,7 +102,7 @@ export class ComposerEditor {
       this.#isShowingDraft = false;
       for (const { path } of filesOf(draft)) this.#trash.take(path);
       // The files of a draft that was saved before a restart are not uploading yet.
-      if (filesOf(draft).some(({ path }) => !draft.uploadStates[fileKey(path)]))
+      if (localFilesOf(draft).some(({ path }) => !draft.uploadStates[fileKey(path)]))
         return this.#updateDraft((same) => same);
     }
     if (draft.uploadStates === this.#shownUploads) return;

@@ -8,15 +8,22 @@ export interface Folders {
   documents: string;
   /** Keys are stored separately from the data that they encrypt. */
   keys: string;
+  trash: string;
 }
 
 /** Uses `root` for everything if given, otherwise the XDG directories. */
 export function findFolders(root: string | undefined, env: NodeJS.ProcessEnv): Folders {
-  if (root) return { appData: root, documents: join(root, 'Documents'), keys: join(root, 'keys') };
+  if (root)
+    return { appData: root, documents: join(root, 'Documents'), keys: join(root, 'keys'), trash: join(root, 'Trash') };
   const home = homedir();
   const config = env.XDG_CONFIG_HOME || join(home, '.config');
   const data = env.XDG_DATA_HOME || join(home, '.local', 'share');
-  return { appData: config, documents: documentsFolder(config, home), keys: join(data, 'pelvoDevu') };
+  return {
+    appData: config,
+    documents: documentsFolder(config, home),
+    keys: join(data, 'pelvoDevu'),
+    trash: join(data, 'Trash'),
+  };
 }
 
 function documentsFolder(config: string, home: string): string {

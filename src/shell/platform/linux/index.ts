@@ -14,6 +14,7 @@ import { isAlive, killTree, listProcesses } from './processes.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 import { LINUX_RUNTIMES } from './runtimes.ts';
 import { seal, readOrCreate, unseal } from './sealing.ts';
+import { moveToTrash } from './trash.ts';
 
 const CERTIFICATE_BUNDLES = [
   '/etc/ssl/certs/ca-certificates.crt',
@@ -63,6 +64,8 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     autoLaunch: createAutoLaunch(folders.appData),
     openPresence,
     openPath: openWithDesktop,
+    showInFolder: (path) => openWithDesktop(posix.dirname(path)),
+    trash: (path) => moveToTrash(folders.trash, path),
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory,
     selectFiles,

@@ -25,8 +25,11 @@ import {
   folderDialogScript,
   openPathScript,
   STAY_AWAKE_SCRIPT,
+  showInFolderScript,
+  trashScript,
 } from './scripts.ts';
 import { protect, unprotect } from './sealing.ts';
+import { WINDOWS_SLIDE_AUTOMATION } from './slide-edit-script.ts';
 import { createWindowsTerminalTools } from './terminal.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -56,6 +59,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
 
     runtimes: WINDOWS_RUNTIMES,
     unpack: unpackWith(tarProgram(env)),
+    slideAutomation: WINDOWS_SLIDE_AUTOMATION,
     sleepBlocker: ['powershell.exe', ...powershellArgs(STAY_AWAKE_SCRIPT)],
 
     protect,
@@ -84,6 +88,8 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     // The tray and the notification registration belong to the Windows user, so a separate data folder leaves them alone.
     openPresence: (options) => (root ? NO_PRESENCE : openPresence(options, appDataDir)),
     openPath: async (path) => void (await runScript(openPathScript(path))),
+    showInFolder: async (path) => void (await runScript(showInFolderScript(path))),
+    trash: async (path) => void (await runScript(trashScript(path))),
     openExternal: async (url) =>
       void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
     selectDirectory: async (startPath) =>

@@ -14,6 +14,17 @@ export const CERTIFICATES_SCRIPT =
   'Get-ChildItem Cert:\\LocalMachine\\Root,Cert:\\CurrentUser\\Root | ' +
   'ForEach-Object { [Convert]::ToBase64String($_.RawData) }';
 
+export function showInFolderScript(path: string): string {
+  return `$ErrorActionPreference='Stop'; Start-Process explorer.exe ('/select,' + [char]34 + ${psLiteral(path)} + [char]34)`;
+}
+
+export function trashScript(path: string): string {
+  return (
+    "$ErrorActionPreference='Stop'; Add-Type -AssemblyName Microsoft.VisualBasic; " +
+    `[Microsoft.VisualBasic.FileIO.FileSystem]::DeleteFile(${psLiteral(path)}, 'OnlyErrorDialogs', 'SendToRecycleBin')`
+  );
+}
+
 export function openPathScript(path: string): string {
   return `$ErrorActionPreference='Stop'; Invoke-Item -LiteralPath ${psLiteral(path)}`;
 }

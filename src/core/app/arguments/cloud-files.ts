@@ -1,0 +1,33 @@
+import * as z from 'zod/mini';
+import type { CloudListOptions } from '#shared/drive/files';
+import { checkedByHandler, defineArguments, optionalFlag, optionalText, text } from './define.ts';
+
+export const cloudFiles = defineArguments('cloudFiles', () => ({
+  list: [optionalText, optionalText, checkedByHandler<CloudListOptions | undefined>()],
+  download: [
+    z.object({
+      id: text,
+      name: optionalText,
+      size: z.nullish(z.number()),
+      transferId: optionalText,
+      subdir: optionalText,
+      destPath: optionalText,
+    }),
+  ],
+  upload: [
+    z.object({
+      path: text,
+      name: optionalText,
+      parentId: optionalText,
+      transferId: optionalText,
+      overwrite: optionalFlag,
+    }),
+  ],
+  cancelUpload: [text],
+  cancelDownload: [text],
+  createFolder: [
+    z.object({ name: text, parentId: optionalText, reuseIfExists: optionalFlag, renameIfExists: optionalFlag }),
+  ],
+  remove: [z.object({ id: text })],
+  rename: [z.object({ id: text, name: text })],
+}));

@@ -1,0 +1,80 @@
+import type { Feature, Log, NetworkRoutes, UserScope, ZoneAddresses } from '#core/base';
+import type { AccessZone } from '#shared/account/account';
+import type { AreaHandlers, Broadcast } from '#shared/bridge/contract';
+import type { Platform } from '#shell';
+import { readCloudDriveAuthConfig } from './auth/config.ts';
+import type { GrantStore } from './auth/stored-grant.ts';
+import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
+import type { UserDrive } from './user-drive.ts';
+
+export interface DriveDeps {
+  dataDir: string;
+  platform: Pick<Platform, 'pipePath'>;
+  log: Log;
+  routes: NetworkRoutes;
+  store: GrantStore;
+  broadcast: Broadcast;
+  addresses(): Pick<ZoneAddresses, 'drive' | 'driveConfig'>;
+  accessZone(): AccessZone;
+  /** Returns the account's token for the drive. */
+  getAccessToken(options?: { force?: boolean }): Promise<string | null>;
+  skillToken(): string;
+}
+
+export interface Drive extends Feature {
+  handlers: { cloudFiles: AreaHandlers<'cloudFiles'> };
+  /** Tells the agent's skills where the drive server listens. */
+  agentEnvironment(): Record<string, string>;
+}
+
+/** The cloud drive, for the window and for the agent's skills. Its client loads on first use. */
+export async function createDrive(deps: DriveDeps): Promise<Drive> {
+  let user: UserScope | undefined;
+  let opened: Promise<UserDrive> | undefined;
+
+  function drive(): Promise<UserDrive> {
+    const scope = user;
+    return (opened ??= import('./user-drive.ts').then(({ openUserDrive }) => openUserDrive(deps, scope)));
+  }
+  async function switchTo(next?: UserScope): Promise<void> {
+    user = next;
+    opened = undefined;
+  }
+  const service = async () => (await drive()).service;
+  const auth = async () => (await drive()).auth;
+
+  const pipePath = deps.platform.pipePath(`drive:${deps.dataDir}`);
+  const server = createDriveApiProxy({
+    pipePath,
+    tcp: true,
+    skillToken: deps.skillToken,
+    connect: drive,
+    logger: deps.log,
+  });
+  await server.start();
+
+  return {
+    userAreas: [{ enter: switchTo, leave: () => switchTo() }],
+    agentEnvironment: () => ({ ZARN_DRIVE_API_BASE: server.origin ?? '', ZARN_DRIVE_PIPE: pipePath }),
+    handlers: {
+      cloudFiles: {
+        list: async (folderId, cursor, options) => (await service()).list(folderId, cursor, options),
+        space: async () => (await service()).space(),
+        download: async (input) => (await service()).download(input),
+        upload: async (input) => (await service()).upload(input),
+        cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),
+        cancelDownload: async (transferId) => (await service()).cancelDownload(transferId),
+        createFolder: async (input) => (await service()).createFolder(input),
+        remove: async (input) => (await service()).remove(input),
+        rename: async (input) => (await service()).rename(input),
+        authorize: async () => (await auth()).authorize(),
+        cancelAuthorize: async () => (await auth()).cancel(),
+        signOut: async () => (await auth()).signOut(),
+        // Every window asks at its start, which shouldn't load the client.
+        getAuthorizeState: async () =>
+          readCloudDriveAuthConfig() ? (await auth()).getState() : { phase: 'idle', configured: false },
+      },
+    },
+    dispose: () => server.stop(),
+  };
+}

@@ -1,0 +1,94 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { ACCOUNTS } from '../../../dev/cloud/accounts.ts';
+import { sharedCloud } from '../../../dev/cloud/testing/shared-cloud.ts';
+import { createCloudDriveAuthService } from './auth/auth-service.ts';
+import { createDriveFormPoster } from './auth/poster.ts';
+import { createCloudFilesService } from './service/cloud-files.ts';
+import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
+import { createDriveSkillBridge } from './tool/skill-bridge.ts';
+
+const cloud = sharedCloud();
+
+/** Authorizes the drive with a secure store whose removal fails. */
+async function setUp() {
+  const dir = await mkdtemp(join(tmpdir(), 'drive-'));
+  onTestFinished(() => rm(dir, { recursive: true, force: true }));
+  let secret: string | null = null;
+  const store = {
+    get: async () => secret,
+    set: async (_service: string, _account: string, value: string) => void (secret = value),
+    remove: () => Promise.reject(new Error('locked')),
+  };
+  const start = () =>
+    createCloudDriveAuthService({ userId: 'u', store, env: cloud().driveEnv, poster: createDriveFormPoster({}) });
+  const auth = start();
+  await auth.authorize();
+  for (const choice of ['scan', 'confirm'])
+    await fetch(cloud().drivePage, { method: 'POST', body: new URLSearchParams({ choice }) });
+  expect(await auth.waitForAuthorized(10_000)).toBe(true);
+  const service = createCloudFilesService({
+    deviceAuth: auth,
+    downloadDir: dir,
+    baseUrlProvider: async () => new URL(cloud().drivePage).origin,
+  });
+  return { dir, auth, start, service, stored: cloud().drives.of(ACCOUNTS[0].uid) };
+}
+
+test('a file of several ranges arrives whole after a 401 and a cut, beside a file named like the upload folder', async () => {
+  const { dir, service, stored } = await setUp();
+  const content = randomBytes(33 * 1024 * 1024);
+  const path = join(dir, 'big.bin');
+  await writeFile(path, content);
+  stored.addFile('PelvoDevu', 'not a folder');
+  cloud().control.drive.nextRangeFaults = [401, undefined, 'cut'];
+  expect(await service.upload({ path })).toMatchObject({ ok: true, name: 'big.bin' });
+  const { id } = stored.find('PelvoDevu (1)/big.bin')!;
+
+  // The local file of the same name and size was not downloaded, so it isn't taken for the copy.
+  const copy = { ok: true, path: join(dir, 'big (1).bin') };
+  const download = () => service.download({ id, name: 'big.bin', size: content.length });
+  expect([await download(), await download()]).toEqual([copy, copy]);
+  expect((await readFile(copy.path)).equals(content)).toBe(true);
+}, 30_000);
+
+test('a sign-out holds even if the grant cannot be removed', async () => {
+  const { auth, start } = await setUp();
+  expect(await start().getState()).toMatchObject({ phase: 'authorized' });
+  await auth.signOut();
+  expect(await start().getState()).toMatchObject({ phase: 'idle' });
+}, 15_000);
+
+test('the drive server checks its requests, and repeats one after ensuring the authorization', async () => {
+  const { service } = await setUp();
+  const executor = createDriveSkillBridge({ service, hasToken: async () => true });
+  const server = createDriveApiProxy({
+    tcp: true,
+    skillToken: () => 'skt',
+    connect: async () => ({ executor, ensureAuthorization: async () => true }),
+  });
+  await server.start();
+  onTestFinished(() => server.stop());
+  async function post(path: string, body: string, authorization = 'Bearer skt') {
+    const response = await fetch(`${server.origin}/drive/${path}`, {
+      method: 'POST',
+      body,
+      headers: { authorization },
+    });
+    return `${response.status} ${await response.text()}`;
+  }
+  expect(await post('list', '', 'bearer skt')).toMatch(/^401 .*SKILL_TOKEN_INVALID/);
+  expect(await post('list/', '')).toMatch(/^404 /);
+  expect(await post('space', '')).toMatch(/^405 .*只接受 GET/);
+  expect(await post('find?name=a', '')).toMatch(/^400 .*缺少 name/);
+  expect(await post('list', '[]')).toMatch(/^400 .*不是合法 JSON/);
+  expect(await post('list', ' '.repeat(1024 * 1024 + 1))).toMatch(/^413 /);
+  cloud().control.drive.nextStatuses = [401, 401];
+  expect(await post('mkdir', '{"name":"新"}')).toMatch(/^200 .*"id"/);
+  expect(await post('mkdir', '{"name":"新"}')).toMatch(/^502 .*已存在同名文件夹/);
+  cloud().control.drive.nextStatuses = [401, 401, 401, 401];
+  expect(await post('list', '')).toMatch(/^401 .*DRIVE_NOT_READY/);
+}, 15_000);

@@ -1,0 +1,71 @@
+import {
+  CLOUD_FILES_ROOT_ID,
+  type CloudFileListPage,
+  type CloudListOptions,
+  type CloudSpaceUsage,
+  DRIVE_UPLOAD_FOLDER_NAME,
+} from '#shared/drive/files';
+import { DRIVE_SPACE_PATH } from '#shared/drive/protocol';
+import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
+import { ZarnError } from '#shared/lib/errors';
+import { trimBaseUrl } from './hostname.ts';
+import { sortCloudEntries } from './names.ts';
+import {
+  DRIVE_PARSE_ERROR,
+  describeDriveStatusError,
+  parseDriveListPage,
+  parseDriveSpace,
+  spaceFailure,
+} from './replies.ts';
+import { formatDriveAuthorization, isOk } from './request.ts';
+import type { DriveTokenProvider, DriveTransport } from './transport.ts';
+import { buildDriveListUrl } from './urls.ts';
+
+interface ProviderDeps {
+  transport: DriveTransport;
+  tokenProvider: DriveTokenProvider;
+  baseUrlProvider(): Promise<string>;
+  authScheme?: string;
+}
+
+/** Reads folder pages and the drive's capacity. */
+export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUrlProvider, authScheme }: ProviderDeps) {
+  /** Retries a 401 once with a refreshed token. */
+  async function read(
+    action: 'list' | 'space',
+    urlOf: (base: string) => string,
+    force = false,
+  ): Promise<{ body: string } | { error: string }> {
+    const access = await tokenProvider(force ? { force } : undefined);
+    if (access.token === null) return { error: access.error };
+    try {
+      const headers = { Authorization: formatDriveAuthorization(access.token, authScheme) };
+      const response = await transport({ url: urlOf(await baseUrlProvider()), headers });
+      if (response.status === 401 && !force) return await read(action, urlOf, true);
+      return isOk(response) ? response : { error: describeDriveStatusError(response.status, action) };
+    } catch (error) {
+      return { error: error instanceof ZarnError ? error.message : DRIVE_NETWORK_ERROR };
+    }
+  }
+
+  return {
+    async list(id = '', cursor?: string, options?: CloudListOptions): Promise<CloudFileListPage> {
+      const folderId = id.trim() || CLOUD_FILES_ROOT_ID;
+      const reply = await read('list', (base) => buildDriveListUrl(base, folderId, cursor, options));
+      const page = 'body' in reply && parseDriveListPage(reply.body);
+      if (!page) {
+        const error = 'error' in reply ? reply.error : DRIVE_PARSE_ERROR;
+        return { ok: false, error, folderId, entries: [], nextCursor: null };
+      }
+      const entries = options?.orderBy
+        ? page.entries
+        : sortCloudEntries(page.entries, { pinFolderName: DRIVE_UPLOAD_FOLDER_NAME });
+      return { ok: true, folderId, entries, nextCursor: page.nextCursor };
+    },
+
+    async space(): Promise<CloudSpaceUsage> {
+      const reply = await read('space', (base) => `${trimBaseUrl(base)}${DRIVE_SPACE_PATH}`);
+      return 'body' in reply ? parseDriveSpace(reply.body) : spaceFailure(reply.error);
+    },
+  };
+}

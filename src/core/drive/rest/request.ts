@@ -1,0 +1,111 @@
+import { createReadStream } from 'node:fs';
+import type { Agent } from 'node:http';
+import { Readable } from 'node:stream';
+import { type Log, isConnectError, openRequest } from '#core/base';
+import { ZarnError } from '#shared/lib/errors';
+
+const READ_BYTES = 1024 * 1024;
+
+export type DriveLog = Pick<Log, 'info' | 'warn'>;
+type AgentProvider = (url: string) => Promise<Agent | undefined>;
+
+export interface DriveNetwork {
+  agentProvider?: AgentProvider;
+  /** Returns the system proxy's agent. */
+  fallbackAgentProvider?: AgentProvider;
+  logger?: DriveLog;
+}
+
+export interface DriveRequestSpec {
+  method?: string;
+  url: string;
+  headers: Record<string, string>;
+  body?: string;
+  /** Sent in place of a body. `end` is included. */
+  fileRange?: { path: string; start: number; end: number };
+  /** Receives the number of bytes of the range that have been read. */
+  onBytes?(sent: number): void;
+  /** How long the connection may be idle. */
+  timeoutMs: number;
+  timeoutText: string;
+  limit?: { bytes: number; text: string };
+  signal?: AbortSignal;
+}
+
+export interface DriveResponse {
+  status: number;
+  body: string;
+}
+
+export const isOk = ({ status }: { status: number }) => status >= 200 && status <= 299;
+
+export const formatDriveAuthorization = (token: string, scheme = 'Bearer') => `${scheme} ${token}`;
+
+/** Returns the response whatever its status. Never follows a redirect. */
+export async function sendOnce(spec: DriveRequestSpec, agent?: Agent): Promise<DriveResponse> {
+  const { method, fileRange, limit } = spec;
+  const own = new AbortController();
+  const signal = spec.signal ? AbortSignal.any([spec.signal, own.signal]) : own.signal;
+  const idle = setTimeout(() => own.abort(new ZarnError(spec.timeoutText, 'TIMEOUT')), spec.timeoutMs);
+
+  async function* read({ path, start, end }: NonNullable<typeof fileRange>) {
+    let sent = 0;
+    const file = createReadStream(path, { start, end, highWaterMark: READ_BYTES });
+    // Otherwise a read error would be reported as a lost connection.
+    file.once('error', (error) => 'syscall' in error && own.abort(error));
+    for await (const chunk of file as AsyncIterable<Buffer>) {
+      sent += chunk.length;
+      idle.refresh();
+      spec.onBytes?.(sent);
+      yield chunk;
+    }
+    if (sent <= end - start) own.abort(new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED'));
+  }
+
+  const stream = fileRange && Readable.from(read(fileRange), { objectMode: false });
+  const length = spec.body === undefined ? undefined : { 'content-length': String(Buffer.byteLength(spec.body)) };
+  try {
+    const headers = { ...spec.headers, ...length };
+    const response = await openRequest(new URL(spec.url), {
+      method,
+      headers,
+      body: stream ?? spec.body,
+      agent,
+      signal,
+    });
+    const chunks: Buffer[] = [];
+    let size = 0;
+    for await (const chunk of response as AsyncIterable<Buffer>) {
+      idle.refresh();
+      size += chunk.length;
+      if (limit && size > limit.bytes) throw new ZarnError(limit.text, 'TOO_LARGE');
+      chunks.push(chunk);
+    }
+    return { status: response.statusCode ?? 0, body: Buffer.concat(chunks).toString() };
+  } catch (error) {
+    throw own.signal.aborted ? own.signal.reason : error;
+  } finally {
+    clearTimeout(idle);
+    // The drive may refuse a range before all of it has been sent.
+    if (stream && !stream.readableEnded) own.abort();
+    stream?.destroy();
+  }
+}
+
+/** Runs the request, and once more through the system proxy if a direct connection could not be made. */
+export async function withSystemProxy<T>(
+  { agentProvider, fallbackAgentProvider, logger }: DriveNetwork,
+  url: string,
+  retryLine: string,
+  run: (agent: Agent | undefined, isFallback: boolean) => Promise<T>,
+): Promise<T> {
+  const agent = await agentProvider?.(url).catch(() => undefined);
+  try {
+    return await run(agent, false);
+  } catch (error) {
+    const fallback = !agent && isConnectError(error) && (await fallbackAgentProvider?.(url).catch(() => undefined));
+    if (!fallback) throw error;
+    logger?.warn(retryLine);
+    return run(fallback, true);
+  }
+}

@@ -1,0 +1,157 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import {
+  CLOUD_FILES_ROOT_ID,
+  DRIVE_UPLOAD_FOLDER_NAME,
+  type DriveDownloadInput,
+  type DriveFolderInput,
+  type DriveFolderResult,
+  type DriveResult,
+  type DriveUploadInput,
+  type DriveUploadResult,
+} from '#shared/drive/files';
+import { textOf } from '#shared/lib/fields';
+import { createCloudFileDownloader } from '../download/downloader.ts';
+import { sanitizeFileName } from '../file-names.ts';
+import { createDriveCloudFilesProvider } from '../rest/listing.ts';
+import type { DriveNetwork } from '../rest/request.ts';
+import {
+  createDriveTokenProvider,
+  createDriveTransport,
+  type DriveTokenProvider,
+  type DriveTokenSources,
+} from '../rest/transport.ts';
+import { entryIdOf, normalizeListOptions } from '../rest/urls.ts';
+import type { DriveAccess, WriteResult } from '../upload/session.ts';
+import { createDriveUploader } from '../upload/uploader.ts';
+import { createDriveDownload } from './download.ts';
+import { LocalCopies } from './local-copies.ts';
+import { createProgressEmitter, type ProgressOptions } from './progress.ts';
+import { Transfers } from './transfers.ts';
+
+const DRIVE_UPLOAD_BAD_REQUEST = '没有指定要上传的文件';
+const MISSING_ID = '缺少文件 id';
+
+interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, ProgressOptions {
+  /** Must not reject. */
+  baseUrlProvider(): Promise<string>;
+  authScheme?: string;
+  downloadDir?: string;
+  /** Where the downloaded copies are recorded. */
+  copiesFile?: string;
+  /** Cancels all transfers. */
+  signal?: AbortSignal;
+}
+
+export type CloudFilesService = ReturnType<typeof createCloudFilesService>;
+
+const refuse = (error: string) => ({ ok: false as const, error });
+
+/** The single entry to one user's cloud drive. Failures are returned, not thrown. */
+export function createCloudFilesService(options: CloudFilesServiceOptions) {
+  const { logger, baseUrlProvider, authScheme, deviceAuth, agentProvider = async () => undefined } = options;
+  const getToken = createDriveTokenProvider(options);
+  let isSourceLogged = false;
+  const tokenProvider: DriveTokenProvider = (tokenOptions) => {
+    const source = deviceAuth?.isConfigured()
+      ? '设备码授权（CLOUD_DRIVE_CLIENT_ID）'
+      : options.getAccessToken && '登录态 UAT（或未登录）';
+    if (source && !isSourceLogged) logger?.info(`[cloud-files] 云空间 token 来源：${source}`);
+    isSourceLogged = true;
+    return getToken(tokenOptions);
+  };
+  const reading = { ...options, tokenProvider, transport: createDriveTransport(options) };
+  const provider = createDriveCloudFilesProvider(reading);
+  const uploader = createDriveUploader(options);
+  const copies = new LocalCopies(options.copiesFile);
+  const downloader = createCloudFileDownloader({ ...options, agentProvider });
+  const download = createDriveDownload({ ...reading, copies, downloader });
+  const uploads = new Transfers(options.signal);
+  const downloads = new Transfers(options.signal);
+
+  /** Runs a write operation, and once more with a refreshed token if the drive rejects the first. */
+  async function write<T>(
+    label: string,
+    run: (access: DriveAccess) => Promise<WriteResult<T>>,
+  ): Promise<DriveResult<T>> {
+    const baseUrl = await baseUrlProvider();
+    async function attempt(force?: { force: true }): Promise<WriteResult<T>> {
+      const access = await tokenProvider(force);
+      return access.token === null ? refuse(access.error) : run({ token: access.token, baseUrl, authScheme });
+    }
+    let result = await attempt();
+    if (!result.ok && result.unauthorized) {
+      logger?.warn(`[cloud-files] ${label}被拒（${result.error}），换票后重试一次`);
+      result = await attempt({ force: true });
+    }
+    if (!result.ok) delete result.unauthorized;
+    return result;
+  }
+
+  async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
+    const filePath = textOf(input.path);
+    if (!filePath) return refuse(DRIVE_UPLOAD_BAD_REQUEST);
+    const fileName = sanitizeFileName(textOf(input.name) ?? basename(filePath));
+    const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), fileName);
+    const total = (await stat(filePath).catch(() => undefined))?.size ?? null;
+    emit(0, total);
+    const { parentId, overwrite } = input;
+    const request = { dirName: DRIVE_UPLOAD_FOLDER_NAME, filePath, fileName, parentId, overwrite, signal };
+    const result = await write('上传', (access) =>
+      uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
+    );
+    if (result.ok) emit(total ?? 0, total);
+    if (result.ok && overwrite) copies.forget(result.fileId);
+    return result;
+  }
+
+  return {
+    list: (folderId?: string, cursor?: string, filters?: unknown) =>
+      provider.list(folderId, cursor, normalizeListOptions(filters)),
+    space: () => provider.space(),
+    download: (input: DriveDownloadInput) => downloads.run(input.transferId, (signal) => download(input, signal)),
+    upload: (input: DriveUploadInput) => uploads.run(input.transferId, (signal) => upload(input, signal)),
+    cancelDownload: (transferId: string) => downloads.cancel(transferId),
+    cancelUpload(transferId: string): boolean {
+      const isCancelled = uploads.cancel(transferId);
+      if (isCancelled) logger?.info(`[cloud-drive-upload] 已按用户请求中断上传 transferId=${transferId.trim()}`);
+      return isCancelled;
+    },
+
+    async createFolder(input: DriveFolderInput): Promise<DriveFolderResult> {
+      if (!textOf(input.name)) return refuse('文件夹名不能为空');
+      const folder = {
+        ...input,
+        name: sanitizeFileName(input.name),
+        parentId: textOf(input.parentId) ?? CLOUD_FILES_ROOT_ID,
+      };
+      return write('新建云空间文件夹', (access) => uploader.createFolder(access, folder));
+    },
+
+    async remove(input: { id: string }): Promise<DriveResult> {
+      const id = entryIdOf(input.id);
+      return id ? write('删除云空间条目', (access) => uploader.removeEntry(access, id)) : refuse(MISSING_ID);
+    },
+
+    async rename(input: { id: string; name: string }): Promise<DriveResult<{ name: string }>> {
+      const id = entryIdOf(input.id);
+      if (!id) return refuse(MISSING_ID);
+      if (!textOf(input.name)) return refuse('文件名不能为空');
+      return write('重命名云空间条目', (access) => uploader.renameEntry(access, id, sanitizeFileName(input.name)));
+    },
+
+    async move(input: {
+      id: string;
+      addParentFolder: string;
+      removeParentFolder: string;
+    }): Promise<DriveResult<{ name?: string }>> {
+      const id = entryIdOf(input.id);
+      const target = textOf(input.addParentFolder);
+      const source = textOf(input.removeParentFolder);
+      if (!id) return refuse(MISSING_ID);
+      if (!target) return refuse('缺少目标父目录 id');
+      if (!source) return refuse('缺少原父目录 id');
+      return write('移动云空间条目', (access) => uploader.moveEntry(access, id, target, source));
+    },
+  };
+}

@@ -1,0 +1,53 @@
+import { readFile, stat } from 'node:fs/promises';
+import { writeFileAtomic } from '#core/base';
+import { SerialQueue } from '#shared/lib/async';
+import { type Fields, itemsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
+
+const MAX_COPIES = 500;
+
+/** Remembers what was downloaded where, because an equal name and size don't prove that a local file is a cloud file. */
+export class LocalCopies {
+  readonly #file: string | undefined;
+  readonly #queue = new SerialQueue();
+  #copies: Fields[] | undefined;
+
+  /** Without a file, the copies are only remembered in memory. */
+  constructor(file?: string) {
+    this.#file = file;
+  }
+
+  /** Returns the unchanged copy of a cloud file that was asked for at `wanted`. It may have a numbered name. */
+  async find(id: string, wanted: string, size: number | null): Promise<string | undefined> {
+    const copies = await this.#queue.run(() => this.#load());
+    const copy = copies.find((each) => each.id === id && each.wanted === wanted);
+    if (typeof copy?.path !== 'string' || (size !== null && size !== copy.size)) return undefined;
+    const file = await stat(copy.path).catch(() => undefined);
+    return file && file.size === copy.size && file.mtimeMs === copy.mtimeMs ? copy.path : undefined;
+  }
+
+  async add(id: string, wanted: string, path: string): Promise<void> {
+    const file = await stat(path).catch(() => undefined);
+    if (!file) return;
+    const copy = { id, wanted, path, size: file.size, mtimeMs: file.mtimeMs };
+    this.#change((copies) => [copy, ...copies.filter((each) => each.path !== path)].slice(0, MAX_COPIES));
+  }
+
+  /** For a cloud file whose content was replaced. */
+  forget(id: string): void {
+    this.#change((copies) => copies.filter((each) => each.id !== id));
+  }
+
+  #change(change: (copies: Fields[]) => Fields[]): void {
+    const save = async () => {
+      this.#copies = change(await this.#load());
+      if (this.#file) await writeFileAtomic(this.#file, JSON.stringify(this.#copies));
+    };
+    // A lost record only costs another download.
+    this.#queue.run(save).catch(() => undefined);
+  }
+
+  async #load(): Promise<Fields[]> {
+    return (this.#copies ??= itemsOf(this.#file && parseJson(await readFile(this.#file, 'utf8').catch(() => ''))));
+  }
+}

@@ -1,0 +1,110 @@
+import { CLOUD_FILES_ROOT_ID, type DriveResult } from '#shared/drive/files';
+import { isDriveAuthFailure } from '#shared/drive/texts';
+import type { DriveLog } from '../rest/request.ts';
+import type { CloudFilesService } from '../service/cloud-files.ts';
+
+const FIND_MAX_PAGES = 20;
+
+export type ToolResult<T = object> = ({ ok: true } & T) | { ok: false; error: string; authFailed: boolean };
+
+interface SkillBridgeDeps {
+  service: CloudFilesService;
+  hasToken(): Promise<boolean>;
+  logger?: DriveLog;
+}
+
+export type DriveExecutor = ReturnType<typeof createDriveSkillBridge>;
+
+function failed(
+  { error, status }: { error?: string; status?: number },
+  fallback = '云空间读取失败',
+): ToolResult<never> {
+  const text = error || fallback;
+  return { ok: false, error: text, authFailed: status === 401 || isDriveAuthFailure(text) };
+}
+
+/** Maps the drive server's routes onto the cloud files service. */
+export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridgeDeps) {
+  const pass = <T>(result: DriveResult<T>): ToolResult<T> => (result.ok ? result : failed(result));
+
+  async function find(
+    name: string,
+    parentId = CLOUD_FILES_ROOT_ID,
+    isFolderOnly = false,
+  ): Promise<ToolResult<{ id: string | null }>> {
+    let cursor: string | undefined;
+    for (let count = 0; count === 0 || (cursor && count < FIND_MAX_PAGES); count += 1) {
+      const page = await service.list(parentId, cursor);
+      if (!page.ok) return failed(page);
+      const found = page.entries.find((entry) => entry.name === name && (entry.isFolder || !isFolderOnly));
+      if (found) return { ok: true, id: found.id };
+      cursor = page.nextCursor ?? undefined;
+    }
+    return { ok: true, id: null };
+  }
+
+  async function mkdir(name: string, parentId?: string, reuseIfExists?: true): Promise<ToolResult<{ id?: string }>> {
+    const result = await service.createFolder({ name, parentId, reuseIfExists });
+    return result.ok ? { ok: true, id: result.id } : failed(result);
+  }
+
+  return {
+    find,
+    mkdir,
+    health: async (): Promise<ToolResult<{ authorized: boolean }>> => ({
+      ok: true,
+      authorized: await hasToken().catch(() => false),
+    }),
+
+    async list(folderId = CLOUD_FILES_ROOT_ID, cursor?: string) {
+      const page = await service.list(folderId, cursor);
+      return page.ok ? { ok: true as const, entries: page.entries, nextCursor: page.nextCursor } : failed(page);
+    },
+
+    async space() {
+      const { ok, error, totalBytes, usedBytes, availableBytes } = await service.space();
+      return ok ? { ok, totalBytes, usedBytes, availableBytes } : failed({ error }, '云空间容量查询失败');
+    },
+
+    async upload(input: {
+      localPath: string;
+      name?: string;
+      parentId?: string;
+      dirName?: string;
+      overwrite?: boolean;
+    }) {
+      const { localPath: path, name, dirName, overwrite } = input;
+      let { parentId } = input;
+      if (!parentId && dirName) {
+        const found = await find(dirName, CLOUD_FILES_ROOT_ID, true);
+        // The folder may exist under its cleaned name, or another upload may just have made it.
+        const folder = found.ok && !found.id ? await mkdir(dirName, CLOUD_FILES_ROOT_ID, true) : found;
+        if (!folder.ok) return folder;
+        parentId = folder.id ?? undefined;
+      }
+      const result = await service.upload({ path, name, parentId, overwrite });
+      if (result.ok) return { ok: true as const, fileId: result.fileId };
+      logger?.warn(`[drive-skill-bridge] 上传失败 ${path}: ${result.error}`);
+      return failed(result);
+    },
+
+    async download({
+      fileId: id,
+      ...target
+    }: {
+      fileId: string;
+      destPath: string;
+      name?: string;
+      size: number | null;
+    }) {
+      const result = await service.download({ id, ...target });
+      if (!result.ok) logger?.warn(`[drive-skill-bridge] 下载失败 id=${id}: ${result.error}`);
+      return pass(result);
+    },
+
+    rename: async (id: string, name: string) => pass(await service.rename({ id, name })),
+
+    move: async (id: string, addParentFolder: string, removeParentFolder: string) =>
+      pass(await service.move({ id, addParentFolder, removeParentFolder })),
+  };
+}

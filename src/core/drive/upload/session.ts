@@ -1,0 +1,134 @@
+import { isConnectError } from '#core/base';
+import type { DriveFailure } from '#shared/drive/files';
+import { DRIVE_SPACE_FULL_CODE } from '#shared/drive/protocol';
+import { DRIVE_AUTH_ERROR, DRIVE_SPACE_FULL } from '#shared/drive/texts';
+import { delay } from '#shared/lib/async';
+import { errorCode, errorMessage, failureText } from '#shared/lib/errors';
+import { fieldsOf, textOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
+import { bodyFields, hasSpaceFullCode } from '../rest/replies.ts';
+import {
+  type DriveNetwork,
+  type DriveRequestSpec,
+  type DriveResponse,
+  formatDriveAuthorization,
+  sendOnce,
+  withSystemProxy,
+} from '../rest/request.ts';
+
+const UPLOAD_CONTROL_TIMEOUT_MS = 30_000;
+const UPLOAD_SEND_RETRIES = 3;
+const UPLOAD_SEND_RETRY_MS = 400;
+const TAG = '[cloud-drive-upload]';
+
+export interface DriveAccess {
+  token: string;
+  baseUrl: string;
+  authScheme?: string;
+}
+
+export type WriteFailure = DriveFailure & { unauthorized?: true };
+export type WriteResult<T = object> = ({ ok: true } & T) | WriteFailure;
+
+type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'> & {
+  headers?: Record<string, string>;
+  json?: object;
+  timeoutMs?: number;
+};
+
+/** The requests of one write operation. Those of an upload, which has a signal, are retried. */
+export class WriteSession {
+  readonly baseUrl: string;
+  readonly #network: DriveNetwork;
+  readonly #authorization: string;
+  readonly #signal: AbortSignal | undefined;
+
+  constructor(network: DriveNetwork, { token, baseUrl, authScheme }: DriveAccess, signal?: AbortSignal) {
+    this.baseUrl = baseUrl;
+    this.#network = network;
+    this.#authorization = formatDriveAuthorization(token, authScheme);
+    this.#signal = signal;
+  }
+
+  info(text: string): void {
+    this.#network.logger?.info(`${TAG} ${text}`);
+  }
+
+  warn(text: string): void {
+    this.#network.logger?.warn(`${TAG} ${text}`);
+  }
+
+  /** `label` names the step in the log. */
+  send(label: string, request: Request): Promise<DriveResponse> {
+    return this.#signal ? this.#sendWithRetry(label, request, this.#signal) : this.#send(request);
+  }
+
+  #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
+    const spec = {
+      ...request,
+      headers: { Authorization: this.#authorization, ...(json && { 'Content-Type': 'application/json' }), ...headers },
+      body: json && JSON.stringify(json),
+      timeoutMs,
+      timeoutText: '云空间上传请求超时',
+      signal: this.#signal,
+    };
+    return withSystemProxy(this.#network, spec.url, `${TAG} 直连失败，改经系统代理重试`, (agent) =>
+      sendOnce(spec, agent),
+    );
+  }
+
+  async #sendWithRetry(label: string, request: Request, signal: AbortSignal): Promise<DriveResponse> {
+    for (let attempt = 0; ; attempt += 1) {
+      signal.throwIfAborted();
+      try {
+        return await this.#send(request);
+      } catch (error) {
+        // The message can't tell a cancellation, since Node also calls a cut connection "aborted".
+        if (signal.aborted || errorCode(error) === 'FILE_CHANGED') throw error;
+        if (attempt === UPLOAD_SEND_RETRIES) {
+          this.warn(`${label}连续失败 ${attempt + 1} 次（${errorMessage(error)}），放弃`);
+          throw error;
+        }
+        const waitMs = UPLOAD_SEND_RETRY_MS * 2 ** attempt;
+        this.warn(
+          `${label}失败（${errorMessage(error)}），${waitMs}ms 后重试（第 ${attempt + 1}/${UPLOAD_SEND_RETRIES} 次）`,
+        );
+        await delay(waitMs);
+      }
+    }
+  }
+
+  /** Turns a failed status into a failure. `namesClash` is false if the caller has already looked for the clash. */
+  describeStatus(response: DriveResponse, action: string, namesClash = true): WriteFailure {
+    const { status, body } = response;
+    if (status === 401) return { ok: false, error: DRIVE_AUTH_ERROR, unauthorized: true };
+    if (isDriveSpaceFullError(body)) {
+      this.warn(`${action} HTTP ${status} 云空间已满（${DRIVE_SPACE_FULL_CODE}）`);
+      return { ok: false, error: DRIVE_SPACE_FULL, spaceFull: true };
+    }
+    const detail = describeDriveErrorBody(body);
+    this.warn(`${action} HTTP ${status}${detail && ` ${detail}`}`);
+    const isClash = isSameNameClash(response);
+    if (isClash && namesClash) return { ok: false, error: `${action}失败：目标目录里已有同名条目` };
+    if (status === 403 && !isClash) return { ok: false, error: `${action}被云空间拒绝（${detail || 'HTTP 403'}）` };
+    return { ok: false, error: `${action}失败（HTTP ${status}${detail && `：${detail}`}）` };
+  }
+}
+
+const isDriveSpaceFullError = (body: string) => hasSpaceFullCode(parseJson(body) ?? body);
+
+export function isSameNameClash({ status, body }: DriveResponse): boolean {
+  return status === 409 || /SAME_FILENAME_NOT_ALLOWED/i.test(body);
+}
+
+function describeDriveErrorBody(body: string): string {
+  const { errorDetail } = fieldsOf(bodyFields(body).error);
+  const detail = fieldsOf(Array.isArray(errorDetail) && errorDetail[0]);
+  const code = textOf(detail.errorCode);
+  const description = textOf(detail.description)?.slice(0, 160);
+  return `${textOf(detail.reason) ?? (code ? `errorCode=${code}` : '')}${description ? `：${description}` : ''}`.trim();
+}
+
+export function failure(error: unknown): WriteFailure {
+  return { ok: false, error: failureText(error), ...(isConnectError(error) && { networkError: true }) };
+}

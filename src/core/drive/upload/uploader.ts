@@ -1,0 +1,100 @@
+import { stat } from 'node:fs/promises';
+import { DRIVE_UPLOAD_PATH, type DriveUploadRequest, driveContentRange } from '#shared/drive/protocol';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
+import { textOf } from '#shared/lib/fields';
+import { trimBaseUrl } from '../rest/hostname.ts';
+import { DRIVE_PARSE_ERROR, bodyFields, parseDriveFileName, parseDriveUploadUrl } from '../rest/replies.ts';
+import { type DriveNetwork, isOk } from '../rest/request.ts';
+import { chooseFreeName, createFolder, ensureDir, moveEntry, removeEntry, renameEntry } from './entries.ts';
+import { type DriveAccess, failure, type WriteResult, WriteSession } from './session.ts';
+
+const RANGE_BYTES = 32 * 1024 * 1024;
+const RANGE_TIMEOUT_MS = 120_000;
+const UPLOAD_CANCELED = '上传已取消';
+
+interface Upload {
+  /** The folder under the root that is used without `parentId`. */
+  dirName: string;
+  parentId?: string;
+  filePath: string;
+  fileName: string;
+  overwrite?: boolean;
+  signal: AbortSignal;
+  onProgress?(uploadedBytes: number): void;
+}
+
+type Uploaded = WriteResult<{ fileId: string; name: string }>;
+
+/** Writes to the drive. No operation rejects. */
+export function createDriveUploader(network: DriveNetwork) {
+  function operation<A extends unknown[], T>(run: (session: WriteSession, ...args: A) => Promise<WriteResult<T>>) {
+    return (access: DriveAccess, ...args: A): Promise<WriteResult<T>> =>
+      run(new WriteSession(network, access), ...args).catch((error: unknown) => ({
+        ok: false,
+        error: errorMessage(error),
+      }));
+  }
+
+  async function upload(access: DriveAccess, request: Upload): Promise<Uploaded> {
+    let openUrl: string | undefined;
+    const session = new WriteSession(network, access, request.signal);
+    const result = await uploadFile(session, request, (url) => (openUrl = url)).catch((error: unknown) =>
+      request.signal.aborted ? { ok: false as const, error: UPLOAD_CANCELED } : failure(error),
+    );
+    // Frees the ranges that have arrived. The drive also drops an abandoned session by itself.
+    if (!result.ok && openUrl) {
+      new WriteSession(network, access).send('放弃上传', { method: 'DELETE', url: openUrl }).catch(() => undefined);
+    }
+    return result;
+  }
+
+  return {
+    upload,
+    createFolder: operation(createFolder),
+    removeEntry: operation(removeEntry),
+    renameEntry: operation(renameEntry),
+    moveEntry: operation(moveEntry),
+  };
+}
+
+async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url: string) => void): Promise<Uploaded> {
+  const { filePath: path, overwrite, onProgress } = upload;
+  const file = await stat(path).catch(() => undefined);
+  if (!file?.isFile()) return { ok: false, error: '找不到要上传的文件，它可能已被移动或删除' };
+  const folder = await ensureDir(session, upload.parentId, upload.dirName);
+  if (!folder.ok) return folder;
+  const fileName = overwrite ? upload.fileName : await chooseFreeName(session, folder.id, upload.fileName, '文件');
+
+  const { size } = file;
+  const json: DriveUploadRequest = { fileName, parentFolder: [folder.id], size, ...(overwrite && { overwrite }) };
+  const opened = await session.send('新建上传会话', {
+    method: 'POST',
+    url: `${trimBaseUrl(session.baseUrl)}${DRIVE_UPLOAD_PATH}`,
+    json,
+  });
+  if (!isOk(opened)) return session.describeStatus(opened, '新建上传会话');
+  const url = textOf(bodyFields(opened.body).uploadUrl);
+  if (!url || !parseDriveUploadUrl(url)) return { ok: false, error: DRIVE_PARSE_ERROR };
+  onOpened(url);
+
+  for (let start = 0; ; start += RANGE_BYTES) {
+    const end = Math.min(start + RANGE_BYTES, size) - 1;
+    // The ranges of two versions would add up to a damaged file.
+    if (start > 0 && (await stat(path)).mtimeMs !== file.mtimeMs)
+      throw new ZarnError('文件在上传过程中被修改，请重试', 'FILE_CHANGED');
+    const response = await session.send('上传文件内容', {
+      method: 'PUT',
+      url,
+      headers: { 'Content-Range': driveContentRange(start, end, size), 'Content-Length': String(end - start + 1) },
+      fileRange: size > 0 ? { path, start, end } : undefined,
+      onBytes: (sent) => onProgress?.(start + sent),
+      timeoutMs: RANGE_TIMEOUT_MS,
+    });
+    if (!isOk(response)) return session.describeStatus(response, '上传文件内容');
+    if (end + 1 < size) continue;
+    const fileId = textOf(bodyFields(response.body).id);
+    return fileId
+      ? { ok: true, fileId, name: parseDriveFileName(response.body) ?? fileName }
+      : { ok: false, error: DRIVE_PARSE_ERROR };
+  }
+}

@@ -1,0 +1,53 @@
+import { DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
+import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
+import { fileNameFromPath } from '#shared/files/preview-paths';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { cards, failureOf, forgetCancelledTransferTask, warnToast } from '../transfers/index.ts';
+import { resolveFileRevealPath } from './artifact-paths.ts';
+
+const UPLOAD_FAILED = '文件上传失败，请重试';
+
+interface ArtifactSource {
+  rawPath: string;
+  name?: string;
+  hostPath?: string;
+  conversationId?: string;
+}
+
+async function resolveArtifactLocalPath({
+  rawPath,
+  hostPath,
+  conversationId,
+}: ArtifactSource): Promise<string | undefined> {
+  const folder = conversationId
+    ? await zarn.workspaces.resolveConversationDirectory(conversationId).catch(() => undefined)
+    : undefined;
+  return resolveFileRevealPath(rawPath, (folder?.ok && folder.hostPath?.trim()) || hostPath);
+}
+
+/** Uploads a file of a conversation to the drive's upload folder. */
+export async function uploadArtifactToCloud(source: ArtifactSource): Promise<boolean> {
+  const path = await resolveArtifactLocalPath(source);
+  if (!path) {
+    warnToast(UPLOAD_FAILED, `无法定位本地文件：${source.rawPath}`);
+    return false;
+  }
+  const name = source.name?.trim() || fileNameFromPath(path) || 'file';
+  const taskId = cards.begin({ name, total: 1 });
+  const transferId = `artifact-${Date.now()}`;
+  cards.beginTransfer(transferId, { taskId, name, kind: 'upload' });
+  showToast(`正在上传「${name}」到云空间…`, 2400);
+  const result = await zarn.cloudFiles.upload({ path, name, transferId }).catch(failureOf);
+  cards.endTransfer(transferId);
+  if (forgetCancelledTransferTask(taskId)) return false;
+  if (result.ok) {
+    cards.succeed(taskId, { label: `已成功上传「${name}」到云空间` });
+    showToast(`已上传「${result.name || name}」到云空间「${DRIVE_UPLOAD_FOLDER_NAME}」`, 3000);
+    return true;
+  }
+  cards.drop(taskId);
+  if (result.spaceFull) warnToast(DRIVE_SPACE_FULL);
+  else warnToast(result.networkError ? '上传云空间请求失败，请检查网络' : UPLOAD_FAILED, result.error);
+  return false;
+}

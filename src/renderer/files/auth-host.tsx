@@ -1,0 +1,19 @@
+import { lazy, Suspense } from 'react';
+import { useBridgeValue } from '../bridge/use-bridge-value.ts';
+import { zarn } from '../bridge/zarn.ts';
+
+const AuthDialog = lazy(async () => ({ default: (await import('./dialogs/auth-dialog.tsx')).CloudDriveAuthDialog }));
+
+const cancel = () => void zarn.cloudFiles.cancelAuthorize().catch(() => undefined);
+const retry = () => void zarn.cloudFiles.authorize().catch(() => undefined);
+
+/** Shows the drive's authorization on any page, since a skill can start it too. */
+export function CloudDriveAuthHost() {
+  const state = useBridgeValue(zarn.cloudFiles.getAuthorizeState, zarn.cloudFiles.onAuthorizeState);
+  if (state?.phase !== 'pending' && state?.phase !== 'error') return null;
+  return (
+    <Suspense>
+      <AuthDialog state={state} onCancel={cancel} onRetry={retry} />
+    </Suspense>
+  );
+}

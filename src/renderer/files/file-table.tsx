@@ -1,0 +1,178 @@
+import {
+  ArrowDown,
+  ArrowUp,
+  Ellipsis,
+  File,
+  FileArchive,
+  FileImage,
+  FilePlay,
+  FileSpreadsheet,
+  FileText,
+  Folder,
+  Presentation,
+} from 'lucide-react';
+import { useState } from 'react';
+import { menuPoint } from '../artifacts/file-menu.tsx';
+import { useUploadTaskStore } from '../transfers/index.ts';
+import { Button } from '../ui/button.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
+import { type Column, DataTable } from '../ui/page/data-table.tsx';
+import { Tile } from '../ui/page/tile.tsx';
+import { type FilesPageEntry, fileTypeLabel, TYPE_GROUPS, typeGroupOf } from './entries.ts';
+import { useAddToTask, useEntryActions } from './entry-actions.ts';
+import { formatDateTime, formatSize } from './formats.ts';
+import { browsing, useBrowsing } from './model/page.ts';
+import { previewEntry, usePreviews } from './model/previews.ts';
+import { RowTransferBadge } from './transfer-cards.tsx';
+import { visualScale } from './visual-scale.ts';
+import styles from './files.module.css';
+
+const ROW_MENU_WIDTH = 160;
+const ROW_MENU_OFFSET_X = 0;
+const ROW_MENU_OFFSET_Y = -4;
+const ICONS = {
+  folder: Folder,
+  pdf: FileText,
+  doc: FileText,
+  sheet: FileSpreadsheet,
+  slide: Presentation,
+  image: FileImage,
+  archive: FileArchive,
+  media: FilePlay,
+  other: File,
+};
+
+function menuPointOf(button: HTMLElement): Point {
+  return {
+    x: button.getBoundingClientRect().right + ROW_MENU_OFFSET_X - ROW_MENU_WIDTH * visualScale(button),
+    y: (button.closest('tr') ?? button).getBoundingClientRect().bottom + ROW_MENU_OFFSET_Y,
+  };
+}
+
+export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
+  const isCloud = useBrowsing((state) => state.tab === 'cloud');
+  const selection = useBrowsing((state) => state.selection);
+  const isAscending = useBrowsing((state) => state.direction === 'asc');
+  const isNarrow = usePreviews((state) => state.previewTabs.length > 0);
+  const [menu, setMenu] = useState<{ entry: FilesPageEntry; at: Point }>();
+  const addToTask = useAddToTask();
+
+  const checkbox = (label: string, entries: FilesPageEntry[]) => (
+    <input
+      type="checkbox"
+      aria-label={label}
+      checked={entries.every(({ id }) => selection.has(id))}
+      onChange={({ target }) =>
+        browsing.select(
+          entries.map(({ id }) => id),
+          target.checked,
+        )
+      }
+    />
+  );
+  const timeHeader = (
+    <button
+      type="button"
+      className={styles.sort}
+      onClick={() => browsing.changeView({ direction: isAscending ? 'desc' : 'asc' })}
+    >
+      修改时间
+      {isAscending ? <ArrowUp /> : <ArrowDown />}
+    </button>
+  );
+  const columns: (Column<FilesPageEntry> | false)[] = [
+    {
+      id: 'select',
+      header: checkbox('全选', rows),
+      width: 44,
+      cell: (entry) => checkbox(`选择 ${entry.name}`, [entry]),
+    },
+    { id: 'name', header: '名称', cell: (entry) => <NameCell entry={entry} /> },
+    !isNarrow && !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: (entry) => entry.workspaceName },
+    !isNarrow && { id: 'type', header: '类型', width: 80, cell: fileTypeLabel },
+    { id: 'size', header: '大小', width: 90, cell: ({ size }) => formatSize(size) },
+    !isNarrow && {
+      id: 'time',
+      width: 160,
+      header: isCloud ? timeHeader : '修改时间',
+      sort: isCloud && isAscending ? 'ascending' : 'descending',
+      cell: ({ modifiedAt }) => formatDateTime(modifiedAt),
+    },
+    {
+      id: 'actions',
+      header: '操作',
+      isHeaderHidden: true,
+      width: isNarrow ? 56 : 150,
+      cell: (entry) => (
+        <div className={styles.rowActions}>
+          {!entry.isFolder && !isNarrow && (
+            <Button small className={styles.onHover} onClick={() => addToTask([entry])}>
+              添加到任务
+            </Button>
+          )}
+          <IconButton
+            icon={Ellipsis}
+            label={`更多操作 ${entry.name}`}
+            onClick={({ currentTarget }) => setMenu({ entry, at: menuPointOf(currentTarget) })}
+          />
+        </div>
+      ),
+    },
+  ];
+
+  return (
+    <>
+      <DataTable
+        label={isCloud ? '云空间文件' : '本地文件'}
+        columns={columns.filter((column) => column !== false)}
+        rows={rows}
+        keyOf={({ id }) => id}
+        rowProps={(entry) => ({
+          className: styles.row,
+          'aria-selected': selection.has(entry.id) || undefined,
+          onContextMenu: (event) => setMenu({ entry, at: menuPoint(event) }),
+        })}
+      />
+      {menu && <RowMenu {...menu} onClose={() => setMenu(undefined)} />}
+    </>
+  );
+}
+
+function NameCell({ entry }: { entry: FilesPageEntry }) {
+  const { id, name, isFolder } = entry;
+  const group = typeGroupOf(entry);
+  const activity = useUploadTaskStore(({ transfers }) => {
+    const transfer = Object.values(transfers).findLast(({ rowId }) => rowId === id);
+    return transfer && (transfer.taskId ? { upload: '上传中', download: '下载中' }[transfer.kind] : '准备预览');
+  });
+
+  function open(): void {
+    if (isFolder)
+      browsing.changeView({ trail: [...useBrowsing.getState().trail, { id, name }], keyword: '', group: undefined });
+    else void previewEntry(entry);
+  }
+
+  return (
+    <div className={styles.name}>
+      <Tile name={name} icon={ICONS[group]} hue={TYPE_GROUPS[group].hue} size={28} />
+      <button type="button" title={entry.localPath ?? name} onClick={open}>
+        {name}
+      </button>
+      {activity && <RowTransferBadge rowId={id} label={activity} />}
+    </div>
+  );
+}
+
+function RowMenu({ entry, at, onClose }: { entry: FilesPageEntry; at: Point; onClose(): void }) {
+  const actions = useEntryActions([entry]);
+  return (
+    <PointMenu at={at} onClose={onClose}>
+      {actions.map(({ label, icon: Icon, danger, run }) => (
+        <MenuItem key={label} icon={<Icon />} danger={danger} onSelect={run}>
+          {label}
+        </MenuItem>
+      ))}
+    </PointMenu>
+  );
+}

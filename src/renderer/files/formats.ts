@@ -1,0 +1,33 @@
+import { formatBytes } from '#shared/lib/format-bytes';
+
+export const formatSize = (bytes: number | null) => (bytes === null ? '—' : formatBytes(bytes));
+
+export const formatSpeed = (bytesPerSecond: number) => (bytesPerSecond > 0 ? `${formatBytes(bytesPerSecond)}/s` : '');
+
+export const percentOf = (loaded: number, total: number) => Math.min(100, Math.round((loaded / total) * 100));
+
+const CAPACITY_UNITS = [
+  [1024 ** 3, 'GB'],
+  [1024 ** 2, 'M'],
+  [1024, 'K'],
+] as const;
+
+export function formatCapacity(bytes: number): string {
+  const [size, unit] = CAPACITY_UNITS.find(([least]) => bytes >= least) ?? [1, 'B'];
+  const value = bytes / size;
+  return `${Number.isInteger(value) ? value : value.toFixed(1)}${unit}`;
+}
+
+const pad = (number: number) => String(number).padStart(2, '0');
+
+export function formatDateTime(iso: string | null): string {
+  const date = new Date(iso ?? '');
+  if (!date.getTime()) return '—';
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(pad).join(':');
+  return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())} ${time}`;
+}
+
+export function formatRemaining(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${pad(seconds % 60)}`;
+}

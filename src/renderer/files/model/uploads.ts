@@ -1,0 +1,162 @@
+import type { NamedPath } from '#shared/bridge/files';
+import { zarn } from '../../bridge/zarn.ts';
+import { showToast, userSwitch, useToastStore } from '../../store/index.ts';
+import {
+  cards,
+  failureOf,
+  forgetCancelledTransferTask,
+  isTransferTaskCancelled,
+  uploadCloudFileWithProgress,
+  warnToast,
+} from '../../transfers/index.ts';
+import type { FilesPageEntry } from '../entries.ts';
+import { describeCloudEntryError, explainFailure } from '../errors.ts';
+import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, usePage } from './page.ts';
+
+const DROP_MAX_DEPTH = 20;
+
+type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskId'>;
+
+/** Uploads the files one by one under one card. Returns false if the user cancelled or the drive is full. */
+async function uploadAll(
+  items: UploadItem[],
+  titleOf: (progress: string | undefined, error: string) => string,
+): Promise<boolean> {
+  const [first] = items;
+  if (!first) return true;
+  const taskId = cards.begin({
+    name: items.length > 1 ? `${items.length}个文件` : first.name || '文件',
+    total: items.length,
+  });
+  let landed = 0;
+  let storedName = '';
+  let failure: ReturnType<typeof failureOf> | undefined;
+  for (const [index, item] of items.entries()) {
+    if (isTransferTaskCancelled(taskId) || failure?.spaceFull) break;
+    if (item.rowId) usePage.setState({ uploadingId: item.rowId });
+    const result = await uploadCloudFileWithProgress({ ...item, taskId });
+    if (result.ok) {
+      landed += 1;
+      storedName = result.name;
+    } else failure = result;
+    cards.setDone(taskId, index + 1);
+  }
+  finishTransfer();
+  if (forgetCancelledTransferTask(taskId)) return false;
+  if (!failure) {
+    const isRenamed = items.length === 1 && storedName && storedName !== first.name;
+    cards.succeed(taskId, isRenamed ? { label: `已成功上传：云空间里已存在同名文件，另存为「${storedName}」` } : {});
+    return true;
+  }
+  cards.drop(taskId);
+  if (failure.spaceFull) handleSpaceFull();
+  else
+    warnToast(titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error), failure.error);
+  return !failure.spaceFull;
+}
+
+const retryTitle = (progress: string | undefined) =>
+  progress ? `部分文件上传失败，请重试${progress}` : '文件上传失败，请重试';
+
+function uploadFilesToCloudFolder(parentId: string, files: NamedPath[]): Promise<boolean> {
+  return uploadAll(
+    files.map((file) => ({ ...file, parentId })),
+    retryTitle,
+  );
+}
+
+export async function uploadChosenFiles(): Promise<void> {
+  if (!ensureCloudSpace()) return;
+  const { id } = browsing.currentFolder();
+  const files = await zarn.files.select().catch(() => void warnToast('无法打开文件选择窗口'));
+  if (files) await uploadFilesToCloudFolder(id, files);
+}
+
+/** Without a folder, the files go to the drive's upload folder. */
+export async function uploadToCloud(
+  entries: FilesPageEntry[],
+  target: { parentId?: string; overwrite?: boolean } = {},
+): Promise<void> {
+  const items = entries.flatMap(({ id, name, size, localPath }) =>
+    localPath ? { ...target, rowId: id, name, path: localPath, total: size } : [],
+  );
+  if (items.length === 0 || usePage.getState().uploadingId || !ensureCloudSpace()) return;
+  await uploadAll(items, (progress, error) => {
+    const { known, message } = describeCloudEntryError(error);
+    return known ? `${progress ? `部分文件上传失败${progress}` : '文件上传失败'}：${message}` : retryTitle(progress);
+  });
+  usePage.setState({ uploadingId: '' });
+}
+
+interface Targets {
+  files: NamedPath[];
+  folders: NamedPath[];
+}
+
+async function collectDroppedTargets(dropped: File[]): Promise<Targets> {
+  const targets: Targets = { files: [], folders: [] };
+  const seen = new Set(['']);
+  for (const file of dropped) {
+    const path = (await zarn.files.pathForDrop(file).catch(() => '')).trim();
+    if (seen.has(path)) continue;
+    seen.add(path);
+    const name = file.name.trim() || (path.split(/[\\/]/).at(-1) ?? '');
+    const isFolder = (await zarn.localFs.listDirectory(path, { limit: 1 }).catch(failureOf)).ok;
+    targets[isFolder ? 'folders' : 'files'].push({ name, path });
+  }
+  return targets;
+}
+
+async function listLocalFolder(path: string): Promise<Targets | undefined> {
+  const targets: Targets = { files: [], folders: [] };
+  for (let offset: number | undefined = 0; offset !== undefined;) {
+    const page: Awaited<ReturnType<typeof zarn.localFs.listDirectory>> = await zarn.localFs
+      .listDirectory(path, { offset })
+      .catch(failureOf);
+    if (!page.ok || (page.truncated && page.nextOffset === undefined)) return undefined;
+    for (const entry of page.entries)
+      targets[entry.kind === 'directory' ? 'folders' : 'files'].push({ name: entry.name, path: entry.path });
+    offset = page.nextOffset;
+  }
+  return targets;
+}
+
+/** Uploads what was dropped into the current folder. A dropped folder merges into a cloud folder of the same name. */
+export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
+  const { signal } = userSwitch.user;
+  const target = browsing.currentFolder().id;
+  const reusedDirs: string[] = [];
+  const problems: string[] = [];
+
+  /** Returns false once the whole drop has to stop. */
+  async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
+    if (signal.aborted || !(await uploadFilesToCloudFolder(parentId, files))) return false;
+    for (const { name, path } of folders) {
+      // A link may lead in a circle.
+      const content = depth < DROP_MAX_DEPTH ? await listLocalFolder(path) : undefined;
+      if (signal.aborted) return false;
+      const folder =
+        content && (await zarn.cloudFiles.createFolder({ parentId, name, reuseIfExists: true }).catch(failureOf));
+      if (!content || !folder?.ok) {
+        problems.push(
+          `文件夹「${name}」上传失败：${folder?.ok === false ? explainFailure(folder.error) : '无法读取，或内容过多、层级过深'}`,
+        );
+        if (folder?.ok !== false || !folder.spaceFull) continue;
+        handleSpaceFull();
+        return false;
+      }
+      if (folder.reused) reusedDirs.push(name);
+      if (!(await upload(folder.id ?? parentId, content, depth + 1))) return false;
+    }
+    return true;
+  }
+
+  const targets = await collectDroppedTargets(dropped);
+  if (targets.files.length + targets.folders.length === 0) return warnToast('只能上传这台电脑上的文件');
+  const isComplete = await upload(target, targets, 0);
+  if (signal.aborted || targets.folders.length === 0) return;
+  finishTransfer();
+  if (isComplete && problems[0]) warnToast(problems[0], problems.join('\n'));
+  else if (isComplete && reusedDirs[0] && !useToastStore.getState().toast)
+    showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
+}

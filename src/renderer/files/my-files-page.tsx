@@ -1,0 +1,158 @@
+import { ArrowUp, RotateCw } from 'lucide-react';
+import { type DragEvent, lazy, Suspense, useEffect, useState } from 'react';
+import { useBridgeValue } from '../bridge/use-bridge-value.ts';
+import { zarn } from '../bridge/zarn.ts';
+import { showToast } from '../store/index.ts';
+import { Button } from '../ui/button.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { PageFrame } from '../ui/page/page-frame.tsx';
+import { PageTabs } from '../ui/page/page-tabs.tsx';
+import { SearchField } from '../ui/page/search-field.tsx';
+import { FilesDialogs } from './dialogs/files-dialogs.tsx';
+import { formatCapacity } from './formats.ts';
+import { authorize, browsing, isSignedOut, showDialog, useBrowsing, usePage } from './model/page.ts';
+import { resetPreviews, usePreviews } from './model/previews.ts';
+import { uploadChosenFiles, uploadDroppedTargets } from './model/uploads.ts';
+import { CloudTab, LocalTab } from './tabs.tsx';
+import { UploadTaskCards } from './transfer-cards.tsx';
+import styles from './files.module.css';
+
+const Dock = lazy(async () => ({ default: (await import('./preview-dock.tsx')).FilePreviewDock }));
+
+const SEARCH_DELAY_MS = 300;
+const TABS = [
+  { id: 'cloud', label: '云空间' },
+  { id: 'local', label: '本地文件' },
+] as const;
+
+export function MyFilesPage() {
+  const tab = useBrowsing((state) => state.tab);
+  const hasPreview = usePreviews((state) => state.previewTabs.length > 0);
+  const [dockWidth, setDockWidth] = useState(560);
+  const [isDropping, setDropping] = useState(false);
+  const auth = usePageLife();
+  const canWrite = tab === 'cloud' && !isSignedOut(auth);
+
+  function refresh(): void {
+    if (tab === 'local') void browsing.loadLocal();
+    else if (auth?.phase === 'expired') authorize();
+    else browsing.refreshCloud();
+  }
+
+  function hover(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    setDropping(canWrite);
+  }
+
+  function drop(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    setDropping(false);
+    if (canWrite) void uploadDroppedTargets([...event.dataTransfer.files]);
+    else showToast(isSignedOut(auth) ? '请先登录云空间再上传' : '「本地文件」不支持上传，请切到「云空间」', 3000);
+  }
+
+  const actions = (
+    <>
+      <Search />
+      {canWrite && <Button onClick={() => showDialog({ kind: 'new-folder' })}>新建文件夹</Button>}
+      {canWrite && (
+        <Button kind="primary" onClick={() => void uploadChosenFiles()}>
+          <ArrowUp />
+          上传
+        </Button>
+      )}
+    </>
+  );
+  return (
+    <div
+      className={styles.page}
+      onDragEnter={hover}
+      onDragOver={hover}
+      onDragLeave={({ currentTarget, relatedTarget }) =>
+        currentTarget.contains(relatedTarget as Node | null) || setDropping(false)
+      }
+      onDrop={drop}
+    >
+      <PageFrame title="我的文件" lead={<Usage />} actions={actions} data-testid="files-page">
+        <PageTabs
+          label="文件位置"
+          tabs={TABS}
+          value={tab}
+          onChange={(next) => browsing.changeView({ tab: next, keyword: '', group: undefined })}
+          actions={<IconButton icon={RotateCw} label="刷新" onClick={refresh} />}
+        >
+          {tab === 'cloud' ? <CloudTab /> : <LocalTab />}
+        </PageTabs>
+      </PageFrame>
+      <Suspense>{hasPreview && <Dock width={dockWidth} onWidthChange={setDockWidth} />}</Suspense>
+      {isDropping && <div className={styles.dropHint}>松开即可上传到当前文件夹</div>}
+      <FilesDialogs />
+      <UploadTaskCards />
+    </div>
+  );
+}
+
+/** Loads the page, again after each authorization, and forgets its state when it is left. */
+function usePageLife() {
+  const auth = useBridgeValue(zarn.cloudFiles.getAuthorizeState, zarn.cloudFiles.onAuthorizeState);
+  useEffect(() => {
+    usePage.setState({ isOpen: true });
+    browsing.refreshCloud();
+    return () => {
+      usePage.setState({ isOpen: false, dialog: undefined, auth: undefined });
+      browsing.reset();
+      resetPreviews();
+    };
+  }, []);
+  useEffect(() => {
+    const wasSignedOut = isSignedOut(usePage.getState().auth);
+    usePage.setState({ auth });
+    if (wasSignedOut && !isSignedOut(auth)) browsing.refreshCloud();
+  }, [auth]);
+  return auth;
+}
+
+function Search() {
+  const keyword = useBrowsing((state) => state.keyword);
+  const [typed, setTyped] = useState<string>();
+  useEffect(() => {
+    if (typed === undefined) return;
+    const timer = setTimeout(() => {
+      browsing.changeView({ keyword: typed });
+      setTyped(undefined);
+    }, SEARCH_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [typed]);
+  return <SearchField placeholder="搜索文件" value={typed ?? keyword} onChange={setTyped} />;
+}
+
+function Usage() {
+  const usage = useBrowsing((state) => state.usage);
+  const canSignOut = usePage((state) => state.auth?.phase === 'authorized');
+
+  async function signOut(): Promise<void> {
+    await zarn.cloudFiles.signOut();
+    browsing.reset();
+    resetPreviews();
+  }
+
+  return (
+    <span className={styles.usage}>
+      {usage?.ok && (
+        <>
+          已用 {formatCapacity(usage.usedBytes)}，共 {formatCapacity(usage.totalBytes)}
+          <button type="button" onClick={() => showDialog({ kind: 'offer', isFull: false })}>
+            扩容
+          </button>
+        </>
+      )}
+      {canSignOut && (
+        <button type="button" onClick={() => void signOut().catch(() => showToast('退出失败，请重试'))}>
+          退出云空间
+        </button>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,125 @@
+import { CloudUpload, Download, FolderOpen, Globe, Maximize2, Minimize2, X } from 'lucide-react';
+import { type PointerEvent, useRef, useState } from 'react';
+import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
+import { zarn } from '../bridge/zarn.ts';
+import { useFileReloadToken } from '../dock/index.ts';
+import { FilePreviewPane } from '../previews/file-preview-pane.tsx';
+import { showToast } from '../store/index.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { downloadEntries } from './model/downloads.ts';
+import {
+  closeDock,
+  closePreviewTab,
+  openLinkedPath,
+  type PreviewTarget,
+  showInFolder,
+  uploadPreviewed,
+  usePreviews,
+} from './model/previews.ts';
+import { visualScale } from './visual-scale.ts';
+import styles from './preview-dock.module.css';
+
+const PREVIEW_DOCK_MIN_WIDTH = 360;
+const PREVIEW_DOCK_MAX_WIDTH = 1200;
+const PREVIEW_DOCK_MIN_PAGE_WIDTH = 420;
+
+export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
+  const { previewTabs, activePreviewId, dockFullscreen } = usePreviews();
+  const active = previewTabs.find(({ entry }) => entry.id === activePreviewId);
+  const [isResizing, setResizing] = useState(false);
+  const drag = useRef({ x: 0, width, scale: 1, limit: 0 });
+
+  function startResize({ currentTarget, pointerId, clientX }: PointerEvent<HTMLElement>): void {
+    const dock = currentTarget.parentElement ?? currentTarget;
+    const room = (dock.parentElement?.clientWidth ?? 0) - PREVIEW_DOCK_MIN_PAGE_WIDTH;
+    const limit = Math.min(PREVIEW_DOCK_MAX_WIDTH, Math.max(PREVIEW_DOCK_MIN_WIDTH, room));
+    drag.current = { x: clientX, width, scale: visualScale(dock), limit };
+    currentTarget.setPointerCapture(pointerId);
+    setResizing(true);
+  }
+
+  function resize({ clientX }: PointerEvent): void {
+    const { x, scale, limit, width: start } = drag.current;
+    if (isResizing) onWidthChange(Math.min(limit, Math.max(PREVIEW_DOCK_MIN_WIDTH, start + (x - clientX) / scale)));
+  }
+
+  return (
+    <section
+      className={`${styles.dock} my-files-dock ${dockFullscreen ? 'is-fullscreen' : ''}`}
+      style={dockFullscreen ? undefined : { width }}
+      aria-label="文件预览"
+    >
+      {!dockFullscreen && (
+        <div
+          className={styles.edge}
+          onPointerDown={startResize}
+          onPointerMove={resize}
+          onLostPointerCapture={() => setResizing(false)}
+        />
+      )}
+      <div className={styles.head}>
+        <div className={styles.tabs}>
+          {previewTabs.map(({ entry: { id, name } }) => (
+            <div key={id} className={styles.tab}>
+              <button
+                type="button"
+                title={name}
+                aria-current={id === activePreviewId || undefined}
+                onClick={() => usePreviews.setState({ activePreviewId: id })}
+              >
+                <FileTypeIcon name={name} />
+                <span>{name}</span>
+              </button>
+              <IconButton icon={X} label={`关闭 ${name}`} onClick={() => closePreviewTab(id)} />
+            </div>
+          ))}
+        </div>
+        {active && <Actions target={active} />}
+        <IconButton
+          icon={dockFullscreen ? Minimize2 : Maximize2}
+          label={dockFullscreen ? '退出全屏' : '全屏'}
+          onClick={() => usePreviews.setState({ dockFullscreen: !dockFullscreen })}
+        />
+        <IconButton icon={X} label="关闭预览" onClick={closeDock} />
+      </div>
+      {active && <Pane key={active.entry.id} target={active} />}
+    </section>
+  );
+}
+
+function Actions({ target }: { target: PreviewTarget }) {
+  const { entry, localPath, webUrl, cloudParentId } = target;
+  return (
+    <>
+      {webUrl && (
+        <IconButton
+          icon={Globe}
+          label="在浏览器中打开"
+          onClick={() => void zarn.files.openPath(localPath).catch(() => showToast('无法打开该网页'))}
+        />
+      )}
+      {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}
+      <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => showInFolder(entry, localPath)} />
+      <IconButton
+        icon={CloudUpload}
+        label={cloudParentId ? '保存回云空间' : '上传到云空间'}
+        onClick={() => uploadPreviewed(target)}
+      />
+    </>
+  );
+}
+
+function Pane({ target: { entry, localPath } }: { target: PreviewTarget }) {
+  const reloadToken = useFileReloadToken(`my-files:${entry.id}`, localPath);
+  return (
+    <div className={styles.pane}>
+      <FilePreviewPane
+        path={localPath}
+        workspaceId={entry.workspaceId}
+        conversationId={entry.conversationId}
+        reloadToken={reloadToken}
+        openPath={openLinkedPath}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,158 @@
+import { ChevronDown, CloudOff, FolderOpen, SearchX } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo } from 'react';
+import { DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
+import { isDriveAuthFailure } from '#shared/drive/texts';
+import { Button } from '../ui/button.tsx';
+import { Menu, MenuItem } from '../ui/menu.tsx';
+import { EmptyState, FailedState, LoadingState } from '../ui/page/page-state.tsx';
+import { Crumbs } from './crumbs.tsx';
+import {
+  type FilesPageEntry,
+  sortCloudEntriesByUpdatedAt,
+  TYPE_GROUP_KEYS,
+  TYPE_GROUPS,
+  typeGroupOf,
+} from './entries.ts';
+import { useEntryActions } from './entry-actions.ts';
+import { FileTable } from './file-table.tsx';
+import { authorize, browsing, isSignedOut, useBrowsing, usePage } from './model/page.ts';
+import { useScrollPaging } from './use-scroll-paging.ts';
+import styles from './files.module.css';
+
+const INDEXING_POLL_MS = 1500;
+
+export function CloudTab() {
+  const { trail, result, direction, group, keyword, isLoadingMore, filterNote } = useBrowsing();
+  const auth = usePage((state) => state.auth);
+  const rows = useMemo(() => {
+    // The drive has no filter for "other".
+    const entries = result?.entries.filter((entry) => group !== 'other' || typeGroupOf(entry) === group) ?? [];
+    return sortCloudEntriesByUpdatedAt(entries, direction, trail.length === 1 ? DRIVE_UPLOAD_FOLDER_NAME : '');
+  }, [result, group, direction, trail]);
+  useScrollPaging(
+    browsing.loadMore,
+    useBrowsing(({ isLoading }) => !isLoading && result),
+  );
+
+  if (
+    auth?.configured &&
+    (result?.ok === false
+      ? isDriveAuthFailure(result.error ?? '')
+      : auth.phase === 'expired' || (!result && isSignedOut(auth)))
+  ) {
+    const text = auth.phase === 'expired' ? auth.message : auth.phase === 'authorized' ? result?.error : undefined;
+    const action = (
+      <Button kind="primary" onClick={authorize}>
+        扫码授权
+      </Button>
+    );
+    return <EmptyState icon={CloudOff} text={text ?? '授权后即可使用云空间'} action={action} />;
+  }
+  return (
+    <>
+      <Toolbar rows={rows}>
+        <Crumbs label="当前位置" trail={trail} onChange={(next) => browsing.changeView({ trail: next })} />
+      </Toolbar>
+      {filterNote && <p className={styles.note}>{filterNote}</p>}
+      {!result && <LoadingState />}
+      {result?.ok === false && <FailedState text={result.error || '云空间读取失败'} onRetry={browsing.refreshCloud} />}
+      {rows.length > 0 && <FileTable rows={rows} />}
+      {result?.ok && rows.length === 0 && (
+        <NoFiles isFiltered={!!(keyword || group)} text="这个文件夹是空的" hint="把文件或文件夹拖到这里即可上传" />
+      )}
+      {result?.nextCursor && (
+        <div className={styles.more}>
+          <Button small disabled={isLoadingMore} onClick={() => void browsing.loadMore()}>
+            {isLoadingMore ? '加载中…' : '加载更多'}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+export function LocalTab() {
+  const { local, keyword, group, localVisibleCount } = useBrowsing();
+  const rows = useMemo(() => {
+    const word = keyword.trim().toLowerCase();
+    const matches = (entry: FilesPageEntry) =>
+      entry.name.toLowerCase().includes(word) && (!group || typeGroupOf(entry) === group);
+    return local?.ok ? local.entries.filter(matches).slice(0, localVisibleCount) : [];
+  }, [local, keyword, group, localVisibleCount]);
+  useScrollPaging(browsing.loadMore, rows);
+
+  const indexing = local?.ok && local.indexing?.active ? local.indexing : undefined;
+  useEffect(() => {
+    if (!indexing) return;
+    const timer = setTimeout(() => void browsing.loadLocal(), INDEXING_POLL_MS);
+    return () => clearTimeout(timer);
+  }, [indexing]);
+
+  if (!local) return <LoadingState />;
+  if (!local.ok) return <FailedState text={local.error} onRetry={() => void browsing.loadLocal()} />;
+  return (
+    <>
+      <Toolbar rows={rows}>
+        <span>
+          {indexing
+            ? `正在整理对话里的文件（${indexing.scanned}/${indexing.total}）…`
+            : `任务生成的文件，共 ${local.entries.length} 个`}
+        </span>
+      </Toolbar>
+      {local.truncated && <p className={styles.note}>文件较多，只列出了最近的一部分</p>}
+      {rows.length > 0 ? (
+        <FileTable rows={rows} />
+      ) : (
+        <NoFiles isFiltered={!!(keyword || group)} text="还没有本地文件" hint="任务生成的文件会出现在这里" />
+      )}
+    </>
+  );
+}
+
+function NoFiles({ isFiltered, ...texts }: { isFiltered: boolean; text: string; hint: string }) {
+  return isFiltered ? (
+    <EmptyState icon={SearchX} text="没有找到匹配的文件" />
+  ) : (
+    <EmptyState icon={FolderOpen} {...texts} />
+  );
+}
+
+/** Shows the actions for the selected rows or, without a selection, the type filter. */
+function Toolbar({ rows, children }: { rows: FilesPageEntry[]; children: ReactNode }) {
+  const { selection, group } = useBrowsing();
+  const selected = selection.size > 0 ? rows.filter(({ id }) => selection.has(id)) : [];
+  const actions = useEntryActions(selected);
+  if (selected.length > 0) {
+    return (
+      <div className={styles.toolbar} role="toolbar" aria-label="所选文件">
+        <span>已选 {selected.length} 项</span>
+        {actions.map(({ label, run }) => (
+          <Button key={label} small onClick={run}>
+            {label}
+          </Button>
+        ))}
+      </div>
+    );
+  }
+  const labelOf = (key: typeof group) => (key ? TYPE_GROUPS[key].label : '全部类型');
+  return (
+    <div className={styles.toolbar}>
+      {children}
+      <Menu
+        align="end"
+        trigger={
+          <Button small>
+            {labelOf(group)}
+            <ChevronDown />
+          </Button>
+        }
+      >
+        {[undefined, ...TYPE_GROUP_KEYS].map((key) => (
+          <MenuItem key={key ?? ''} checked={key === group} onSelect={() => browsing.changeView({ group: key })}>
+            {labelOf(key)}
+          </MenuItem>
+        ))}
+      </Menu>
+    </div>
+  );
+}

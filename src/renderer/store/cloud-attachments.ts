@@ -1,0 +1,128 @@
+import type { NamedPath } from '#shared/bridge/files';
+import { withTimeout } from '#shared/lib/async';
+import { errorMessage } from '#shared/lib/errors';
+import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
+import type { StoreContext } from './context.ts';
+
+const CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS = 10 * 60_000;
+
+export interface CloudAttachment {
+  status: 'pending' | 'ready' | 'failed';
+  transferId: string;
+  size: number | null;
+  progress?: { loaded: number; total: number | null };
+  settled?: Promise<void>;
+  /** The local copy. */
+  path?: string;
+  error?: string;
+}
+
+type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string };
+
+/** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
+export interface CloudAttachmentsSlice {
+  /** Does nothing while the file is being downloaded or has a copy. */
+  startCloudAttachmentDownload(file: { id: string; name: string; size?: number | null }): void;
+  /** Calls the listener now and on every change. Returns a function that stops this. */
+  watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;
+  /** Waits for the drive files, with a notice, and replaces them with their local copies. */
+  resolveCloudAttachmentsWhenReady(files: NamedPath[]): Promise<Resolved>;
+}
+
+export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreContext): CloudAttachmentsSlice {
+  const registry = user.own(() => new Map<string, CloudAttachment>());
+  const watchers = new Set<{ path: string; notify(): void }>();
+  let isSubscribed = false;
+
+  const exists = async (path: string) => (await zarn.files.stat(path).catch(() => undefined))?.ok === true;
+
+  function notify(path: string): void {
+    for (const watcher of watchers) if (watcher.path === path) watcher.notify();
+  }
+
+  function followProgress(): void {
+    if (isSubscribed) return;
+    isSubscribed = true;
+    zarn.cloudFiles.onTransferProgress(({ transferId, kind, loaded, total }) => {
+      for (const [path, entry] of registry()) {
+        if (kind !== 'download' || entry.transferId !== transferId || entry.status !== 'pending') continue;
+        entry.progress = { loaded, total };
+        notify(path);
+      }
+    });
+  }
+
+  function download({ name, path }: NamedPath, size: number | null = null): void {
+    const id = cloudFileIdOf(path);
+    const transferId = `cloud-attach:${id}:${Date.now().toString(36)}`;
+    const entry: CloudAttachment = { status: 'pending', transferId, size };
+    function settle(outcome: Partial<CloudAttachment>): void {
+      Object.assign(entry, outcome, { progress: undefined });
+      notify(path);
+    }
+    followProgress();
+    registry().set(path, entry);
+    entry.settled = zarn.cloudFiles.download({ id, name, size, transferId }).then(
+      (result) =>
+        settle(result.ok ? { status: 'ready', path: result.path } : { status: 'failed', error: result.error }),
+      (error: unknown) => settle({ status: 'failed', error: errorMessage(error) }),
+    );
+    notify(path);
+  }
+
+  async function start(file: NamedPath, size?: number | null): Promise<void> {
+    const entry = registry().get(file.path);
+    if (!entry || entry.status === 'failed') download(file, size);
+    else if (entry.path && !(await exists(entry.path)) && registry().get(file.path) === entry)
+      download(file, size ?? entry.size);
+  }
+
+  async function resolveCloudAttachments(files: NamedPath[]): Promise<Resolved> {
+    const resolved: NamedPath[] = [];
+    for (const file of files) {
+      const refuse = (text: string) => ({ ok: false as const, message: `「${file.name}」${text}` });
+      if (!isCloudAttachmentPath(file.path)) {
+        resolved.push(file);
+        continue;
+      }
+      const entry = registry().get(file.path);
+      if (!entry || entry.status === 'pending') return refuse('正在下载到本地，请稍候再发送');
+      if (!entry.path) return refuse(`下载失败${entry.error ? `（${entry.error}）` : ''}，请重新添加到任务后再发送`);
+      if (!(await exists(entry.path))) {
+        if (registry().get(file.path) === entry) download(file, entry.size);
+        return refuse('的本地副本已失效，正在重新下载，请稍候再发送');
+      }
+      resolved.push({ name: file.name, path: entry.path });
+    }
+    return { ok: true, files: resolved };
+  }
+
+  return {
+    startCloudAttachmentDownload: ({ id, name, size }) =>
+      void start({ name, path: cloudAttachmentPath(id, name) }, size),
+
+    watchCloudAttachment(path, listener) {
+      const watcher = { path, notify: () => listener(registry().get(path)) };
+      watchers.add(watcher);
+      watcher.notify();
+      return () => void watchers.delete(watcher);
+    },
+
+    async resolveCloudAttachmentsWhenReady(files) {
+      const inCloud = files.filter(({ path }) => isCloudAttachmentPath(path));
+      for (const file of inCloud) if (!registry().has(file.path)) download(file);
+      const pending = inCloud.filter(({ path }) => registry().get(path)?.status === 'pending');
+      if (pending.length === 0) return resolveCloudAttachments(files);
+
+      const names = [...new Set(pending.map(({ name }) => `「${name}」`))].join('、');
+      const notice = `云空间文件正在下载中：${names}，需等待下载完成后才可开始执行任务`;
+      set({ chatSendNotice: notice, chatSendNoticeCode: undefined });
+      const downloads = Promise.all(pending.map(async ({ path }) => registry().get(path)?.settled));
+      const hasEnded = await withTimeout(downloads, CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS, () => undefined);
+      if (get().chatSendNotice === notice) get().clearChatSendNotice();
+      return hasEnded
+        ? resolveCloudAttachments(files)
+        : { ok: false, message: `云空间文件仍在下载中（${names}），请稍候再发送` };
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import { zarn } from '../bridge/zarn.ts';
+import { showToast, userSwitch } from '../store/index.ts';
+import { createTransfers } from './create-transfers.ts';
+
+export { failureOf } from './create-transfers.ts';
+
+const transfers = createTransfers(zarn.cloudFiles, (line) => console.debug(line));
+userSwitch.register({ reset: transfers.reset });
+
+export const {
+  useUploadTaskStore,
+  cancelTransferTask,
+  isTransferTaskCancelled,
+  forgetCancelledTransferTask,
+  downloadCloudFileWithProgress,
+  uploadCloudFileWithProgress,
+} = transfers;
+
+/** The store's actions. */
+export const cards = useUploadTaskStore.getState();
+
+export function warnToast(title: string, detail?: string, durationMs = 3600): void {
+  showToast(title, durationMs, { detail, tone: 'card' });
+}

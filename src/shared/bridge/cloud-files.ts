@@ -1,0 +1,37 @@
+import type {
+  CloudDriveAuthState,
+  CloudFileListPage,
+  CloudListOptions,
+  CloudSpaceUsage,
+  CloudTransferProgress,
+  DriveDownloadInput,
+  DriveDownloadResult,
+  DriveFolderInput,
+  DriveFolderResult,
+  DriveResult,
+  DriveUploadInput,
+  DriveUploadResult,
+} from '../drive/files.ts';
+import { operation, push } from './define.ts';
+
+/** The user's cloud drive. Failures are returned, not thrown. */
+export const cloudFiles = {
+  list: operation<(folderId?: string, cursor?: string, options?: CloudListOptions) => Promise<CloudFileListPage>>(),
+  space: operation<() => Promise<CloudSpaceUsage>>(),
+  download: operation<(input: DriveDownloadInput) => Promise<DriveDownloadResult>>(),
+  upload: operation<(input: DriveUploadInput) => Promise<DriveUploadResult>>(),
+  /** Returns whether a running transfer was aborted. */
+  cancelUpload: operation<(transferId: string) => Promise<boolean>>(),
+  cancelDownload: operation<(transferId: string) => Promise<boolean>>(),
+  createFolder: operation<(input: DriveFolderInput) => Promise<DriveFolderResult>>(),
+  remove: operation<(input: { id: string }) => Promise<DriveResult>>(),
+  rename: operation<(input: { id: string; name: string }) => Promise<DriveResult<{ name: string }>>>(),
+  transferProgress: push<CloudTransferProgress>(),
+
+  /** Resolves once the QR code is ready or the authorization has failed. */
+  authorize: operation<() => Promise<CloudDriveAuthState>>(),
+  cancelAuthorize: operation<() => Promise<void>>(),
+  signOut: operation<() => Promise<void>>(),
+  getAuthorizeState: operation<() => Promise<CloudDriveAuthState>>(),
+  authorizeState: push<CloudDriveAuthState>(),
+};

@@ -1,0 +1,102 @@
+export const CLOUD_FILES_ROOT_ID = 'root';
+/** The folder under the root that receives uploads without a target. */
+export const DRIVE_UPLOAD_FOLDER_NAME = 'PelvoDevu';
+export const DRIVE_LIST_PAGE_SIZE = 100;
+/** The subfolder of the download folder that a file passes through while it is copied. */
+export const COPY_SUBDIR = 'copy-tmp';
+
+export interface CloudFileEntry {
+  id: string;
+  name: string;
+  isFolder: boolean;
+  size: number | null;
+  modifiedAt: string | null;
+}
+
+export interface CloudFileListPage {
+  ok: boolean;
+  error?: string;
+  folderId: string;
+  entries: CloudFileEntry[];
+  nextCursor: string | null;
+}
+
+export interface CloudSpaceUsage {
+  ok: boolean;
+  error?: string;
+  totalBytes: number;
+  usedBytes: number;
+  availableBytes: number;
+  account?: string;
+}
+
+export interface CloudListOptions {
+  keyword?: string;
+  mimeTypes?: string[];
+  pageSize?: number;
+  orderBy?: string;
+}
+
+export interface CloudTransferProgress {
+  transferId: string;
+  kind: 'download' | 'upload';
+  loaded: number;
+  total: number | null;
+  name?: string;
+}
+
+export interface DriveDownloadInput {
+  id: string;
+  name?: string;
+  size?: number | null;
+  transferId?: string;
+  /** Relative to the download folder. */
+  subdir?: string;
+  /** A file or a folder, in place of the download folder. */
+  destPath?: string;
+}
+
+export interface DriveUploadInput {
+  path: string;
+  name?: string;
+  parentId?: string;
+  transferId?: string;
+  overwrite?: boolean;
+}
+
+export interface DriveFolderInput {
+  name: string;
+  parentId?: string;
+  reuseIfExists?: boolean;
+  renameIfExists?: boolean;
+}
+
+export interface DriveFailure {
+  ok: false;
+  error: string;
+  spaceFull?: true;
+  sameName?: true;
+  networkError?: true;
+  /** The HTTP status of a refused download. */
+  status?: number;
+}
+
+export type DriveResult<T = object> = ({ ok: true } & T) | DriveFailure;
+export type DriveDownloadResult = DriveResult<{ path: string }>;
+export type DriveUploadResult = DriveResult<{ fileId: string; name: string }>;
+export type DriveFolderResult = DriveResult<{ id?: string; name?: string; reused?: true }>;
+
+export interface CloudDriveAuthState {
+  phase: 'idle' | 'pending' | 'authorized' | 'expired' | 'error';
+  configured: boolean;
+  message?: string;
+  subError?: number;
+  userCode?: string;
+  verificationUrl?: string;
+  qrPayload?: string;
+  /** When the device code expires or, once authorized, the token. */
+  expiresAt?: number;
+  scanned?: boolean;
+  hostname?: string;
+  clientId?: string;
+}

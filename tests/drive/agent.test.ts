@@ -1,0 +1,39 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, chooseForRow, openMyFiles, shown, storedDrive, switchToOtherUser } from '../support/drive.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
+import { approve, startTask } from '../support/person.ts';
+
+setUpJourney();
+
+test('the agent uploads through the drive server, which refuses a request without the token', async () => {
+  const path = join(computer.dir, '周报.txt');
+  await writeFile(path, '本周');
+  await startTask(page, `把 \`${path}\` 存到云空间`);
+  await approve(page);
+  await shown('文件已经存到云空间。');
+  expect(storedDrive().find('PelvoDevu/周报.txt')).toMatchObject({ size: 6 });
+
+  const address = /云盘代理已监听 (127[\d.:]+)/.exec(await computer.log())?.[1];
+  const response = await fetch(`http://${address}/drive/space`);
+  expect([response.status, await response.json()]).toMatchObject([401, { error: { code: 'SKILL_TOKEN_INVALID' } }]);
+});
+
+test('what a conversation produced is listed as a local file and can be uploaded', async () => {
+  await startTask(page, '写文件 总结.md');
+  await shown('已经写好');
+  await openMyFiles();
+  await page.getByRole('tab', { name: '本地文件' }).click();
+  await chooseForRow('总结.md', '上传到云空间');
+  await shown('已成功上传');
+  expect(storedDrive().find('PelvoDevu/总结.md')).toBeDefined();
+});
+
+test("the next user doesn't see the drive", async () => {
+  await openMyFiles();
+  await button('PelvoDevu').waitFor();
+  await switchToOtherUser();
+  await openMyFiles();
+  await shown('这个文件夹是空的');
+});

@@ -1,0 +1,154 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { audit } from '../support/audit.ts';
+import { button, chooseForRow, openMyFiles, shown, storedDrive } from '../support/drive.ts';
+import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+
+const pathOf = (name: string) => join(computer.dir, name);
+const cloudText = (path: string) => readFile(storedDrive().contentFile(storedDrive().find(path)!.id), 'utf8');
+const card = (text: string | RegExp) => page.getByTestId('transfer-card').filter({ hasText: text }).first();
+
+setUpJourney({
+  async prepare() {
+    await fakeProgram('xdg-open');
+    const drive = storedDrive();
+    drive.addFile('报告.txt', '甲方版本', drive.addFolder("甲's").id);
+    drive.addFile('报告.txt', '乙方版本', drive.addFolder('乙').id);
+    drive.addFile('nul.txt', '设备名', drive.addFolder('..').id);
+    for (const name of ['季度汇总.csv', '纪要.md', '旧稿.txt']) drive.addFile(name, `${name}的内容`);
+  },
+});
+
+beforeEach(async () => {
+  control.drive.bytesPerSecond = undefined;
+  await openMyFiles();
+  await button('纪要.md').waitFor();
+});
+
+async function drop(files: Record<string, string | Buffer>, ...dropped: string[]): Promise<void> {
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(dirname(pathOf(name)), { recursive: true });
+    await writeFile(pathOf(name), content);
+  }
+  const devTools = await page.context().newCDPSession(page);
+  const data = {
+    items: [],
+    files: (dropped.length > 0 ? dropped : Object.keys(files)).map(pathOf),
+    dragOperationsMask: 1,
+  };
+  const { x, y } = (await page.getByTestId('files-page').boundingBox())!;
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 200, y: y + 300, data });
+}
+
+async function downloads(): Promise<Record<string, string>> {
+  const entries = await readdir(join(computer.dataDir, 'users'), { recursive: true, withFileTypes: true });
+  const files = entries.filter(
+    (entry) => entry.isFile() && entry.parentPath.includes('cloud-drive') && entry.parentPath.includes('downloads'),
+  );
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  return Object.fromEntries(paths.map((path) => [path.replaceAll('\\', '/').split('cloud-drive/')[1], path]));
+}
+
+test('folders are made, browsed and searched, also with a quote in the name', async () => {
+  await audit('my files');
+  await button('新建文件夹').click();
+  await page.getByRole('textbox', { name: '文件夹名' }).fill("甲's");
+  await audit('new folder');
+  await button('创建').click();
+  await shown("已存在同名文件夹「甲's」");
+  await page.getByRole('textbox', { name: '文件夹名' }).fill('合同');
+  await page.keyboard.press('Enter');
+  await button('合同').waitFor();
+  await page.getByRole('searchbox', { name: '搜索文件' }).fill("'s");
+  await button('合同').waitFor({ state: 'detached' });
+  await button("甲's").click();
+  await button('报告.txt').waitFor();
+  await button('全部文件').click();
+  await button('合同').waitFor();
+});
+
+test('dropped files and folders are uploaded, through a cut connection', async () => {
+  control.drive.nextRangeFaults = ['cut', 'lost-reply'];
+  await drop({ '资料/a.txt': 'A', '资料/内层/空.txt': '', '纪要.md': '新的' }, '资料', '纪要.md');
+  await card('另存为「纪要 (1).md」').waitFor();
+  await expect.poll(() => storedDrive().find('资料/内层/空.txt'), { timeout: 15_000 }).toBeDefined();
+  expect([await cloudText('资料/a.txt'), await cloudText('纪要 (1).md')]).toEqual(['A', '新的']);
+});
+
+test('an upload shows its progress and speed, and leaves nothing when cancelled', async () => {
+  control.drive.bytesPerSecond = 3_000_000;
+  await drop({ '大.bin': randomBytes(60_000_000) });
+  await card(/正在上传大.bin 到云空间.*%）.*\/s/).waitFor();
+  await audit('transfer card');
+  await page.screenshot({ path: '/tmp/shots/drive1.png' });
+  await button('取消上传').click();
+  await card('文件已取消上传').waitFor();
+  await expect.poll(() => computer.log()).toContain('已按用户请求中断上传');
+  expect(storedDrive().find('大.bin')).toBeUndefined();
+});
+
+test('a full drive offers more space', async () => {
+  control.drive.nextRangeFaults = ['full'];
+  await drop({ '放不下.txt': 'x' });
+  await page.getByRole('img', { name: '云空间已满二维码' }).waitFor();
+  await audit('space offer');
+  await page.keyboard.press('Escape');
+});
+
+test('a cut download leaves no file, and unsafe names stay inside the download folder', async () => {
+  control.drive.nextContentFaults = ['cut', 'cut', 'cut'];
+  await chooseForRow('..', '下载');
+  await shown('下载失败：无法连接云空间，请检查网络后重试');
+  expect(await downloads()).toEqual({});
+  await chooseForRow('..', '下载');
+  await card('已下载完成').waitFor();
+  expect(Object.keys(await downloads())).toEqual(['file/_nul.txt']);
+  expect(control.drive.leakedCredentials).toEqual([]);
+});
+
+test('files of equal name and size keep their own previews, and an edit is saved back', async () => {
+  for (const [folder, text] of [
+    ["甲's", '甲方版本'],
+    ['乙', '乙方版本'],
+  ] as const) {
+    await button('全部文件').click();
+    await button(folder).click();
+    await page.getByRole('table').getByRole('button', { name: '报告.txt', exact: true }).click();
+    await page.getByTestId('file-preview').getByText(text).waitFor();
+  }
+  await audit('preview dock');
+  await page.screenshot({ path: '/tmp/shots/drive2.png' });
+  await writeFile((await downloads())['报告 (1).txt']!, '改过了');
+  await button('保存回云空间').click();
+  await expect.poll(() => cloudText('乙/报告.txt'), { timeout: 10_000 }).toBe('改过了');
+  expect(await cloudText("甲's/报告.txt")).toBe('甲方版本');
+});
+
+test('a file is copied through a temporary copy, and deleted', async () => {
+  await chooseForRow('旧稿.txt', '复制到');
+  await page.getByRole('dialog').getByRole('button', { name: '乙' }).click();
+  await shown('没有子文件夹');
+  await audit('copy dialog');
+  await button('复制到这里').click();
+  await card('已复制「旧稿.txt」到「全部文件 / 乙」').waitFor();
+  expect(await cloudText('乙/旧稿.txt')).toBe('旧稿.txt的内容');
+  await expect.poll(downloads, { timeout: 10_000 }).not.toHaveProperty(['copy-tmp/旧稿.txt']);
+  await chooseForRow('旧稿.txt', '删除');
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await button('旧稿.txt').waitFor({ state: 'detached' });
+});
+
+test('a file is added to a task and sent as its local copy; a folder is refused', async () => {
+  await chooseForRow('乙', '添加到任务');
+  await shown('无法将文件夹「乙」添加到任务中');
+  await button('知道了').click();
+  await chooseForRow('季度汇总.csv', '添加到任务');
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await input.getByLabel('已下载').waitFor();
+  await input.press('Enter');
+  await page.getByTestId('chat-page').getByText('季度汇总.csv').first().waitFor();
+  expect(await downloads()).toHaveProperty(['季度汇总.csv']);
+});

@@ -1,0 +1,26 @@
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { computer, page } from './journey.ts';
+import { signIn } from './person.ts';
+
+export const storedDrive = () => computer.development.cloud.drives.of(ACCOUNTS[0].uid);
+export const button = (name: string) => page.getByRole('button', { name, exact: true });
+export const shown = (text: string | RegExp) => page.getByText(text).first().waitFor();
+
+export async function openMyFiles(): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByTestId('home-page').waitFor();
+  await page.getByText('我的文件', { exact: true }).click();
+  await page.getByTestId('files-page').waitFor();
+}
+
+export async function chooseForRow(name: string, action: string): Promise<void> {
+  await button(`更多操作 ${name}`).click();
+  await page.getByRole('menuitem', { name: action }).click();
+}
+
+export async function switchToOtherUser(): Promise<void> {
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await button('确认退出').click();
+  await signIn(page, 'other');
+}
