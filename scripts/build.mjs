@@ -31,6 +31,8 @@ export async function build({ flavor = 'debug' } = {}) {
     target: 'node20',
     sourcemap: true,
     logLevel: 'warning',
+    // Removes the branches that only a debug build takes.
+    minifySyntax: flavor === 'prod',
     define: { 'process.env.BUILD_FLAVOR': JSON.stringify(flavor), 'process.env.APP_VERSION': JSON.stringify(version) },
   };
   await Promise.all([
@@ -63,6 +65,18 @@ export async function build({ flavor = 'debug' } = {}) {
       format: 'iife',
       sourcemap: false,
     }),
+    ...(flavor === 'debug' ? buildDevelopmentPrograms(esbuild, node) : []),
+    buildPage({
+      configFile: join(root, 'vite.config.ts'),
+      mode: 'production',
+      logLevel: 'warn',
+      define: node.define,
+    }),
+  ]);
+}
+
+function buildDevelopmentPrograms(esbuild, node) {
+  return [
     esbuild.build({
       ...node,
       platform: 'browser',
@@ -86,6 +100,7 @@ export async function build({ flavor = 'debug' } = {}) {
         agent: 'dev/agent/main.ts',
         memory: 'dev/memory/main.ts',
         'control-host': 'dev/control-host/main.ts',
+        'office-runner': 'dev/office-runner/main.ts',
         'vendor-tool': 'dev/vendor-tools/tool/main.ts',
       },
       outdir: join(buildDir, 'dev'),
@@ -93,13 +108,7 @@ export async function build({ flavor = 'debug' } = {}) {
       format: 'cjs',
       sourcemap: false,
     }),
-    buildPage({
-      configFile: join(root, 'vite.config.ts'),
-      mode: 'production',
-      logLevel: 'warn',
-      define: node.define,
-    }),
-  ]);
+  ];
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -1,6 +1,6 @@
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { BUILD_FLAVOR } from '#core/base';
+import { debugSetting } from '#core/base';
 import { bootstrapApp } from './bootstrap.ts';
 
 const appDir = join(dirname(fileURLToPath(import.meta.url)), '..');
@@ -14,16 +14,15 @@ function findInstallDir(): string | undefined {
 
 /** Overrides for development and tests. Release builds ignore them. */
 function debugSettings() {
-  if (BUILD_FLAVOR !== 'debug') return {};
-  const { ZARN_RESOURCES_DIR, ZARN_INSTALL_DIR, ZARN_LAUNCH_SCRIPT, ZARN_HEADLESS, ZARN_DEBUG_PORT } = process.env;
-  const { ZARN_RUNTIME_SOURCE_ROOT } = process.env;
+  const [resourcesDir, installDir, launchScript] = ['RESOURCES_DIR', 'INSTALL_DIR', 'LAUNCH_SCRIPT'].map(debugSetting);
+  const [sourceRoot, debugPort] = ['RUNTIME_SOURCE_ROOT', 'DEBUG_PORT'].map(debugSetting);
   return {
-    ...(ZARN_RESOURCES_DIR && { resourcesDir: ZARN_RESOURCES_DIR }),
-    ...(ZARN_INSTALL_DIR && { installDir: ZARN_INSTALL_DIR }),
-    ...(ZARN_LAUNCH_SCRIPT && { launchScript: ZARN_LAUNCH_SCRIPT }),
-    ...(ZARN_RUNTIME_SOURCE_ROOT && { runtimeSourceRoot: resolve(ZARN_RUNTIME_SOURCE_ROOT) }),
-    headless: ZARN_HEADLESS === '1',
-    ...(ZARN_DEBUG_PORT && { debugPort: Number(ZARN_DEBUG_PORT) }),
+    ...(resourcesDir && { resourcesDir }),
+    ...(installDir && { installDir }),
+    ...(launchScript && { launchScript }),
+    ...(sourceRoot && { runtimeSourceRoot: resolve(sourceRoot) }),
+    headless: debugSetting('HEADLESS') === '1',
+    ...(debugPort && { debugPort: Number(debugPort) }),
   };
 }
 
@@ -35,7 +34,6 @@ try {
     installDir: findInstallDir(),
     launchScript: process.argv[1]!,
     isSafeMode: process.argv.includes('--safe-mode'),
-    headless: false,
     ...debugSettings(),
   });
   process.exit(0);

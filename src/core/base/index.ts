@@ -1,7 +1,7 @@
 export { APP_DISPLAY_NAME, APP_USER_MODEL_ID } from './identity.ts';
 export type { Feature } from './feature.ts';
 export { Owner } from './owner.ts';
-export { BUILD_FLAVOR, type BuildFlavor } from '#shared/lib/build-flavor';
+export { BUILD_FLAVOR, type BuildFlavor, debugSetting } from '#shared/lib/build-flavor';
 
 export { resultOf } from './bridge/result-of.ts';
 

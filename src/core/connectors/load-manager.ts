@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { BUILD_FLAVOR, type Logger, type UserScope } from '#core/base';
+import { BUILD_FLAVOR, debugSetting, type Logger, type UserScope } from '#core/base';
 import type { Runtime } from '#core/runtime';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ConnectorDirectoryResponse } from '#shared/connectors/connectors';
@@ -33,7 +33,7 @@ export interface ConnectorServices {
 export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefined): ConnectorServices {
   const { appDir, resourcesDir, platform, log, routes, runtime, broadcast } = deps;
   const isPackaged = BUILD_FLAVOR !== 'debug';
-  const devSites = isPackaged ? undefined : process.env.ZARN_DEV_SITES;
+  const devSites = debugSetting('DEV_SITES');
   const fetcher = withDevSites(routedFetch(routes), devSites);
   const download: PackageDownloader = (url, signal) => downloadConnectorPack(url, fetcher, signal);
   const common = {
@@ -54,9 +54,9 @@ export function loadManager(deps: ConnectorsDeps, user: () => UserScope | undefi
       encrypt: async (text) => Buffer.from(await platform.protect(text), 'base64'),
       decrypt: (bytes) => platform.unprotect(bytes.toString('base64')),
     },
-    trustKeys: connectorDevTrustKeys(resourcesDir, isPackaged, process.env.ZARN_CONNECTOR_PILOT_KEY),
+    trustKeys: connectorDevTrustKeys(resourcesDir, isPackaged, debugSetting('CONNECTOR_PILOT_KEY')),
     downloadPackage:
-      connectorDevPackageDownloader(isPackaged, process.env.ZARN_CONNECTOR_PACKAGES, download) ?? download,
+      connectorDevPackageDownloader(isPackaged, debugSetting('CONNECTOR_PACKAGES'), download) ?? download,
     mcpFetcher: fetcher,
     createMcpDriver: (options) => new ConnectorMcpDriver(options),
     createLegacy: (excludedConnectorIds) =>

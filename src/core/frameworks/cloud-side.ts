@@ -1,5 +1,5 @@
 import type { RiskControlService } from '#core/account';
-import { BUILD_FLAVOR, type Log, type NetworkRoutes, type UserScope } from '#core/base';
+import { debugSetting, type Log, type NetworkRoutes, type UserScope } from '#core/base';
 import { type DownloadCloudFile, createCloudFileDownloader } from '#core/drive';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.ts';
@@ -43,7 +43,7 @@ export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }
     fallbackAgentProvider: (url) => routes.resolveFallbackAgent(url),
     logger: log,
   });
-  const fault = BUILD_FLAVOR === 'debug' ? cloudFileFault(process.env.ZARN_CLOUD_FILE_FAULT) : undefined;
+  const fault = cloudFileFault(debugSetting('CLOUD_FILE_FAULT'));
   const download = checkedDownload(downloader, log, fault);
   const fileModerator = createCloudFileModerator(safety);
   const cron = createCloudCron(new CloudCronQuery(client));

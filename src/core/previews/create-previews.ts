@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { BUILD_FLAVOR, type Feature, type Logger, type UserArea, formatError } from '#core/base';
+import { debugSetting, type Feature, type Logger, type UserArea, formatError } from '#core/base';
 import { FolderRules } from '#core/workspaces';
 import type { OfficeWorkerData } from '#shared/files/office-messages';
 import { delay } from '#shared/lib/async';
@@ -29,7 +29,7 @@ const SWEEP_SCRIPT = 'scripts/reap-orphan-wps.ps1';
 export function createPreviews(deps: PreviewsDeps) {
   const { appDir, resourcesDir, dataDir, platform, log } = deps;
   const isWindows = platform.kind === 'windows';
-  const isConverting = BUILD_FLAVOR !== 'debug' || process.env.ZARN_OFFICE_CONVERT !== 'off';
+  const isConverting = debugSetting('OFFICE_CONVERT') !== 'off';
   const logOfficePreview = (line: string) => log.info(`[office] ${line}`);
 
   const workerData: OfficeWorkerData = {

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { BUILD_FLAVOR } from '#shared/lib/build-flavor';
+import { debugSetting } from '#shared/lib/build-flavor';
 import type { Platform } from '../platform.ts';
 import { createLinuxPlatform } from './linux/index.ts';
 import { createWindowsPlatform } from './windows/index.ts';
@@ -10,7 +10,7 @@ export interface PlatformOptions {
 }
 
 export function createPlatform(options: PlatformOptions = {}): Platform {
-  const given = options.dataDir ?? (BUILD_FLAVOR === 'debug' ? process.env.ZARN_DATA_DIR : undefined);
+  const given = options.dataDir ?? debugSetting('DATA_DIR');
   const root = given ? resolve(given) : undefined;
   return process.platform === 'win32'
     ? createWindowsPlatform(root, process.env)

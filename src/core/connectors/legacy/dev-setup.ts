@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { BUILD_FLAVOR } from '#core/base';
+import { debugSetting } from '#core/base';
 import type { DevConnectorSetup } from '#shared/connectors/catalog';
 
 /** The stand-ins of the development cloud, if this is a development build that was given any. */
 export function readDevSetup(): DevConnectorSetup | undefined {
-  const file = BUILD_FLAVOR === 'debug' && process.env.ZARN_CONNECTOR_ROWS;
+  const file = debugSetting('CONNECTOR_ROWS');
   return file ? (JSON.parse(readFileSync(file, 'utf8')) as DevConnectorSetup) : undefined;
 }

@@ -1,5 +1,5 @@
 import { get } from 'node:http';
-import { BUILD_FLAVOR } from '#core/base';
+import { debugSetting } from '#core/base';
 import { delay } from '#shared/lib/async';
 
 const PROBE_TIMEOUT_MS = 3_000;
@@ -10,7 +10,7 @@ export type E2aTransportMode = 'stdio' | 'ws';
 
 /** The WebSocket link has no authentication, so only development builds offer it. */
 export function e2aTransportMode(): E2aTransportMode {
-  return BUILD_FLAVOR === 'debug' && process.env.ZARN_E2A_TRANSPORT === 'ws' ? 'ws' : 'stdio';
+  return debugSetting('E2A_TRANSPORT') === 'ws' ? 'ws' : 'stdio';
 }
 
 /** Whether the agent server responds on its port. */
