@@ -17,6 +17,8 @@ export const window = {
   prepareCloseGuard: operation<() => Promise<boolean>>(),
   /** While set, the page can refuse a close, and quitting from the tray sends `quitRequested` instead. */
   setUnsavedChanges: operation<(hasUnsaved: boolean) => Promise<void>>(),
+  /** Lets the page list the installed fonts without a question from the browser. */
+  allowLocalFonts: operation<() => Promise<void>>(),
   /** Replies to `pickRequested`. An empty list cancels. */
   finishPick: operation<(id: string, paths: string[]) => Promise<void>>(),
   /** Leaves the dock's state with the core, which outlives a window that is closed to the tray. */

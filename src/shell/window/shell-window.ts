@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { delay } from '#shared/lib/async';
+import { PAGE_ORIGIN } from '../page-origin.ts';
 import type { Bounds, Display, WindowPlacement, WindowState } from './bounds.ts';
 import type { Page } from './pages.ts';
 
@@ -74,6 +75,12 @@ export class ShellWindow {
   async allowCloseGuard(): Promise<void> {
     const { session } = await this.#page();
     await session.send('Runtime.evaluate', { expression: '0', userGesture: true });
+  }
+
+  async allowLocalFonts(): Promise<void> {
+    const { session } = await this.#page();
+    const permission = { name: 'local-fonts' };
+    await session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
   }
 
   /** Reports every placement change until the window closes, whether made by the user or by code. */

@@ -50,7 +50,7 @@ export class MainWindow {
 
   readonly handlers: Omit<
     AreaHandlers<'window'>,
-    'prepareCloseGuard' | 'setUnsavedChanges' | 'finishPick' | `${string}DockState`
+    'prepareCloseGuard' | 'setUnsavedChanges' | 'allowLocalFonts' | 'finishPick' | `${string}DockState`
   > = {
     // The browser keeps the system's title bar around the page.
     isFrameless: () => false,

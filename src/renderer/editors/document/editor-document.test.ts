@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { createEditorDocument, SaveRefusal } from './editor-document.ts';
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+async function open() {
+  const disk = { text: 'old', mtimeMs: 1 };
+  const document = createEditorDocument({
+    read: async () => ({ ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs }),
+    async write({ base64, expectedMtimeMs = disk.mtimeMs }) {
+      if (expectedMtimeMs !== disk.mtimeMs) return { ok: false, conflict: true, error: '冲突' };
+      disk.text = atob(base64);
+      return { ok: true, mtimeMs: ++disk.mtimeMs };
+    },
+  });
+  await document.refresh();
+  document.markDirty();
+  return { disk, document };
+}
+
+test('saves in a row do not conflict, and their own write is not loaded again', async () => {
+  const { disk, document } = await open();
+  const steps = [document.save(() => bytes('a')), document.refresh(), document.save(() => bytes('b'))];
+  expect(await Promise.all(steps)).toEqual([true, undefined, true]);
+  expect(disk.text).toBe('b');
+  expect(document.getState()).toMatchObject({ dirty: false, loadCount: 1, bufferSource: 'save' });
+});
+
+test('a change during a save leaves the document dirty', async () => {
+  const { document } = await open();
+  await document.save(async () => {
+    document.markDirty();
+    return bytes('a');
+  });
+  expect(document.getState().dirty).toBe(true);
+});
+
+test('a change on disk neither replaces unsaved changes nor is overwritten unasked', async () => {
+  const { disk, document } = await open();
+  Object.assign(disk, { text: 'theirs', mtimeMs: 5 });
+  await document.refresh();
+  // An overwrite that the pane cancels must not apply to the next save.
+  await document.overwriteWith(async () => false);
+  expect(await document.save(() => bytes('mine'))).toBe(false);
+  expect(document.getState()).toMatchObject({ conflict: true, dirty: true, loadCount: 1 });
+  expect(disk.text).toBe('theirs');
+});
+
+test.each([
+  [() => undefined, undefined],
+  [() => Promise.reject(new SaveRefusal('不支持')), '不支持'],
+  [() => Promise.reject(new Error('raw')), '保存失败，文件未被改动'],
+])('a producer without bytes leaves the file and the changes (%#)', async (producer, error) => {
+  const { disk, document } = await open();
+  expect(await document.save(producer)).toBe(false);
+  expect(document.getState()).toMatchObject({ dirty: true, saving: false, error });
+  expect(disk.text).toBe('old');
+});

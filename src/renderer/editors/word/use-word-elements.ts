@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import {
+  anchorFromPoint,
+  anchorFromRect,
+  type CommentAnchor,
+  requestElementComment,
+} from '../../composer/element-comment/request.ts';
+import { getElementPayload, registerModelProvider, unregisterModelProvider } from '../../dock/index.ts';
+import { showToast } from '../../store/index.ts';
+import type { EditorTab } from '../document/index.ts';
+import { attempt, type ParagraphHint, type WordEngine } from './elements/engine.ts';
+import { readStoredParagraphText, readTextboxParagraphText } from './elements/paragraph-text.ts';
+import { pickSelection } from './elements/pick.ts';
+import { locateWordElement, refuse, writeWordText } from './elements/write-back.ts';
+
+/** Lets the agent rewrite and locate text. Returns the action that hands the selection to the chat. */
+export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, canvas: Element | null): () => void {
+  const { tabId, path, getState, markDirty } = tab;
+  const docVersion = tab.state.loadCount;
+  const [hints] = useState(() => new Map<string, ParagraphHint>());
+  const readParagraphText = (nodeId: string) =>
+    (engine && readStoredParagraphText(engine, nodeId)) ?? readTextboxParagraphText(canvas, nodeId);
+
+  const getEngine = useEffectEvent(() => engine);
+  const locate = useEffectEvent((ref: string) => engine !== undefined && locateWordElement(engine, ref, docVersion));
+  const setText = useEffectEvent((ref: string, text: string, given?: string) => {
+    if (!engine) return refuse('UNSUPPORTED', '文档引擎未就绪');
+    // Keys that are still queued would shift the text after it was compared.
+    engine.surface?.flushPendingInput();
+    const expected = given?.trim() ? given : getElementPayload(tabId, ref)?.text;
+    const known = hints.get(ref);
+    const hint = known && { ...known, paragraphText: readParagraphText(known.nodeId) };
+    const result = keepingFocus(canvas, () => writeWordText(engine, ref, text, expected, docVersion, hint));
+    if (result.ok) markDirty();
+    return result;
+  });
+
+  useEffect(() => {
+    if (!tabId) return;
+    registerModelProvider(tabId, {
+      getModel: async () => getEngine(),
+      getState() {
+        const { status, dirty, conflict } = getState();
+        return { status, dirty, conflict };
+      },
+      setText: (ref, text, expected) => setText(ref, text, expected),
+      locate: (ref) => locate(ref),
+    });
+    return () => unregisterModelProvider(tabId);
+  }, [tabId, getState]);
+
+  return () => {
+    const picked = pickSelection(engine, { tabId, source: path, docVersion, hints, readParagraphText });
+    if (typeof picked === 'string') showToast(picked);
+    else requestElementComment(picked, selectionCommentAnchor());
+  };
+}
+
+/** Selecting in the editor takes the focus, and the user's next keys would then go into the document. */
+function keepingFocus<T>(canvas: Element | null, write: () => T): T {
+  const focused = document.activeElement;
+  if (!(focused instanceof HTMLElement) || canvas?.contains(focused)) return write();
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!;
+  try {
+    return write();
+  } finally {
+    if (document.activeElement !== focused) {
+      (document.activeElement as HTMLElement | null)?.blur();
+      focused.focus({ preventScroll: true });
+      if (focused.isContentEditable && anchorNode && focusNode) {
+        getSelection()!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+      }
+    }
+  }
+}
+
+function selectionCommentAnchor(): CommentAnchor {
+  const box = attempt(() => getSelection()?.getRangeAt(0).getBoundingClientRect());
+  if (box && (box.width > 0 || box.height > 0)) return anchorFromRect(box);
+  return anchorFromPoint(Math.max(8, innerWidth / 2 - 160), Math.max(8, innerHeight / 3));
+}

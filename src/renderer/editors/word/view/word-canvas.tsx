@@ -1,0 +1,106 @@
+import zhCN from '@docx-editor.dev/i18n/zh-CN';
+import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx-editor.dev/react';
+import { useEffect, useMemo, useState } from 'react';
+import { usePreferencesStore } from '../../../preferences/preferences.ts';
+import { PreviewMessage } from '../../../previews/preview-message.tsx';
+import type { WordEngine } from '../elements/engine.ts';
+import { repairCompositions } from './composition.ts';
+import { holdElementIds } from './element-ids.ts';
+import { FormatBar } from './format-bar.tsx';
+import { MenuButton } from './menu-button.tsx';
+import { loadSystemFontFamilies } from './system-fonts.ts';
+import '@docx-editor.dev/core/styles/editor.css';
+import './word-editor.css';
+
+const { Toolbar, ContextMenu } = DocxEditor;
+
+interface ChromeProps {
+  /** The element that the editor is mounted in. */
+  canvas: HTMLElement;
+  active: boolean;
+  onSave(): void;
+}
+
+interface WordCanvasProps extends ChromeProps {
+  bytes: Uint8Array;
+  onReady(engine: WordEngine): void;
+  onEdit(): void;
+}
+
+export function WordCanvas({ bytes, onReady, onEdit, ...chrome }: WordCanvasProps) {
+  const theme = usePreferencesStore((state) => state.theme);
+  const [families, setFamilies] = useState<string[]>();
+  const fonts = useMemo(() => families && { supportedFamilies: families }, [families]);
+  const loadFonts = () => void loadSystemFontFamilies().then((found) => found.length > 0 && setFamilies(found));
+  return (
+    <LocaleProvider i18n={zhCN}>
+      <DocxEditor.Root
+        document={bytes}
+        mode="edit"
+        locale="zh-CN"
+        colorMode={theme}
+        fonts={fonts}
+        popups={{ contextMenu: false }}
+        onReady={(editor) => onReady(editor as WordEngine)}
+        onChange={({ source }) => source !== 'load' && onEdit()}
+      >
+        <Chrome {...chrome} isDark={theme === 'dark'} onNeedFonts={loadFonts} />
+      </DocxEditor.Root>
+    </LocaleProvider>
+  );
+}
+
+function Chrome({
+  canvas,
+  active,
+  isDark,
+  onSave,
+  onNeedFonts,
+}: ChromeProps & { isDark: boolean; onNeedFonts(): void }) {
+  const engine = useDocxEditor();
+  const parseError = useEditorState((state) => state.parseError);
+  const [isOutlineOpen, setOutlineOpen] = useState(false);
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  useEffect(() => (engine ? repairCompositions(engine, canvas) : undefined), [engine, canvas]);
+  useEffect(() => (active ? holdElementIds(canvas) : undefined), [active, canvas]);
+
+  if (parseError) return <PreviewMessage danger>无法打开该文档，文件可能已损坏或已加密</PreviewMessage>;
+  return (
+    <div className={`docx-editor word-editor-root ${isDark ? 'dark' : ''}`}>
+      <div className="word-editor-chrome-float">
+        {/* Listing the fonts takes a while, and some browsers do it only after a click. */}
+        <div className="word-editor-toolbar-row" onClickCapture={onNeedFonts}>
+          <div className="word-editor-pill-bg" />
+          <MenuButton
+            isOutlineOpen={isOutlineOpen}
+            onToggleOutline={() => setOutlineOpen(!isOutlineOpen)}
+            onSave={onSave}
+          />
+          <Toolbar onSave={onSave}>
+            <Toolbar.EditingMode hidden />
+            <Toolbar.Comments hidden />
+            <Toolbar.AddComment hidden />
+            <Toolbar.Reviewers hidden />
+          </Toolbar>
+        </div>
+      </div>
+      <div className="word-editor-stage">
+        <DocxEditor.Navigation toggle={false} open={isOutlineOpen} onOpenChange={setOutlineOpen} />
+        <DocxEditor.Viewport>
+          <DocxEditor.HeaderFooterChrome />
+          <DocxEditor.NotesChrome />
+          <DocxEditor.Content />
+          <DocxEditor.HyperLink />
+          <DocxEditor.ContentControl />
+          <DocxEditor.Equation />
+          <ContextMenu onOpenChange={setMenuOpen}>
+            <ContextMenu.Slot slot="review.addComment" hidden />
+          </ContextMenu>
+        </DocxEditor.Viewport>
+        <DocxEditor.Loading overlay />
+      </div>
+      <DocxEditor.FontNotice />
+      {isMenuOpen && <FormatBar canvas={canvas} isDark={isDark} />}
+    </div>
+  );
+}

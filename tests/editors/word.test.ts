@@ -1,0 +1,285 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { LinkedFiles } from '../previews/linked-files.ts';
+import { audit } from '../support/audit.ts';
+import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, ask } from '../support/person.ts';
+import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { locked, numbered, paragraph, partOf, richDocument, table, textBox, textOf, wordPane } from './word-files.ts';
+
+let env: Record<string, string>;
+let files: LinkedFiles;
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const paneButton = (name: string) => wordPane(page).getByRole('button', { name, exact: true });
+const line = (text: string) => wordPane(page).locator('.docx-paragraph-fragment').filter({ hasText: text }).last();
+const saveState = (text: string) => wordPane(page).getByTestId('editor-save-state').getByText(text).waitFor();
+const onDisk = (name: string) => readFile(join(files.folder, name));
+const question = () => page.getByRole('dialog', { name: '保存修改？' });
+
+setUpJourney();
+beforeAll(async () => {
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await button('工作区插件').click();
+  await page.getByRole('switch', { name: '文档编辑器', checked: false }).click();
+  await restartApp();
+  env = await skillEnvironment();
+  files = await LinkedFiles.start(page);
+}, 180_000);
+
+/** The editor lays its own layers over the text, so this clicks a point and not an element. */
+async function clickText(text: string, options?: { button?: 'right'; clickCount?: number }): Promise<void> {
+  await line(text).scrollIntoViewIfNeeded();
+  const { x, y, height } = (await line(text).getByText(text).last().boundingBox())!;
+  await page.mouse.click(x + 6, y + height / 2, options);
+}
+
+async function append(text: string, added: string): Promise<void> {
+  await clickText(text);
+  await page.keyboard.press('End');
+  await page.keyboard.type(added);
+  await line(text + added).waitFor();
+}
+
+async function selectStart(text: string, length: number): Promise<void> {
+  await clickText(text);
+  await page.keyboard.press('Home');
+  for (let done = 0; done < length; done += 1) await page.keyboard.press('Shift+ArrowRight');
+}
+
+async function compose(letters: string, result: string): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  for (let end = 1; end <= letters.length; end += 1) {
+    await devTools.send('Input.imeSetComposition', {
+      text: letters.slice(0, end),
+      selectionStart: end,
+      selectionEnd: end,
+    });
+  }
+  await devTools.send('Input.insertText', { text: result });
+  await devTools.detach();
+}
+
+/** Comments on the selection and returns the element as the agent gets it. */
+async function comment(tabId: string) {
+  await paneButton('评论').click();
+  await page.getByRole('textbox', { name: '修改意见' }).fill('改一下');
+  await page.keyboard.press('Enter');
+  const { result } = await dockCli(env, 'editor', 'elements', '--tab', tabId);
+  return (result!.elements as { ref: string; label: string; fields: object }[]).at(-1)!;
+}
+
+const rewrite = (tabId: string, ref: string, text: string) =>
+  dockCli(env, 'editor', 'setText', '--tab', tabId, '--ref', ref, '--text', text);
+
+async function discard(name: string): Promise<void> {
+  await button(`关闭 ${name}`).click();
+  await question().getByRole('button', { name: '不保存' }).click();
+}
+
+test('text is typed, composed, undone, saved, and there on reopening', async () => {
+  await files.open('报告.docx', richDocument(paragraph('季度总结'), numbered('收入增长')));
+  await append('季度总结', 'Q3');
+  await compose('caogao', '草稿');
+  await line('季度总结Q3草稿').waitFor();
+  await page.keyboard.press('Control+z');
+  await line('草稿').waitFor({ state: 'detached' });
+  await selectStart('收入增长', 0);
+  await compose('nihao', '你好');
+  await wordPane(page).getByText('第 1 页，共 1 页 · 12 字').waitFor();
+  await saveState('未保存');
+  await audit('Word editor');
+  await page.keyboard.press('Control+s');
+  await saveState('已保存');
+  expect(textOf(await onDisk('报告.docx'))).toBe('季度总结Q3你好收入增长');
+  await files.open('报告.docx');
+  await line('你好收入增长').waitFor();
+  expect(await wordPane(page).getByTestId('editor-save-state').innerText()).toBe('');
+});
+
+test('the agent rewrites commented text in place, and a stale reference is refused', async () => {
+  await files.open('方案.docx', richDocument(paragraph('前言'), paragraph('销量很好，利润持平')));
+  const tabId = await dockTabId(env, '方案.docx');
+  await clickText('前言');
+  await paneButton('评论').click();
+  await page.getByText('请在同一段落内划选要拾取的文字').waitFor();
+
+  await selectStart('销量很好', 4);
+  const { ref, label } = await comment(tabId);
+  expect(label).toBe('第 1 页 · 第 2 段 · 选中的文字：销量很好');
+  await page.getByTestId('composer-input').press('Control+a');
+  await page.keyboard.press('Delete');
+  await ask(
+    page,
+    `运行 \`"${process.execPath}" "${DOCK_CLI}" editor setText --tab ${tabId} --ref ${ref} --text 销量创新高\``,
+  );
+  await approve(page);
+  await line('销量创新高，利润持平').waitFor();
+  await saveState('未保存');
+  expect((await dockCli(env, 'editor', 'locate', '--tab', tabId, '--ref', ref)).ok).toBe(true);
+  expect((await rewrite(tabId, ref, '甲')).error).toEqual({
+    code: 'VALUE_MISMATCH',
+    message: '选中文字已变化（现为「销量创新」），请重新划选',
+  });
+
+  await paneButton('保存').click();
+  await saveState('已保存');
+  await files.rewrite('方案.docx', richDocument(paragraph('新版'), paragraph('销量很好')), line('新版'));
+  expect((await rewrite(tabId, ref, '甲')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('text in a cell, a text box and the header is rewritten, but locked text is not', async () => {
+  const cells = table([
+    ['地区', '金额'],
+    ['华东', '十二万'],
+  ]);
+  await files.open(
+    '各处.docx',
+    richDocument(paragraph('正文'), cells, locked('合同编号'), textBox('框内文字', '二', '三')),
+  );
+  const tabId = await dockTabId(env, '各处.docx');
+  await wordPane(page).locator('.docx-drawing-textbox.word-editor-textbox-overflow').waitFor();
+
+  await selectStart('十二万', 3);
+  const cell = await comment(tabId);
+  expect(cell.fields).toMatchObject({ 表格行: 2, 表格列: 2, 表格尺寸: '2×2' });
+  await selectStart('合同编号', 2);
+  const fixed = await comment(tabId);
+  await clickText('框内文字', { clickCount: 2 });
+  await selectStart('框内文字', 2);
+  const boxed = await comment(tabId);
+  expect(boxed.label).toContain('文本框');
+  await clickText('内部资料', { clickCount: 2 });
+  await selectStart('内部资料', 2);
+  const header = await comment(tabId);
+  expect(header.fields).toMatchObject({ 区域: '页眉', 节: 1 });
+
+  await page.getByTestId('composer-input').click();
+  expect((await rewrite(tabId, cell.ref, '十三万\n含税')).error).toBeUndefined();
+  expect((await rewrite(tabId, boxed.ref, '盒中')).error).toBeUndefined();
+  expect((await rewrite(tabId, header.ref, '公开')).error).toBeUndefined();
+  // What the user is typing in the chat must not end up in the document.
+  expect(await page.getByTestId('composer-input').evaluate((input) => input.matches(':focus'))).toBe(true);
+  expect(await rewrite(tabId, fixed.ref, '订单')).toMatchObject({ error: { code: 'UNSUPPORTED' } });
+  await paneButton('保存').click();
+  await saveState('已保存');
+  const saved = await onDisk('各处.docx');
+  expect(textOf(saved)).toMatch(/^正文地区金额华东十三万含税合同编号\d*盒中文字二三$/);
+  expect(textOf(saved, 'word/header1.xml')).toBe('公开资料');
+});
+
+test('the menu, the outline and the format bar work', async () => {
+  await files.open('格式.docx', richDocument(paragraph('重点内容')));
+  await selectStart('重点内容', 2);
+  await clickText('重点内容', { button: 'right' });
+  const bar = page.locator('#word-editor-context-format-bar');
+  await bar.locator('[data-slot="text.bold"]').click();
+  await bar.locator('[data-slot="text.color"] [aria-haspopup]').click();
+  await audit('format bar');
+  await page.locator('#word-editor-cf-colors [data-value="C00000"]').click();
+  await page.getByRole('menuitem', { name: '插入链接' }).click();
+  await page.locator('.docx-hyperlink-popup').waitFor();
+  await page.keyboard.press('Escape');
+
+  await clickText('重点内容');
+  await page.keyboard.press('End');
+  await page.getByRole('menuitem', { name: '菜单' }).click();
+  await audit('Word menu');
+  await page.getByTestId('word-editor-menu-slot-insert.sectionBreakNextPage').click();
+  await wordPane(page).getByText('共 2 页').waitFor();
+  await page.getByRole('menuitem', { name: '菜单' }).click();
+  await page.getByTestId('word-editor-menu-slot-file.pageSetup').click();
+  await page.getByRole('dialog', { name: '页面设置' }).getByRole('button', { name: '取消' }).click();
+  await paneButton('大纲').click();
+  await paneButton('保存').click();
+  await saveState('已保存');
+  expect(partOf(await onDisk('格式.docx'))).toMatch(/<w:b\/>.*<w:color w:val="C00000"\/><\/w:rPr><w:t>重点</);
+});
+
+test('a file that changed on disk gives a conflict, which the user settles', async () => {
+  const theirs = richDocument(paragraph('别人的'));
+  await files.open('冲突.docx', richDocument(paragraph('我的')));
+  await append('我的', '1');
+  await files.write('冲突.docx', theirs);
+  await paneButton('保存').click();
+  await wordPane(page).getByRole('alert').getByText('文件已被外部修改，保存被拒绝').waitFor();
+  await audit('conflict');
+  expect(textOf(await onDisk('冲突.docx'))).toBe('别人的');
+  await paneButton('覆盖保存').click();
+  await saveState('已保存');
+  expect([textOf(await onDisk('冲突.docx')), textOf(await onDisk('冲突.docx.bak'))]).toEqual(['我的1', '别人的']);
+
+  await append('我的1', '2');
+  await files.write('冲突.docx', theirs);
+  await paneButton('保存').click();
+  await paneButton('放弃修改并重新加载').click();
+  await line('别人的').waitFor();
+});
+
+test('a failed save keeps the changes and the tab', async () => {
+  await files.open('临时/失败.docx', richDocument(paragraph('原文')));
+  await append('原文', '1');
+  await rm(join(files.folder, '临时'), { recursive: true });
+  await button('关闭 失败.docx').click();
+  await question().getByRole('button', { name: '保存', exact: true }).click();
+  await question().getByText('「失败.docx」未能保存').waitFor();
+  await question().getByRole('button', { name: '取消' }).click();
+  await wordPane(page).getByRole('alert').waitFor();
+  await line('原文1').waitFor();
+  await discard('失败.docx');
+});
+
+test('typing during a save stays unsaved', async () => {
+  await files.open('连写.docx', richDocument(paragraph('开头')));
+  await append('开头', '1');
+  // Types at the moment when the exported bytes are encoded for the core.
+  await page.evaluate(`{
+    const { toBase64 } = Uint8Array.prototype;
+    Uint8Array.prototype.toBase64 = function () {
+      Uint8Array.prototype.toBase64 = toBase64;
+      const typed = { inputType: 'insertText', data: '2', bubbles: true, cancelable: true };
+      document.activeElement.dispatchEvent(new InputEvent('beforeinput', typed));
+      return toBase64.call(this);
+    };
+  }`);
+  await page.keyboard.press('Control+s');
+  await expect.poll(async () => textOf(await onDisk('连写.docx'))).toBe('开头1');
+  await line('开头12').waitFor();
+  await saveState('未保存');
+  await page.keyboard.press('Control+s');
+  await saveState('已保存');
+  expect(textOf(await onDisk('连写.docx'))).toBe('开头12');
+});
+
+test('a damaged file is refused with a sentence', async () => {
+  await files.open('损坏.docx', 'not an archive');
+  await wordPane(page).getByRole('alert').getByText('无法打开该文档').waitFor();
+});
+
+test('two tabs work at once, and closing a tab or the window asks about changes', async () => {
+  await files.open('甲.docx', richDocument(paragraph('甲方')));
+  await append('甲方', '1');
+  await files.write('乙.docx', richDocument(paragraph('乙方')));
+  await page.getByRole('tab', { name: '目录.md' }).click();
+  const link = files.preview.getByRole('link', { name: '乙' });
+  await files.rewrite('目录.md', '[乙](乙.docx)', link);
+  await link.click();
+  await append('乙方', '2');
+
+  await button('关闭 乙.docx').click();
+  await question().getByText('「乙.docx」有未保存的修改').waitFor();
+  await audit('unsaved changes');
+  await question().getByRole('button', { name: '保存', exact: true }).click();
+  await page.getByRole('tab', { name: '乙.docx' }).waitFor({ state: 'detached' });
+  expect([textOf(await onDisk('甲.docx')), textOf(await onDisk('乙.docx'))]).toEqual(['甲方', '乙方2']);
+
+  // Without a listener the test driver would accept the browser's own question.
+  page.on('dialog', () => undefined);
+  await page.evaluate('void zarn.window.close()');
+  await question().getByText('「甲.docx」有未保存的修改').waitFor();
+  const closed = page.waitForEvent('close');
+  await question().getByRole('button', { name: '保存', exact: true }).click();
+  await closed;
+  expect(textOf(await onDisk('甲.docx'))).toBe('甲方1');
+});
