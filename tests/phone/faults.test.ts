@@ -85,3 +85,28 @@ test('nothing of a running phone turn reaches the next user', async () => {
   expect(conversations.map(({ title }) => title)).toEqual(['另一个人的问题']);
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
 });
+
+test('with random cuts and reordered frames, every turn is shown once and ends once on both devices', async () => {
+  const phone = await openPhone();
+  const turnEnds = await watchTurnEnds();
+  await startOnPhone(phone, '第 1 问');
+  await phoneSays(phone, '已完成');
+  const asked = ['第 1 问', '第 2 问', '第 3 问', '第 4 问', '第 5 问'];
+  Object.assign(control.phoneCloud, { reorder: true, duplicate: true, echoes: true });
+  for (const [index, question] of asked.slice(1).entries()) {
+    // The cloud refuses a prompt while the computer is offline.
+    control.phoneCloud.cutChance = 0;
+    await expect.poll(relays, WAIT).toHaveLength(1);
+    await askOnPhone(phone, question);
+    control.phoneCloud.cutChance = 0.2;
+    await phone
+      .getByRole('article', { name: '回答' })
+      .nth(index + 1)
+      .filter({ hasText: '已完成' })
+      .waitFor(WAIT);
+  }
+  await expect.poll(turnEnds, WAIT).toEqual(asked.map(() => 1));
+  expect(await questions()).toEqual(asked);
+  expect(await page.getByTestId('chat-answer').count()).toBe(asked.length);
+  expect(await phone.getByRole('article', { name: '提问' }).allTextContents()).toEqual(asked);
+});

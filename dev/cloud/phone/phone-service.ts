@@ -91,6 +91,7 @@ function createPhoneService(deps: ServiceDeps<Control> & Backend): CloudModule {
       const name = textOf(frame.hostname) ?? peer.deviceId;
       computers.set(peer, { deviceId: peer.deviceId, name, allowMobileConnect: frame.allowMobileConnect !== false });
       announceComputers(peer.uid);
+      if (frame.msgType === 'init') turns.redeliver(peer);
     } else if (frame.msgType === 'agent_response') {
       if (!turns.applyReply(peer.uid, frame)) tellPhones(peer.uid, frame);
     } else if (frame.bundleName && frame.functionName) {

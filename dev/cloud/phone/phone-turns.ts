@@ -23,6 +23,8 @@ export class PhoneTurns {
   readonly #backend: Backend;
   /** By user ID and task ID. */
   readonly #turns = new Map<string, LiveTurn>();
+  /** The prompt or answer of each turn that its computer hasn't replied to yet. */
+  readonly #unanswered = new Map<string, { uid: string; deviceId: string; frame: object }>();
 
   constructor(backend: Backend) {
     this.#backend = backend;
@@ -34,6 +36,14 @@ export class PhoneTurns {
   /** Returns the newest connection of a computer. */
   findDesktop(uid: string, deviceId: unknown): Peer | undefined {
     return [...this.#backend.peers.phoneCloud].findLast((peer) => peer.uid === uid && peer.deviceId === deviceId);
+  }
+
+  /** Sends a reconnected computer what it may have missed. */
+  redeliver(peer: Peer): void {
+    for (const [key, { uid, deviceId, frame }] of this.#unanswered) {
+      if (this.#turns.get(key)?.isEnded !== false) this.#unanswered.delete(key);
+      else if (uid === peer.uid && deviceId === peer.deviceId) peer.send(frame);
+    }
   }
 
   async prompt(uid: string, host: string, frame: Fields): Promise<void> {
@@ -54,8 +64,9 @@ export class PhoneTurns {
       );
       turn.end(INTERACTION_STATUS.failed, '任务没有完成。');
     } else {
-      const desktop = this.findDesktop(uid, sandboxtype);
-      if (desktop) return desktop.send({ ...frame, syncInteractionId: interactionId });
+      if (this.findDesktop(uid, sandboxtype)) {
+        return this.#deliver(uid, sandboxtype, taskId, { ...frame, syncInteractionId: interactionId });
+      }
       turn.end(INTERACTION_STATUS.failed, '电脑不在线，请先在电脑上打开 PelvoDevu。');
     }
     this.#turns.delete(key);
@@ -82,15 +93,21 @@ export class PhoneTurns {
   applyReply(uid: string, { taskId, msgDetail }: Fields): boolean {
     const key = `${uid}/${originTaskIdFromMobileHitlTaskId(String(taskId))}`;
     const turn = this.#turns.get(key);
+    this.#unanswered.delete(key);
     turn?.apply(fieldsOf(fieldsOf(parseJson(String(msgDetail))).result));
     if (turn?.isEnded) this.#turns.delete(key);
     return turn !== undefined;
   }
 
+  #deliver(uid: string, deviceId: string, taskId: string, frame: object): void {
+    this.#unanswered.set(`${uid}/${taskId}`, { uid, deviceId, frame });
+    this.findDesktop(uid, deviceId)?.send(frame);
+  }
+
   #deliverAnswer(uid: string, { conv_id, sandboxtype }: Topic, taskId: string, payload: Fields): void {
     const id = `${taskId}${MOBILE_HITL_TASK_MARK}${randomUUID().slice(0, 8)}`;
     const parts = [{ kind: 'data', data: { events: [{ header: CARD_ANSWER_HEADER, payload }] } }];
-    this.findDesktop(uid, sandboxtype)?.send({
+    this.#deliver(uid, sandboxtype, taskId, {
       jsonrpc: '2.0',
       id,
       method: 'message/stream',

@@ -71,7 +71,8 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     findLocalConversationById: (id) => topics.findLocalConversationById(id),
     resolveWorkspaceIdByPath: (path) => folders.workspaceIdOf(path),
   });
-  const cards = new OpenCards({ ...context, reports });
+  const allowsMobileConnect = () => runtime.channel.getAllowMobileConnect();
+  const cards = new OpenCards({ ...context, reports, allowsMobileConnect });
   const turns = new MirroredTurns({
     ...context,
     cards,
@@ -103,7 +104,7 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
     cards,
     isBinding: (convId) => mirror.isBinding(convId),
     deviceId: async () => (await deviceInfo()).deviceId,
-    allowsMobileConnect: () => runtime.channel.getAllowMobileConnect(),
+    allowsMobileConnect,
     permissionOf,
     push: (update) => deps.broadcast(IPC.chat.topicSync, update),
   });

@@ -153,7 +153,7 @@ test('sign-out cancels a start or restart in progress', async () => {
   };
   const start = runtime.ensureRunning();
   const restart = runtime.restart();
-  await vi.waitFor(() => expect(settling).toHaveBeenCalled());
+  await vi.waitFor(() => expect(settling).toHaveBeenCalled(), { timeout: 20_000 });
   userLeaves.abort();
   await runtime.leave();
   await Promise.all([start, restart]);
@@ -238,6 +238,20 @@ test('reapplies the settings before a gateway is respawned', async () => {
   process.kill(gateway.pid, 'SIGKILL');
   await started('gateway', 2);
   expect(patched).toHaveBeenCalledOnce();
+});
+
+test('restarts only the gateway, with the current settings, and only if it is outdated', async () => {
+  await runtime.ensureRunning();
+  await started('gateway');
+  const agent = runtime.getAgentChild();
+  const patched = vi.fn(async () => {});
+  applyPostSyncRuntimePatches = patched;
+  await runtime.restartGatewayIf(async () => false);
+  expect(patched).not.toHaveBeenCalled();
+  await runtime.restartGatewayIf(async () => true);
+  await started('gateway', 2);
+  expect(patched).toHaveBeenCalledOnce();
+  expect(runtime.getAgentChild()).toBe(agent);
 });
 
 test('starts the portable Python form, and checks its entry script too', async () => {

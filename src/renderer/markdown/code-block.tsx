@@ -23,7 +23,7 @@ export function CodeBlock({ code, fenceInfo, isGrowing }: CodeBlockProps) {
   const language = fenceLanguage(fenceInfo);
   const source = (
     <CodeFrame language={language} actions={<CopyButton text={code} label="复制代码" />}>
-      <CodeViewer code={code} language={language} lineNumbers={false} />
+      <CodeViewer code={code} language={language} lineNumbers={false} className="zarn-markdown-code" />
     </CodeFrame>
   );
   if (detectDiagramKind(language) && !isGrowing) {

@@ -1,3 +1,7 @@
+import { fileNameFromPath } from '#shared/files/preview-paths';
+
+const MAX_HIGHLIGHTED_LENGTH = 60_000;
+
 /** The fence names and file extensions of each highlighted language. */
 const NAMES = {
   bat: ['bat', 'batch', 'cmd'],
@@ -62,21 +66,29 @@ export function fenceLanguage(fenceInfo: string): string {
 interface LanguageHints {
   code: string;
   path?: string;
-  /** The language that a Markdown fence names. */
+  /** The language that a Markdown fence names, or its class, such as "language-js". */
   markdownClass?: string;
 }
 
 /** Returns undefined for an unknown or unsupported language. */
 export function resolveCodeLanguage({ code, path = '', markdownClass = '' }: LanguageHints): CodeLanguage | undefined {
-  const name = path.split(/[\\/]/).at(-1)!.toLowerCase();
   return (
-    languageFromFileName(name) ??
-    EXTENSIONS.get(markdownClass) ??
-    (name.includes('.') ? undefined : languageFromShebang(code))
+    languageFromPath(path) ??
+    languageFromMarkdownClass(markdownClass) ??
+    (fileNameFromPath(path).includes('.') ? undefined : languageFromShebang(code))
   );
 }
 
-function languageFromFileName(name: string): CodeLanguage | undefined {
+export function shouldHighlightCode(code: string): boolean {
+  return code.length <= MAX_HIGHLIGHTED_LENGTH;
+}
+
+function languageFromMarkdownClass(markdownClass: string): CodeLanguage | undefined {
+  return EXTENSIONS.get((/\blanguage-(\S+)/.exec(markdownClass)?.[1] ?? markdownClass).toLowerCase());
+}
+
+function languageFromPath(path: string): CodeLanguage | undefined {
+  const name = fileNameFromPath(path).toLowerCase();
   if (SPECIAL_FILES.has(name)) return SPECIAL_FILES.get(name);
   if (name.startsWith('dockerfile.')) return 'dockerfile';
   return name.includes('.') ? EXTENSIONS.get(name.slice(name.lastIndexOf('.') + 1)) : undefined;

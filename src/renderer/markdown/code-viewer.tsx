@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { type ColouredText, colourCode } from './code-colours.ts';
-import { type CodeLanguage, resolveCodeLanguage } from './code-languages.ts';
+import { type CodeLanguage, resolveCodeLanguage, shouldHighlightCode } from './code-languages.ts';
 import styles from './code-viewer.module.css';
 
 interface CodeViewerProps {
@@ -9,19 +9,22 @@ interface CodeViewerProps {
   /** The language that a Markdown fence names. */
   language?: string;
   lineNumbers?: boolean;
+  className?: string;
+  ariaLabel?: string;
 }
 
 /** Highlighted code. Rendered in chunks of lines, so that streaming code re-renders only the last chunk. */
-export function CodeViewer({ code, path, language: markdownClass, lineNumbers = true }: CodeViewerProps) {
+export function CodeViewer(props: CodeViewerProps) {
+  const { code, path, language: markdownClass, lineNumbers = true, className = '', ariaLabel = '代码预览' } = props;
   const language = resolveCodeLanguage({ code, path, markdownClass });
-  const isHighlighted = language !== undefined && code.length <= MAX_COLOURED_LENGTH;
+  const isHighlighted = language !== undefined && shouldHighlightCode(code);
   const colours = useColours(code, isHighlighted ? language : undefined);
   const chunks = useMemo(() => splitIntoChunks(code.replaceAll('\r\n', '\n')), [code]);
   return (
     <div
-      className={`${styles.viewer} zarn-code-viewer ${lineNumbers ? 'zarn-code-viewer-numbered' : ''}`}
+      className={`${styles.viewer} zarn-code-viewer ${lineNumbers ? 'zarn-code-viewer-numbered' : ''} ${className}`}
       role="group"
-      aria-label="代码预览"
+      aria-label={ariaLabel}
       tabIndex={0}
       data-language={language ?? 'text'}
       data-highlighted={isHighlighted}
@@ -73,23 +76,23 @@ const CodeChunk = memo(function CodeChunk({ text, colours, firstNumber, isLast }
   );
 });
 
-function renderColoured({ text, color }: ColouredText, index: number) {
-  return color ? (
-    <span key={index} style={{ color }}>
-      {text}
+function renderColoured({ content, color, fontStyle = 0 }: ColouredText, index: number) {
+  if (!color && fontStyle <= 0) return content;
+  const when = (flag: number, value: string) => (fontStyle > 0 && fontStyle & flag ? value : undefined);
+  const font = { fontStyle: when(1, 'italic'), fontWeight: when(2, 'bold'), textDecoration: when(4, 'underline') };
+  return (
+    <span key={index} style={{ color, ...font }}>
+      {content}
     </span>
-  ) : (
-    text
   );
 }
 
 /** The line may have changed since it was highlighted. */
 function isColoured(colours: ColouredText[] | undefined, line: string): colours is ColouredText[] {
-  return colours?.map(({ text }) => text).join('') === line;
+  return colours?.map(({ content }) => content).join('') === line;
 }
 
 const CHUNK_LINES = 40;
-const MAX_COLOURED_LENGTH = 60_000;
 /** Debounce for highlighting code that is still streaming. */
 const DEBOUNCE_MS = 120;
 
@@ -104,7 +107,7 @@ function splitIntoChunks(code: string): string[] {
 }
 
 function useColours(code: string, language: CodeLanguage | undefined): ColouredText[][][] {
-  const [colours, setColours] = useState<ColouredText[][][]>([]);
+  const [coloured, setColoured] = useState<{ language: CodeLanguage; chunks: ColouredText[][][] }>();
   const isGrowing = useRef(false);
 
   useEffect(() => {
@@ -115,7 +118,8 @@ function useColours(code: string, language: CodeLanguage | undefined): ColouredT
     const timer = setTimeout(async () => {
       const lines = await colourCode(code, language, unmounted.signal);
       const count = Math.ceil(lines.length / CHUNK_LINES);
-      setColours(Array.from({ length: count }, (_, i) => lines.slice(i * CHUNK_LINES, (i + 1) * CHUNK_LINES)));
+      const chunks = Array.from({ length: count }, (_, i) => lines.slice(i * CHUNK_LINES, (i + 1) * CHUNK_LINES));
+      setColoured({ language, chunks });
     }, pause);
     return () => {
       clearTimeout(timer);
@@ -123,5 +127,5 @@ function useColours(code: string, language: CodeLanguage | undefined): ColouredT
     };
   }, [code, language]);
 
-  return colours;
+  return coloured && coloured.language === language ? coloured.chunks : [];
 }

@@ -49,6 +49,8 @@ const highlighter = createHighlighterCoreSync({
         { scope: ['string', 'markup.inserted'], settings: { foreground: 'var(--ok)' } },
         { scope: ['constant', 'support.constant'], settings: { foreground: 'var(--warn)' } },
         { scope: ['markup.deleted'], settings: { foreground: 'var(--danger)' } },
+        { scope: ['markup.bold', 'markup.heading'], settings: { fontStyle: 'bold' } },
+        { scope: ['markup.italic'], settings: { fontStyle: 'italic' } },
         { scope: ['keyword.operator'], settings: { foreground: 'var(--ink-2)' } },
       ],
     },
@@ -71,7 +73,9 @@ async function colour({ code, language }: ColourRequest): Promise<ColourResponse
   await ensureLanguage(language);
   return highlighter
     .codeToTokensBase(code, { lang: language, theme: 'app' })
-    .map((tokens) => tokens.map(({ content, color }) => ({ text: content, ...(color !== INK && { color }) })));
+    .map((tokens) =>
+      tokens.map(({ content, color, fontStyle }) => ({ content, fontStyle, ...(color !== INK && { color }) })),
+    );
 }
 
 addEventListener('message', async ({ data }: MessageEvent<ColourRequest>) => {

@@ -68,7 +68,7 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     for (const run of Object.values(get().runs)) {
       for (const { id, origin } of type === 'approval' ? pendingApprovals(run) : run.askUser ? [run.askUser] : []) {
         shown.add(id);
-        // The core doesn't list what it mirrors from the phone.
+        // A card of the phone ends only with its own event.
         if (!open.has(id) && origin !== 'mobile-mirror') endQuestion(context, run.conversationId, id);
       }
     }

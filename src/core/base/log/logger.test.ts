@@ -40,6 +40,17 @@ test('writes a separate log for each conversation', () => {
   expect(lines.map((line) => line.slice(-1))).toEqual(['一', 'e']);
 });
 
+test('writes batched lines later, in order, and masks a secret that was replaced meanwhile', async () => {
+  let secret = 'first-secret';
+  log.guard(() => [secret]);
+  log.info(`[a] 一 ${secret}`, { isBatched: true, conversationId: 'c1' });
+  secret = 'second-secret';
+  log.warn('[a] 二');
+  log.info('[a] 三', { isBatched: true });
+  await expect.poll(() => read('2024-03-06/main.log')).toMatch(/一 \*{3}_12\n.*二\n.*三\n$/);
+  expect(read(`2024-03-06/conversations/${conversationLogFileName('c1')}`)).toMatch(/一 \*{3}_12\n$/);
+});
+
 test('masks guarded secrets in every file, even in truncated values', () => {
   const secret = 's3cret"\\token-'.repeat(10);
   log.guard(() => ['', 's3cret', secret]);

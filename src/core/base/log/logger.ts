@@ -1,5 +1,6 @@
 import { completeAuditRecord, sanitizeAuditValue, type AuditInput } from './audit.ts';
 import { DayFiles } from './day-files.ts';
+import { LineBatch } from './line-batch.ts';
 import { conversationLogFileName, inferConversationId, splitLogCategory } from './lines.ts';
 import { createLogRetentionScheduler } from './retention.ts';
 import { SecretGuard, type SecretProvider } from './secret-guard.ts';
@@ -9,6 +10,8 @@ export interface LogContext {
   conversationId?: string;
   /** The run, interaction or interrupt that the line belongs to. */
   requestId?: string;
+  /** One of many lines of a stream. It is written a moment later, or before the next ordinary line. */
+  isBatched?: boolean;
 }
 
 /** The process-wide log. It never throws: a failed write only loses that line. */
@@ -55,17 +58,29 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
       }
     };
 
+  const append = (time: Date, text: string, conversationId?: string) =>
+    files.append(time, conversationId ? `conversations/${conversationLogFileName(conversationId)}` : MAIN_LOG, text);
+  let batchSecrets: string[] = [];
+  const batch = new LineBatch(
+    neverThrowing((text, conversationId) => append(now(), secrets.mask(text, batchSecrets), conversationId)),
+  );
+
   const writerOf = (level: string) =>
     neverThrowing((message: string, context: LogContext = {}) => {
       const time = now();
       const { category, text } = splitLogCategory(message);
       const request = context.requestId ? ` req=${context.requestId}` : '';
-      const line = secrets.mask(`${formatLogTime(time)} ${level} [${category}] ${text}${request}`);
-      // Indent continuation lines so that a message can't forge a log record.
-      const entry = `${line.replaceAll('\n', '\n    ')}\n`;
-      files.append(time, MAIN_LOG, entry);
+      const line = `${formatLogTime(time)} ${level} [${category}] ${text}${request}`;
       const conversationId = context.conversationId ?? inferConversationId(message);
-      if (conversationId) files.append(time, `conversations/${conversationLogFileName(conversationId)}`, entry);
+      if (context.isBatched && !line.includes('\n')) {
+        if (batch.isEmpty) batchSecrets = secrets.current();
+        return batch.add(`${line}\n`, conversationId);
+      }
+      batch.flush();
+      // Indent continuation lines so that a message can't forge a log record.
+      const entry = `${secrets.mask(line).replaceAll('\n', '\n    ')}\n`;
+      append(time, entry);
+      if (conversationId) append(time, entry, conversationId);
     });
 
   const info = writerOf('INFO');
@@ -87,13 +102,14 @@ export function createLogger(logDir: string, now: () => Date = () => new Date())
     writeRaw: neverThrowing((file, line, { conversationId } = {}) => {
       const entry = `${secrets.mask(line)}\n`;
       files.append(now(), file, entry);
-      if (conversationId) files.append(now(), `conversations/${conversationLogFileName(conversationId)}`, entry);
+      if (conversationId) append(now(), entry, conversationId);
     }),
     guard: (provider) => secrets.add(provider),
     mask: (text) => secrets.mask(text),
     dispose() {
       process.off('warning', onProcessWarning);
       retention.dispose();
+      batch.flush();
       files.close();
     },
   };

@@ -10,9 +10,14 @@ export class SecretGuard {
     this.#providers.push(provider);
   }
 
-  mask(text: string): string {
+  current(): string[] {
+    return this.#providers.flatMap((provider) => provider());
+  }
+
+  /** `earlier` are secrets that were current when the text was made, and may have been replaced since. */
+  mask(text: string, earlier: string[] = []): string {
     // Longest first, because one secret may contain another.
-    const secrets = this.#providers.flatMap((provider) => provider()).sort((a, b) => b.length - a.length);
+    const secrets = [...this.current(), ...earlier].sort((a, b) => b.length - a.length);
     let masked = text;
     for (const secret of secrets) {
       // Fast path: most secrets are longer than most lines.

@@ -53,7 +53,7 @@ async function setUp() {
     isTaskFolder: () => false,
   };
   const shared = { ...context, sessionMap, invalidateRemoteConvLookup() {} };
-  const cards = new OpenCards({ ...context, reports });
+  const cards = new OpenCards({ ...context, reports, allowsMobileConnect: () => true });
   const mirror = new MobileMirror({
     ...shared,
     binder: new PhoneBinder({

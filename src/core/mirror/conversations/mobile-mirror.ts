@@ -1,8 +1,8 @@
 import type { Conversation } from '#shared/chat/chat';
+import { KeyedQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';
-import { KeyedQueue } from '../keyed-queue.ts';
 import type { PhoneBinder } from './binder.ts';
 import { type MirrorContext, type RemoteConvMatch, waitUnlessAborted } from './context.ts';
 import type { MirroredTurns } from './mirrored-turns.ts';
@@ -92,7 +92,8 @@ export class MobileMirror {
     const applyClientPermission = isFirstContact || pending !== undefined;
     this.#flush(convId, conversation, applyClientPermission, [signal]);
     const permission = describePermission(signal.kind === 'user' ? signal : pending?.opening, applyClientPermission);
-    log.info(`[mobileMirror] ${kind} remoteConv=${convId} → local=${conversation.id} task=${taskId}${permission}`);
+    const route = `remoteConv=${convId} → local=${conversation.id}`;
+    log.info(`[mobileMirror] ${kind} ${route} task=${taskId}${permission}`, { isBatched: true });
   }
 
   #cached(convId: string): Conversation | undefined {

@@ -19,6 +19,7 @@ import type { MirrorContext } from './context.ts';
 
 const MOBILE_HITL_PENDING_CAP = 200;
 const SEND_FAILED = '未能提交，请重试，或在手机上作答。';
+const ACCESS_OFF = '这个任务来自手机。请先在设置中允许手机连接，或停止任务。';
 
 interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
   /** What the window was given. */
@@ -28,6 +29,7 @@ interface MobileHitlPending extends Omit<CardSignal, 'kind'> {
 export interface OpenCardsDeps extends MirrorContext {
   reports: Pick<ConversationReportSink, 'syncInteractionIdForSource' | 'latestInteractionId'> &
     Pick<TopicQueries, 'reportMobileInvokeRsp'>;
+  allowsMobileConnect(): boolean;
 }
 
 /** The approvals and questions of phone turns, which stay open on both devices until one of them answers. */
@@ -109,6 +111,8 @@ export class OpenCards {
   }
 
   async #answer(card: MobileHitlPending, answers: ReportAskUserAnswer[]): Promise<void> {
+    // The answer reaches the agent through the relay, which would refuse it.
+    if (!this.#deps.allowsMobileConnect()) throw new Error(ACCESS_OFF);
     await this.#reportMobileHitlRsp(card, answers, false);
     if (this.#cards.get(card.interruptId) === card) this.#cards.delete(card.interruptId);
   }

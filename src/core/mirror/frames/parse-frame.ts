@@ -4,13 +4,9 @@ import { parseJson } from '#shared/lib/json';
 const MAX_DEPTH = 200;
 
 /** `JSON.parse` accepts any depth, but serialising or walking a very deep value overflows the stack. */
-export function isTooDeep(root: unknown): boolean {
-  let level = [root];
-  for (let depth = 0; level.length > 0; depth += 1) {
-    if (depth > MAX_DEPTH) return true;
-    level = level.flatMap((value) => (typeof value === 'object' && value !== null ? Object.values(value) : []));
-  }
-  return false;
+export function isTooDeep(value: unknown, depth = 0): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return depth >= MAX_DEPTH || Object.values(value).some((member) => isTooDeep(member, depth + 1));
 }
 
 /** Returns the JSON-RPC result in a frame of the agent, or an empty record. */

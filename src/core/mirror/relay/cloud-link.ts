@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto';
 import type { Agent } from 'node:http';
+import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 import { type DeviceInfo, type Log, maskIdentifier, maskSecret, tlsOptions } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { isLoopbackHost } from '#shared/network/hosts';
 
 const HANDSHAKE_TIMEOUT_MS = 15_000;
+/** A write for each piece of an answer would cost more than all the rest of its handling. */
+const WRITE_BATCH_MS = 25;
 const FIRST_RECONNECT_MS = 1000;
 const MAX_RECONNECT_MS = 30_000;
 
@@ -42,6 +45,12 @@ export class CloudLink {
   /** This computer, as of the last connection attempt. */
   deviceInfo: DeviceInfo | undefined;
   #socket: WebSocket | undefined;
+  /** The connection under the WebSocket. */
+  #stream: Socket | undefined;
+  #writeTimer: NodeJS.Timeout | undefined;
+  /** The callbacks of `confirmDelivery`, by the payload of their ping. */
+  readonly #confirmations = new Map<string, () => void>();
+  #lastConfirmation = 0;
   /** Raised by every attempt and by `stop`, so that an older attempt gives up after its next wait. */
   #generation = 0;
   #activeFingerprint: string | undefined;
@@ -75,6 +84,7 @@ export class CloudLink {
   stop(): void {
     this.#generation += 1;
     clearTimeout(this.#reconnectTimer);
+    this.#flushWrites();
     const socket = this.#socket;
     this.#socket = undefined;
     socket?.removeAllListeners().on('error', () => undefined);
@@ -84,7 +94,19 @@ export class CloudLink {
 
   /** The connection must be open. */
   send(text: string): void {
+    if (!this.#writeTimer) {
+      this.#stream?.cork();
+      this.#writeTimer = setTimeout(() => this.#flushWrites(), WRITE_BATCH_MS);
+    }
     this.#socket?.send(text);
+  }
+
+  /** Calls back once the cloud has read everything sent so far, and never if the connection is lost before. */
+  confirmDelivery(callback: () => void): void {
+    const payload = String(++this.#lastConfirmation);
+    this.#confirmations.set(payload, callback);
+    this.#socket?.ping(payload);
+    this.#flushWrites();
   }
 
   /** Returns false if the last ping is still unanswered. Without pings, a dead network looks like an open socket. */
@@ -98,6 +120,22 @@ export class CloudLink {
   /** Drops the connection, which is then rebuilt. */
   terminate(): void {
     this.#socket?.terminate();
+  }
+
+  #flushWrites(): void {
+    if (this.#writeTimer) this.#stream?.uncork();
+    clearTimeout(this.#writeTimer);
+    this.#writeTimer = undefined;
+  }
+
+  #handlePong(payload: string): void {
+    this.#awaitsPong = false;
+    // A server may answer only the newest of several pings. The heartbeat's ping has no payload.
+    for (const [sent, callback] of this.#confirmations) {
+      if (!(Number(sent) <= Number(payload))) break;
+      this.#confirmations.delete(sent);
+      callback();
+    }
   }
 
   #fingerprint(credential: string | null): string {
@@ -149,7 +187,9 @@ export class CloudLink {
 
   #listen(socket: WebSocket, attempt: Attempt): void {
     const { log, onOpen, onMessage } = this.#deps;
+    socket.on('upgrade', (response) => (this.#stream = response.socket));
     socket.on('open', () => {
+      this.#confirmations.clear();
       attempt.hasOpened = true;
       this.#reconnectAttempts = 0;
       this.#preferProxyFallback = false;
@@ -158,7 +198,7 @@ export class CloudLink {
       onOpen();
     });
     socket.on('message', (data: Buffer) => onMessage(data.toString()));
-    socket.on('pong', () => (this.#awaitsPong = false));
+    socket.on('pong', (payload) => this.#handlePong(payload.toString()));
     socket.on('error', ({ message }) => {
       attempt.isRejected ||= /^Unexpected server response: 40[13]$/.test(message);
       log.warn(`[cloud-relay] 云端 WS 错误: ${message}`);

@@ -46,6 +46,8 @@ export interface DownlinkDeps extends QueryDeps {
   onSyncTopicUpdate(update: SyncTopicUpdate): void;
   conversationOfTask(taskId: string): string | undefined;
   emitMirror(signal: MobileMirrorSignal): void;
+  /** Sends the end of a turn, and again after a reconnect if the cloud has missed it. */
+  deliverToCloud(taskId: string, frame: object): void;
   forwardToPlugin(text: string): void;
   forwardToPelvo(frame: RelayFrame): void;
 }
@@ -117,10 +119,10 @@ export class Downlink {
   }
 
   #refuse(frame: Fields, notice: string): void {
-    const { log, agentId, forwardToCloud } = this.#deps;
+    const { log, agentId, deliverToCloud } = this.#deps;
     log.warn(`[cloud-relay] 下行消息已拒绝: ${notice}`);
     const prompt = extractUserTaskFrameContext(frame);
-    if (prompt) forwardToCloud(buildChannelOfflineFinalFrame({ ...prompt, agentId }, notice));
+    if (prompt) deliverToCloud(prompt.taskId, buildChannelOfflineFinalFrame({ ...prompt, agentId }, notice));
   }
 
   /** Returns true if nothing in the frame is left for the agent. */

@@ -10,6 +10,6 @@ export function logFrame(log: Log, direction: '上行' | '上行-plugin' | '下�
   const { sessionId, conversationId: named, conv_id, id, requestId } = fieldsOf(frame);
   const conversationId = firstText(sessionId, named, conv_id);
   const body = maskCredentialInJson(frame, LOG_TRUNCATE).replace(URL_QUERY, '$1');
-  const context = conversationId ? { conversationId, requestId: firstText(id, requestId) } : undefined;
-  log.info(`[cloud-ws][${direction}] ${body}`, context);
+  const ids = conversationId && { conversationId, requestId: firstText(id, requestId) };
+  log.info(`[cloud-ws][${direction}] ${body}`, { ...ids, isBatched: direction === '上行' });
 }

@@ -194,6 +194,21 @@ test('the end of a turn is sent once the connection is back', async () => {
   await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ taskId: 't' }]);
 });
 
+test('only an end that was lost in a cut is sent again', async () => {
+  const { start, connect, cloud, sent } = await setUp({}, { autoPong: false });
+  await start();
+  const { socket } = await connect();
+  const [first] = cloud.clients;
+  const finish = (taskId: string) => socket.send(JSON.stringify(artifactFrame(taskId, [], { final: true })));
+  finish('read');
+  const [payload] = await once(first!, 'ping');
+  first!.pong(payload);
+  finish('lost');
+  await once(first!, 'ping');
+  first!.close();
+  await expect.poll(() => sent('agent_response').map(({ taskId }) => taskId), WAIT).toEqual(['read', 'lost', 'lost']);
+});
+
 test.each([
   ['an old time', () => proof(String(Date.now() - 301_000))],
   ['a wrong key', () => ({ ...proof(), ak: 'other' })],

@@ -52,7 +52,7 @@ export class CloudWsRelay {
   readonly #taskConversations = new BoundedMap<string>(MAX_TASKS);
   /** The session ids of the prompts that the channel hasn't finished, by task id. */
   readonly #runningTasks = new BoundedMap<string | undefined>(MAX_TASKS);
-  /** The last card or end of each turn that the cloud has missed. The phone would wait for it forever. */
+  /** The last card or end of each turn until the cloud has read it. The phone would wait for it forever. */
   readonly #undelivered = new BoundedMap<RelayFrame>(MAX_TASKS);
   /** Undefined while stopped. */
   #config: RelayStartConfig | undefined;
@@ -85,6 +85,7 @@ export class CloudWsRelay {
       conversationOfTask: (taskId) => this.#taskConversations.get(taskId),
       emitMirror: (signal) => this.#emitMobileDesktopMirror(signal),
       forwardToCloud: (value) => this.#forwardToCloud({ text: '', value }),
+      deliverToCloud: (taskId, value) => this.#deliverToCloud(taskId, { text: '', value }),
       forwardToPlugin: (text) => this.#local.forwardToPlugin(text),
       forwardToPelvo: (frame) => this.#forwardToPelvo(frame),
     });
@@ -138,8 +139,7 @@ export class CloudWsRelay {
 
   #handleOpen(): void {
     this.#cloudSend(this.#ownFrame('init'));
-    for (const frame of this.#undelivered.values()) this.#cloudSend(frame);
-    this.#undelivered.clear();
+    for (const [taskId, frame] of Array.from(this.#undelivered)) this.#deliverToCloud(taskId, frame);
     this.#cronList.startRefreshing();
     this.#heartbeatTimer = setInterval(() => {
       if (this.#link.ping()) this.#sendHeartbeat();
@@ -169,27 +169,32 @@ export class CloudWsRelay {
   #decorate(frame: Fields): Fields {
     const device = this.#link.deviceInfo;
     const uid = this.#config?.uid;
-    return {
-      ...frame,
-      ...(uid && { uid }),
-      sandboxType: 'sandbox_pc',
-      ...(device && { hostname: device.deviceName, sandboxSystem: device.sandboxSystem, deviceId: device.deviceId }),
-      devuSpaces: this.#workspaces,
-      allowMobileConnect: this.#config?.allowMobileConnect ?? true,
-      ...(frame.msgType === 'heartbeat' && { cronList: this.#cronList.list }),
-    };
+    // Several spreads in one literal are much slower, and this runs for every piece of an answer.
+    return Object.assign(
+      {},
+      frame,
+      uid && { uid },
+      { sandboxType: 'sandbox_pc' },
+      device && { hostname: device.deviceName, sandboxSystem: device.sandboxSystem, deviceId: device.deviceId },
+      { devuSpaces: this.#workspaces, allowMobileConnect: this.#config?.allowMobileConnect ?? true },
+      frame.msgType === 'heartbeat' && { cronList: this.#cronList.list },
+    );
   }
 
   #cloudSend({ text, value }: RelayFrame): boolean {
-    const { log } = this.#deps;
     if (this.#link.state !== 'open') return false;
     const frame = isFields(value) ? this.#decorate(value) : value;
-    logFrame(log, '上行', frame ?? text);
+    return this.#write('上行', frame === undefined ? text : JSON.stringify(frame), frame);
+  }
+
+  #write(direction: '上行' | '上行-plugin', text: string, value: unknown): boolean {
+    const { log } = this.#deps;
+    logFrame(log, direction, value ?? text);
     try {
-      this.#link.send(frame === undefined ? text : JSON.stringify(frame));
+      this.#link.send(text);
       return true;
     } catch (error) {
-      log.warn(`[cloud-ws][上行] 发送失败: ${errorMessage(error)}`);
+      log.warn(`[cloud-ws][${direction}] 发送失败: ${errorMessage(error)}`);
       return false;
     }
   }
@@ -203,14 +208,15 @@ export class CloudWsRelay {
   }
 
   #deliverToCloud(taskId: string, frame: RelayFrame): void {
-    if (!this.#cloudSend(frame)) this.#undelivered.set(taskId, frame);
+    this.#undelivered.set(taskId, frame);
+    if (!this.#cloudSend(frame)) return;
+    this.#link.confirmDelivery(() => this.#undelivered.get(taskId) === frame && this.#undelivered.delete(taskId));
   }
 
   #forwardPluginToCloud({ text, value }: RelayFrame): void {
     const { log } = this.#deps;
     if (this.#link.state !== 'open') return log.warn('[cloud-relay] 云端未连接，丢弃 plugin skill 消息');
-    logFrame(log, '上行-plugin', isTooDeep(value) ? text : (value ?? text));
-    this.#link.send(text);
+    this.#write('上行-plugin', text, isTooDeep(value) ? undefined : value);
   }
 
   #handleChannelFrame(frame: RelayFrame): void {
@@ -237,7 +243,7 @@ export class CloudWsRelay {
     }
     const text = textFromParts(itemsOf(result.artifact.parts));
     const flags = `append=${append} lastChunk=${lastChunk} final=${final}`;
-    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${text.length}`);
+    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${text.length}`, { isBatched: true });
     mobileStore.recordResponse(sessionId, taskId, text, append, final || lastChunk);
   }
 

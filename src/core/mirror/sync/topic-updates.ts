@@ -13,6 +13,7 @@ import type { PermissionProfile } from '#shared/chat/permission';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { messagePlainText } from '#shared/chat/turn-deletion';
 import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { KeyedQueue } from '#shared/lib/async';
 import {
   isCloudMainTopicConvId,
   isPhoneTopicTitlePlaceholder,
@@ -24,7 +25,6 @@ import { BoundedMap } from '../bounded-map.ts';
 import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
 import type { OpenCards } from '../conversations/open-cards.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
-import { KeyedQueue } from '../keyed-queue.ts';
 import { findDeletedQuestions } from './deleted-turns.ts';
 
 /** A topic that this computer doesn't have may send an update for every piece of an answer. */

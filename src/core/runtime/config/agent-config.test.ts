@@ -13,6 +13,7 @@ let workspaceDir: string;
 let lines: string[];
 let endpoint: { apiBase: string; modelName: string; provider: string };
 let config: AgentConfig;
+let relayUrl: string | undefined;
 
 const read = (name: string) => readFile(join(workspaceDir, name), 'utf8');
 
@@ -22,6 +23,7 @@ beforeEach(async () => {
   await mkdir(join(root, 'packaged'));
   await writeFile(join(root, 'packaged/config.yaml'), TEMPLATE);
   lines = [];
+  relayUrl = undefined;
   const logLine = (line: string) => void lines.push(line);
   endpoint = { apiBase: 'http://127.0.0.1:4000/v1', modelName: 'm"1\\', provider: 'OpenAI' };
   config = new AgentConfig({
@@ -32,7 +34,7 @@ beforeEach(async () => {
       restart: async () => {},
     },
     modelEndpoint: () => endpoint,
-    phoneChannel: () => ({ enabled: true, uid: 'u1', fileUploadUrl: 'pipe://upload' }),
+    phoneChannel: () => ({ enabled: true, uid: 'u1', relayUrl, fileUploadUrl: 'pipe://upload' }),
     hasMemory: async () => true,
     log: { info: logLine, warn: logLine, error: logLine, writeAudit: () => {} },
   });
@@ -45,6 +47,19 @@ test('a new user gets the template with the auto-approve profile', async () => {
   const text = await read('config.yaml');
   expect(text.startsWith(TEMPLATE)).toBe(true);
   expect(parse(text).permissions).toMatchObject({ enabled: true, permission_mode: 'normal' });
+});
+
+test('the phone channel counts as changed until its new settings are written', async () => {
+  const { signal } = new AbortController();
+  await config.prepare();
+  await writeFile(join(workspaceDir, '.config-template'), `${templateStamp(TEMPLATE, '')}\n`);
+  await config.applyPostSyncRuntimePatches(signal);
+  expect(await config.hasPelvoChanged()).toBe(false);
+  relayUrl = 'ws://127.0.0.1:4100';
+  expect(await config.hasPelvoChanged()).toBe(true);
+  await config.applyPostSyncRuntimePatches(signal);
+  expect(await read('config.yaml')).toContain(relayUrl);
+  expect(await config.hasPelvoChanged()).toBe(false);
 });
 
 test('without a template the file contains only the permissions', async () => {

@@ -55,6 +55,20 @@ describe('conversations', () => {
     expect(await openSessions().list()).toEqual(listed);
   });
 
+  it.each([
+    ['pelvo_a', {}, true],
+    ['pelvo_b', { cron_id: 'job' }, false],
+    ['pelvo_c', { cron_id: 'job', channel_id: 'pelvo' }, true],
+    ['web_d', {}, false],
+  ])('tell whether %s with %j is a topic of the phone', async (id, row, isPhoneTopic) => {
+    const folder = join(agent.sessionsDir, id);
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, 'metadata.json'), JSON.stringify({ session_id: id, ...row }));
+    const result = await sessions.isPhoneTopic(id, 'job');
+    await rm(folder, { recursive: true });
+    expect(result).toBe(isPhoneTopic);
+  });
+
   it('are created with their expert', async () => {
     const sent: unknown[] = [];
     const request = async (_method: string, params?: object) => (sent.push(params), { session_id: 's' });

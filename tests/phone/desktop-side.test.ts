@@ -1,0 +1,102 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { audit } from '../support/audit.ts';
+import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { approve, startTask } from '../support/person.ts';
+import { askOnPhone, openPhone } from '../support/phone.ts';
+import {
+  cloud,
+  desktopSays,
+  phoneButton,
+  phoneSays,
+  startOnPhone,
+  taskRow,
+  UID,
+  WAIT,
+  waitForChannel,
+} from './both-devices.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney({ prepare: () => fakeProgram('notify-send', 'echo "$@" >> "$(dirname "$0")/notified"') });
+beforeAll(() => waitForChannel());
+
+const approvalCard = () => page.getByTestId('approval-card');
+
+/** Sends a prompt with parts that the phone page doesn't offer. */
+async function sendPrompt(parts: object[]): Promise<void> {
+  await expect.poll(() => cloud().peers.phoneCloud.size, WAIT).toBe(1);
+  const sessionId = String(Date.now());
+  const params = { id: `task-${sessionId}`, sessionId, message: { parts } };
+  for (const relay of cloud().peers.phoneCloud) relay.send({ jsonrpc: '2.0', method: 'message/stream', params });
+}
+
+test('a topic joins the workspace that the phone names', async () => {
+  const { id, hostPath } = await page.evaluate(() => zarn.workspaces.create('手机选的项目'));
+  const variables = { clientVariables: { workspace: { path: hostPath } } };
+  await sendPrompt([
+    { kind: 'data', data: { variables } },
+    { kind: 'text', text: '在项目里做' },
+  ]);
+  await taskRow('在项目里做').click();
+  await desktopSays('已完成');
+  const { conversations } = await page.evaluate(() => zarn.chat.listConversations());
+  expect(conversations).toMatchObject([{ title: '在项目里做', workspaceId: id }]);
+});
+
+test("the phone's cancellation of a desktop turn's card stops the turn", async () => {
+  await startTask(page, '运行 手机取消');
+  await approvalCard().waitFor();
+  const topic = () =>
+    cloud()
+      .topics.list(UID)
+      .find(({ title }) => title.includes('手机取消'));
+  await expect.poll(() => JSON.stringify(topic()), WAIT).toContain('question_id');
+  cloud().topics.answer(UID, topic()!.conv_id, { user_cancel: true, responder_device_id: 'phone', answers: [] });
+  await desktopSays('已停止');
+  expect(await approvalCard().count()).toBe(0);
+});
+
+test("a phone turn's card stays open while phone access is off", async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '运行 先关再开');
+  await approvalCard().waitFor();
+  await page.evaluate(() => zarn.channel.setMobileConnect(false));
+  await approve(page);
+  await page.getByText('请先在设置中允许手机连接').waitFor();
+  await page.evaluate(() => zarn.channel.setMobileConnect(true));
+  await approve(page);
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+});
+
+test('the phone page is accessible', async () => {
+  const phone = await openPhone();
+  await startOnPhone(phone, '运行 检查页面');
+  await phone.getByRole('group', { name: '权限审批' }).waitFor();
+  await audit('approval', [], phone);
+  await phoneButton(phone, '本次允许').click();
+  await phoneSays(phone, '已完成');
+  await askOnPhone(phone, '向我提问');
+  await phone.getByRole('form', { name: '问题' }).waitFor();
+  await audit('questions', [], phone);
+  await phoneButton(phone, '停止').click();
+  await phoneSays(phone, '已停止');
+  await phoneButton(phone, '重命名').click();
+  await audit('renaming', [], phone);
+  await phoneButton(phone, '保存').click();
+  await phoneButton(phone, '返回').click();
+  await audit('topics', [], phone);
+  await phoneButton(phone, '定时任务').click();
+  await audit('scheduled tasks', [], phone);
+});
+
+test.runIf(process.platform === 'linux')('a phone prompt notifies while the window is minimized', async () => {
+  const phone = await openPhone();
+  await page.evaluate(() => zarn.window.minimize());
+  await phoneButton(phone, '新建电脑话题').click();
+  await askOnPhone(phone, '路上想到的事');
+  const notified = () => readFile(join(programsDir(), 'notified'), 'utf8').catch(() => '');
+  await expect.poll(notified, WAIT).toMatch(/收到来自手机的新消息.*路上想到的事/s);
+});
