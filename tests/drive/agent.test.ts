@@ -22,12 +22,16 @@ test('the agent uploads through the drive server, which refuses a request withou
 
 test('what a conversation produced is listed as a local file and can be uploaded', async () => {
   await startTask(page, '写文件 总结.md');
+  await approve(page);
   await shown('已经写好');
+  await page.getByTestId('file-card').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '上传到云空间' }).click();
+  await shown('已上传「总结.md」到云空间「PelvoDevu」');
   await openMyFiles();
   await page.getByRole('tab', { name: '本地文件' }).click();
   await chooseForRow('总结.md', '上传到云空间');
-  await shown('已成功上传');
-  expect(storedDrive().find('PelvoDevu/总结.md')).toBeDefined();
+  await shown('另存为「总结 (1).md」');
+  expect(storedDrive().find('PelvoDevu/总结 (1).md')).toBeDefined();
 });
 
 test("the next user doesn't see the drive", async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { DATA_DIR_NAME } from '#core/base';
 import { audit } from '../support/audit.ts';
 import { button, chooseForRow, openMyFiles, shown, storedDrive } from '../support/drive.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
@@ -44,7 +45,10 @@ async function drop(files: Record<string, string | Buffer>, ...dropped: string[]
 }
 
 async function downloads(): Promise<Record<string, string>> {
-  const entries = await readdir(join(computer.dataDir, 'users'), { recursive: true, withFileTypes: true });
+  const entries = await readdir(join(computer.dataDir, DATA_DIR_NAME, 'users'), {
+    recursive: true,
+    withFileTypes: true,
+  });
   const files = entries.filter(
     (entry) => entry.isFile() && entry.parentPath.includes('cloud-drive') && entry.parentPath.includes('downloads'),
   );
@@ -83,7 +87,6 @@ test('an upload shows its progress and speed, and leaves nothing when cancelled'
   await drop({ '大.bin': randomBytes(60_000_000) });
   await card(/正在上传大.bin 到云空间.*%）.*\/s/).waitFor();
   await audit('transfer card');
-  await page.screenshot({ path: '/tmp/shots/drive1.png' });
   await button('取消上传').click();
   await card('文件已取消上传').waitFor();
   await expect.poll(() => computer.log()).toContain('已按用户请求中断上传');
@@ -120,7 +123,6 @@ test('files of equal name and size keep their own previews, and an edit is saved
     await page.getByTestId('file-preview').getByText(text).waitFor();
   }
   await audit('preview dock');
-  await page.screenshot({ path: '/tmp/shots/drive2.png' });
   await writeFile((await downloads())['报告 (1).txt']!, '改过了');
   await button('保存回云空间').click();
   await expect.poll(() => cloudText('乙/报告.txt'), { timeout: 10_000 }).toBe('改过了');

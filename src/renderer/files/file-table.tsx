@@ -94,7 +94,7 @@ export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
     { id: 'size', header: '大小', width: 90, cell: ({ size }) => formatSize(size) },
     !isNarrow && {
       id: 'time',
-      width: 160,
+      width: 184,
       header: isCloud ? timeHeader : '修改时间',
       sort: isCloud && isAscending ? 'ascending' : 'descending',
       cell: ({ modifiedAt }) => formatDateTime(modifiedAt),
