@@ -93,12 +93,17 @@ test('with random cuts and reordered frames, every turn is shown once and ends o
   await phoneSays(phone, '已完成');
   const asked = ['第 1 问', '第 2 问', '第 3 问', '第 4 问', '第 5 问'];
   Object.assign(control.phoneCloud, { reorder: true, duplicate: true, echoes: true });
+  // The cloud refuses a prompt while the computer is offline, so the cuts begin once it has accepted one.
+  const waiting = asked.slice(1);
+  cloud().topics.onChange(({ update }) => {
+    if (!waiting[0] || !JSON.stringify(update).includes(waiting[0])) return;
+    waiting.shift();
+    control.phoneCloud.cutChance = 0.2;
+  });
   for (const [index, question] of asked.slice(1).entries()) {
-    // The cloud refuses a prompt while the computer is offline.
     control.phoneCloud.cutChance = 0;
     await expect.poll(relays, WAIT).toHaveLength(1);
     await askOnPhone(phone, question);
-    control.phoneCloud.cutChance = 0.2;
     await phone
       .getByRole('article', { name: '回答' })
       .nth(index + 1)

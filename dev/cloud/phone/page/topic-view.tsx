@@ -69,6 +69,7 @@ export function TopicView({ link, state, place, onClose }: TopicViewProps) {
         </header>
       ) : (
         <header>
+          <h1>重命名</h1>
           <form
             className="row grow"
             onSubmit={(event) => {
