@@ -23,7 +23,9 @@ import { measurePdf } from './pdf.ts';
 import { measureReports } from './reports.ts';
 import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
+import { measureSheetEditor } from './sheet-editor.ts';
 import { measureSidebar } from './sidebar.ts';
+import { measureSlideEditor } from './slide-editor.ts';
 import { measureSlides } from './slides.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
@@ -48,7 +50,9 @@ const MEASURES: Record<string, Measure> = {
   browser: measureBrowser,
   pdf: measurePdf,
   workbook: measureWorkbook,
+  'sheet-editor': measureSheetEditor,
   slides: measureSlides,
+  'slide-editor': measureSlideEditor,
   'word-typing': measureWordTyping,
   scheduled: measureScheduled,
   'cloud-store': measureCloudStore,

@@ -6,7 +6,7 @@ import type { Platform } from '../platform.ts';
 import type { GuestPage } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { Occurrence } from './occurrence.ts';
-import { HELPER_REPORT, HELPER_WORLD, PAGE_HELPER, selectionScript } from './page-helper.ts';
+import { HELPER_REPORT, HELPER_WORLD, INTERRUPTIBLE_DIALOGS, PAGE_HELPER, selectionScript } from './page-helper.ts';
 import type { EmbeddedPartition } from './partition.ts';
 import { redirectPopups } from './popups.ts';
 import { Screencast } from './screencast.ts';
@@ -97,6 +97,7 @@ export class EmbeddedPage {
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: INTERRUPTIBLE_DIALOGS }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
       ...(script ? [session.send('Page.addScriptToEvaluateOnNewDocument', { source: withHost(script) })] : []),
       ...(onRequest ? [session.send('Network.enable', {})] : []),

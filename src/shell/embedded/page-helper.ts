@@ -36,6 +36,14 @@ export const PAGE_HELPER = `{
   document.adoptedStyleSheets.push(styles);
 }`;
 
+/**
+ * Runs in the page's own world. A script notices an interruption when it enters a function, but a loop that only opens
+ * dialogs would go on for thousands of rounds.
+ */
+export const INTERRUPTIBLE_DIALOGS = `for (const name of ['alert', 'confirm', 'prompt']) {
+  window[name] = new Proxy(window[name], { apply: (...call) => Reflect.apply(...call) });
+}`;
+
 /** Builds a script that returns the selected text, and deletes it if `isCut` is set. */
 export function selectionScript(isCut: boolean): string {
   return `(() => {

@@ -1,5 +1,5 @@
 import { Bot, FileQuestion, Globe } from 'lucide-react';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
 import type { PageLink } from '../../embedded/page-link.ts';
@@ -7,29 +7,13 @@ import { PageSurface } from '../../embedded/page-surface.tsx';
 import { Button } from '../../ui/button.tsx';
 import { EmptyState, FailedState } from '../../ui/page/page-state.tsx';
 import type { PageState } from './page-state.ts';
-import { type TabPage, tabPageOf } from './tab-pages.ts';
+import { tabPageOf } from './tab-pages.ts';
 import { BrowserToolbar } from './toolbar.tsx';
 import { useWebElementPicker } from './use-web-element-picker.ts';
 import styles from './browser-pane.module.css';
 
 export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProps) {
-  const [page, setPage] = useState<TabPage>();
-  const [key, url] = [dockKeyOf(ctx.conversationId), dockTabPayloadString(payload, 'url')];
-  useLayoutEffect(() => setPage(tabPageOf(tabId, key, url)), [tabId, key, url]);
-  return page && <PageView tabId={tabId} page={page} active={active} canPick={ctx.commentable !== false} />;
-}
-
-function PageView({
-  tabId,
-  page,
-  active,
-  canPick,
-}: {
-  tabId: string;
-  page: TabPage;
-  active: boolean;
-  canPick: boolean;
-}) {
+  const [page] = useState(() => tabPageOf(tabId, dockKeyOf(ctx.conversationId), dockTabPayloadString(payload, 'url')));
   const { link, url, status, loads, dialog, controlledByAgent } = useStore(page.store);
   // A message about the address or the picker lasts until the next load.
   const [notice, setNotice] = useState<{ text: string; loads: number }>();
@@ -43,7 +27,7 @@ function PageView({
 
   return (
     <>
-      <BrowserToolbar page={page} picker={canPick ? picker : undefined} onError={onError} />
+      <BrowserToolbar page={page} picker={ctx.commentable === false ? undefined : picker} onError={onError} />
       {error && (
         <p className={styles.error} role="alert">
           {error}

@@ -1,0 +1,83 @@
+import { tmpdir } from 'node:os';
+import type { Browser, Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
+import { type BrowserSnapshot, buildBrowserSnapshotScript } from '../../src/core/tools/browser/page-scripts.ts';
+import { launchPlainBrowser } from './plain-browser.ts';
+
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  browser = await launchPlainBrowser(tmpdir());
+  page = await browser.newPage();
+});
+afterAll(() => browser.close());
+
+async function snapshot(html: string, max?: number): Promise<BrowserSnapshot> {
+  await page.setContent(html);
+  return page.evaluate<BrowserSnapshot>(buildBrowserSnapshotScript(max));
+}
+
+async function pick(html: string, target: () => Locator): Promise<unknown> {
+  await page.setContent(html);
+  const result = page.evaluate<{ element: unknown }>(buildWebElementPickerScript());
+  await target().click({ position: { x: 2, y: 2 } });
+  return (await result).element;
+}
+
+test.each([
+  ['<button id="b"><span role="img">★</span></button>', ['#b']],
+  ['<div id="m" role="main"><a href="x"><h2>题</h2></a></div>', ['#m', 'a[href="x"]']],
+  ['<div id="t" role="tab">页 <input name="a&quot;b"></div>', ['#t', 'input[name="a\\"b"]']],
+  ['<p aria-hidden="true"><input></p><input style="opacity:0"><p style="opacity:0"><input id="i"></p>', ['#i']],
+  ['<details><summary id="s">更多</summary><button>藏着</button></details>', ['#s']],
+  [
+    '<div></div><div class="card a__b"><button id="w-1234567">甲</button></div>',
+    ['html > body:nth-of-type(1) > div.card:nth-of-type(2) > button:nth-of-type(1)'],
+  ],
+])('the snapshot of %s', async (html, selectors) => {
+  expect((await snapshot(html)).elements.map(({ selector }) => selector)).toEqual(selectors);
+});
+
+test('a snapshot is truncated only if an element is left out', async () => {
+  expect((await snapshot('<input>'.repeat(3), 3)).truncated).toBe(false);
+  expect(await snapshot('<input>'.repeat(4), 3)).toMatchObject({ truncated: true, elements: { length: 3 } });
+});
+
+test('the picker describes a link without following it', async () => {
+  const html = '<nav id="main"><a href="#a">甲</a><a href="#b" data-x="1">乙</a></nav>';
+  expect(await pick(html, () => page.getByText('乙'))).toMatchObject({
+    role: 'link',
+    selector: 'a[href="#b"]',
+    xpath: '//*[@id="main"]/a[2]',
+    nearbyText: '甲乙',
+    attributes: { href: '#b' },
+  });
+  expect(page.url()).toBe('about:blank');
+});
+
+test("a form's excerpt has no values", async () => {
+  const html = '<form style="padding:9px"><input name="id" value="1"><textarea>2</textarea><svg></svg></form>';
+  expect(await pick(html, () => page.locator('form'))).toMatchObject({
+    xpath: '/html[1]/body[1]/form[1]',
+    htmlExcerpt: '<form style="padding:9px"><input name="id"><textarea></textarea></form>',
+  });
+});
+
+test('the picker reaches into frames and shadow trees', async () => {
+  const inFrame = () => page.frameLocator('iframe').locator('b');
+  expect(await pick('<iframe srcdoc="<b>甲</b>"></iframe>', inFrame)).toMatchObject({ frameUrl: 'about:srcdoc' });
+  const shadow = '<div id="host"><template shadowrootmode="open"><p><b>乙</b></p></template></div>';
+  expect(await pick(shadow, () => page.locator('b'))).toMatchObject({ selector: '#host >>> p > b:nth-of-type(1)' });
+});
+
+test('cancelling leaves no marks', async () => {
+  await page.setContent('<p>甲</p>');
+  const result = page.evaluate(buildWebElementPickerScript());
+  await page.hover('p');
+  expect(await page.locator('[data-zarn-picker]:visible').count()).toBe(2);
+  await page.evaluate(CANCEL_PICKER_SCRIPT);
+  expect(await result).toEqual({ status: 'cancelled' });
+  expect(await page.content()).not.toMatch(/zarn|crosshair/);
+});

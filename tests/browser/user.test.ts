@@ -1,0 +1,187 @@
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { audit } from '../support/audit.ts';
+import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { ask, signIn } from '../support/person.ts';
+import { conversationOnScreen, skillEnvironment } from '../tools/skill-client.ts';
+import { BrowserClient, BrowserTab, browserPane, enterAddress } from './browser-client.ts';
+
+const SOON = { timeout: 15_000 };
+let conversation: string;
+/** Only reads the page, whose content the window has as a picture. */
+let tab: BrowserTab;
+
+const web = (name: string) => computer.development.cloud.web + name;
+const button = (name: string) => browserPane(page).getByRole('button', { name, exact: true });
+const titled = (name: string) => page.getByRole('tab', { name, exact: true }).waitFor();
+const valueOf = async (selector: string) => (await tab.find(selector)).value;
+
+async function visit(address: string, title: string): Promise<void> {
+  await enterAddress(page, address);
+  await titled(title);
+}
+
+async function pointAt({ x, y }: { x: number; y: number }): Promise<void> {
+  const canvas = (await browserPane(page).locator('canvas').boundingBox())!;
+  await page.mouse.move(canvas.x + x, canvas.y + y);
+}
+
+async function click(selector: string, offset = { x: 6, y: 6 }): Promise<void> {
+  const { rect } = await tab.find(selector);
+  await pointAt({ x: rect.x + offset.x, y: rect.y + offset.y });
+  await page.mouse.down();
+  await page.mouse.up();
+}
+
+async function openBrowserTab(): Promise<void> {
+  await page
+    .locator(`a[href$="${encodeURIComponent(conversation)}"]`)
+    .first()
+    .click();
+  await page.getByRole('button', { name: '展开工作区' }).click();
+  await page.getByTestId('workspace-dock').getByRole('button', { name: '浏览器' }).click();
+}
+
+async function localPage(name: string, html: string): Promise<string> {
+  const path = join(computer.dir, name);
+  await writeFile(path, `<!doctype html><meta charset="utf-8">${html}`);
+  return path;
+}
+
+/** Returns the agent's own record of the conversation, once it has this text. */
+async function agentRecordWith(text: string): Promise<string | undefined> {
+  const paths = (await readdir(computer.dataDir, { recursive: true })).filter((path) => path.includes(conversation));
+  const records = await Promise.all(
+    paths.map((path) => readFile(join(computer.dataDir, path), 'utf8').catch(() => '')),
+  );
+  return records.find((record) => record.includes(text));
+}
+
+setUpJourney();
+beforeAll(async () => {
+  const env = await skillEnvironment();
+  conversation = conversationOnScreen();
+  const client = new BrowserClient(env, conversation);
+  await openBrowserTab();
+  await browserPane(page).getByText('打开网页').waitFor();
+  await visit(web('form'), '活动报名');
+  tab = new BrowserTab(client, (await client.call('tabs')).tabs[0]!.tabId);
+}, 120_000);
+
+test('the user types Chinese, copies, pastes and chooses from a select box', async () => {
+  await click('#name');
+  const ime = await page.context().newCDPSession(page);
+  await ime.send('Input.imeSetComposition', { text: 'linxiao', selectionStart: 7, selectionEnd: 7 });
+  await ime.send('Input.insertText', { text: '林晓' });
+  await expect.poll(() => valueOf('#name'), SOON).toBe('林晓');
+
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  await click('#note');
+  await vi.waitFor(async () => {
+    await page.keyboard.press('Control+v');
+    expect(await valueOf('#note')).toContain('林晓');
+  }, SOON);
+
+  await click('#city');
+  const { rect } = await tab.find('#city');
+  const option = { x: rect.x + 30, y: rect.y + rect.height + 36 };
+  await expect.poll(async () => (await tab.call('element-info', option)).element, SOON).toMatchObject({ text: '上海' });
+  await pointAt(option);
+  await page.mouse.down();
+  await page.mouse.up();
+  await expect.poll(() => valueOf('#city'), SOON).toBe('上海');
+});
+
+test('a picked element travels with the next turn, without its password', async () => {
+  const pick = button('选取网页元素');
+  const isPicking = () => pick.getAttribute('aria-pressed');
+  await pick.click();
+  await page.keyboard.press('Escape');
+  expect(await isPicking()).toBe('false');
+
+  await pick.click();
+  const { rect } = await tab.find('#password');
+  await pointAt({ x: rect.x + 9, y: rect.y + 9 });
+  await expect.poll(() => tab.text('[data-zarn-picker="popover"]'), SOON).toMatch(/^input · \d+×\d+$/);
+  await click('#password');
+  await page.getByTestId('chat-input-web-elements').waitFor();
+  expect((await tab.call('text', { selector: '[data-zarn-picker]' })).error?.message).toContain('未找到元素');
+
+  await ask(page, '这个框是做什么的');
+  await page.getByTestId('chat-input-web-elements').waitFor({ state: 'detached' });
+  const sent = await vi.waitUntil(() => agentRecordWith('[已脱敏的密码输入框]'), SOON);
+  expect(sent).toContain('#password');
+  expect(sent).toContain('这个框是做什么的');
+  expect(sent).not.toContain('markup-secret');
+});
+
+test('the user scrolls, goes back and forward, and reloads', async () => {
+  expect(await button('后退').isDisabled()).toBe(true);
+  await visit(web('long'), '很长的页面');
+  await pointAt({ x: 100, y: 200 });
+  await page.mouse.wheel(0, 2000);
+  await expect.poll(async () => (await tab.elements())[0]!.rect.y, SOON).toBeLessThan(-1500);
+  await button('后退').click();
+  await titled('活动报名');
+  expect(await browserPane(page).getByRole('textbox', { name: '网址' }).inputValue()).toBe(web('form'));
+  await button('前进').click();
+  await titled('很长的页面');
+  const { generation } = await tab.call('state');
+  await button('刷新').click();
+  await expect.poll(async () => (await tab.call('state')).generation, SOON).toBe(generation + 1);
+});
+
+test('new windows load in the same tab, and downloads are refused', async () => {
+  for (const selector of ['#blank', '#open']) {
+    await visit(web('links'), '新窗口和下载');
+    await click('#download');
+    await click(selector);
+    await titled('活动报名');
+  }
+  const later = `const popup = window.open(); setTimeout(() => popup.location = '${web('clock')}', 100)`;
+  await visit(
+    await localPage('later.html', `<title>稍后</title><button id="later" onclick="${later}">打开</button>`),
+    '稍后',
+  );
+  await click('#later');
+  await titled('一直在走的页面');
+  expect(await page.getByRole('tab').count()).toBe(1);
+});
+
+test('a page cannot reach the bridge, and is drawn at the density of the screen', async () => {
+  const script = `document.title = [typeof zarn, typeof report, typeof zarnSendToHost, top === window, opener].join()`;
+  await visit(await localPage('probe.html', `<script>${script}</script>`), 'undefined,undefined,undefined,true,');
+  const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth / devicePixelRatio;
+  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(1);
+});
+
+test.each([
+  ['请输入有效的网址或本地 html 路径', () => 'javascript:alert(1)'],
+  ['文件不存在', () => join(computer.dir, '没有.html')],
+  ['页面加载失败，请检查地址', () => '127.0.0.1:9'],
+])('a bad address shows %s', async (text, address) => {
+  await enterAddress(page, address());
+  await browserPane(page).getByText(text).waitFor();
+  await audit(text);
+});
+
+test("a site's login survives a restart and is gone after sign-out", async () => {
+  await visit(web('account'), '网站账号');
+  await click('#login');
+  await page.keyboard.insertText('xiao');
+  await page.keyboard.press('Enter');
+  expect(await tab.call('wait', { text: '已登录：xiao' })).toMatchObject({ status: 200 });
+  const readAccount = async () =>
+    (await new BrowserClient(await skillEnvironment(), conversation).open(web('account'))).text();
+
+  await restartApp();
+  expect(await readAccount()).toContain('已登录：xiao');
+
+  await page.getByRole('button', { name: '账号：林晓' }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await signIn(page);
+  expect(await readAccount()).toContain('用户名');
+}, 180_000);
