@@ -1,6 +1,7 @@
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { pptxOf, table, textShape } from '../previews/slide-fixtures.ts';
 import type { TestComputer } from '../support/application.ts';
+import { switchDockPlugins } from '../support/dock-plugins.ts';
 import type { Row } from './measure.ts';
 
 const RUNS = 5;
@@ -10,6 +11,7 @@ const SHORT = 5;
 /** Measures opening a long presentation. */
 export async function measureSlides(computer: TestComputer): Promise<Row[]> {
   const page = await computer.start();
+  await switchDockPlugins(page, { off: ['ppt-editor'] });
   const files = await LinkedFiles.start(page);
   const rows = Array.from({ length: 5 }, (_, index) => [`地区 ${index + 1}`, '第四季度', `${index * 70} 万元`]);
   for (const count of [SHORT, LONG]) {
@@ -27,6 +29,7 @@ export async function measureSlides(computer: TestComputer): Promise<Row[]> {
     floors.push(await timeFirstSlide(files, SHORT));
     figures.push(await timeFirstSlide(files, LONG));
   }
+  await switchDockPlugins(page, {});
   await computer.closeWindow(page);
   const what = `Presentation: first of ${LONG} slides`;
   return [{ what, unit: 'ms', figures, floor: `first of ${SHORT}`, floors, aim: { timesFloor: 1.5 } }];

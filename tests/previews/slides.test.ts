@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
+import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
 import { picture, pptxOf, relationship, table, textShape } from './slide-fixtures.ts';
@@ -8,6 +9,7 @@ let files: LinkedFiles;
 
 setUpJourney();
 beforeAll(async () => {
+  await switchDockPlugins(page, { off: ['ppt-editor'] });
   files = await LinkedFiles.start(page);
 });
 

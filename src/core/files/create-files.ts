@@ -47,7 +47,7 @@ export interface Files extends Feature {
   userFolders(): Promise<string[]>;
   /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
-  handlers: Pick<BridgeHandlers, 'files' | 'localFs' | 'review' | 'terminal' | 'workspaces'> & {
+  handlers: Pick<BridgeHandlers, 'files' | 'localFs' | 'pptxCom' | 'review' | 'terminal' | 'workspaces'> & {
     dock: Pick<BridgeHandlers['dock'], 'watchFiles'>;
   };
   dispose(): Promise<void>;
@@ -120,6 +120,7 @@ export function createFiles(deps: FilesDeps): Files {
     handlers: {
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },
       files: files.createHandlers(),
+      pptxCom: files.createPptxComHandlers(),
       localFs: createLocalFsHandlers(platform),
       workspaces: createWorkspaceHandlers({
         platform,

@@ -48,7 +48,7 @@ export async function readInScope<R extends { ok: true }>(
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */
-export async function isReallyInside(scope: FileScope, real: string): Promise<boolean> {
+export async function isReallyInside(scope: Omit<FileScope, 'admit'>, real: string): Promise<boolean> {
   const { folders, hostPath, extraRoots = [] } = scope;
   const roots = await Promise.all([hostPath, ...extraRoots].map((root) => realpath(root).catch(() => '')));
   return folders.isPathUnderRoots(real, roots);

@@ -64,7 +64,8 @@ export class EditableArchive {
     this.#parts.delete(path);
   }
 
-  toBytes(): Uint8Array<ArrayBuffer> {
+  /** `level` is the compression of the changed texts. */
+  toBytes(level: 0 | 6 = 6): Uint8Array<ArrayBuffer> {
     const chunks: Uint8Array[] = [];
     const zip = new Zip((error, chunk) => {
       if (error) throw error;
@@ -72,7 +73,7 @@ export class EditableArchive {
     });
     for (const [filename, part] of this.#parts) {
       if (typeof part === 'string' || part instanceof Uint8Array) {
-        const file = typeof part === 'string' ? new ZipDeflate(filename, { level: 6 }) : new ZipPassThrough(filename);
+        const file = typeof part === 'string' ? new ZipDeflate(filename, { level }) : new ZipPassThrough(filename);
         zip.add(file);
         file.push(this.readBytes(filename)!, true);
       } else {

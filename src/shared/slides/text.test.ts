@@ -22,6 +22,7 @@ test.each([
   ['a|b', '', ':0'],
   ['', 'x', 'x:0'],
   ['a\tb|c', 'a    b|x', '0 x:1'],
+  ['a|b', '\u3000a|b', '\u3000a:0 1'],
 ])('the paragraphs %j with the text %j become %s', (old, text, expected) => {
   const aligned = alignParagraphs(
     old.split('|').map((paragraph) => paragraph.split('/')),

@@ -36,8 +36,12 @@ export function elementText(element: EditorElement): string {
 /** Either an old paragraph that stays as it is, or a line to be written in the format of an old paragraph. */
 export type AlignedParagraph = { kept: number } | { line: string; template: number };
 
-/** The editor shows a tab as four spaces, and drops the blanks around a line. */
-const comparable = (line: string) => line.replaceAll('\t', '    ').replaceAll('\u00a0', ' ').trim();
+/** Plain text drops the blanks around a line, but not the wide spaces that indent Chinese text. */
+const comparable = (line: string) =>
+  line
+    .replaceAll('\t', '    ')
+    .replaceAll('\u00a0', ' ')
+    .replace(/^ +| +$/g, '');
 
 /** Finds the old paragraphs, each given as its lines, that a new text still contains. `old` must not be empty. */
 export function alignParagraphs(old: string[][], text: string): AlignedParagraph[] {

@@ -33,6 +33,15 @@ export interface OfficeAutomation {
   sweep(script: string, logPath: string): Command;
 }
 
+/** Has the local office application edit a presentation. */
+export interface SlideAutomation {
+  /** Reads a job file, edits the presentation that it names, and writes a result file. */
+  script: string;
+  command(scriptPath: string, jobPath: string): Command;
+  /** For a job, if the user's own temporary folder won't do. */
+  spareTempFolders: string[];
+}
+
 /** The platform's part of document conversion. It is apart from `Platform` because only a worker thread uses it. */
 export interface OfficeTools {
   /** Never rejects. */

@@ -32,7 +32,7 @@ const IMAGE_EXTENSIONS = new Map([
   ['image/tiff', 'tiff'],
 ]);
 
-const relationshipsPath = (part: string) => part.replace(/[^/]*$/, '_rels/$&.rels');
+export const relationshipsPath = (part: string) => part.replace(/[^/]*$/, '_rels/$&.rels');
 
 export function readRelationships(archive: EditableArchive, part: string) {
   return [...findElements(archive.read(relationshipsPath(part)) ?? '', 'Relationship')].flatMap(({ xml }) => {
@@ -168,7 +168,9 @@ export function patchNotesSlide(
     shapes.find(({ xml }) => attributeOf(findElement(xml, 'p:ph')?.xml, 'type') === 'body') ??
     shapes.find(({ xml }) => findElement(xml, 'p:txBody'));
   if (!body) return { ok: false, reason: '备注页缺少正文占位符' };
-  const patched = patchShapeText(body.xml, text);
+  // The editor spells out the bullets of notes, which would otherwise be written next to the real ones.
+  const hasBullets = findElement(body.xml, ['a:buChar', 'a:buAutoNum']) && !body.xml.includes('<a:t>•');
+  const patched = patchShapeText(body.xml, hasBullets ? text.replace(/^• ?/gm, '') : text);
   if (patched === null) return { ok: false, reason: '备注文字无法定位到 OOXML' };
   archive.write(path, replaceSpan(notes, body, patched));
   return { ok: true };

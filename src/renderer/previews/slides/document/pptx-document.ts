@@ -110,7 +110,7 @@ export class PptxDocument {
 }
 
 /** The caller checks the archive first, since the renderer trusts the sizes that it declares. */
-export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
+export async function openPptxModel(buffer: ArrayBuffer) {
   const renderer = await import('@aiden0z/pptx-renderer');
   const files = await renderer.parseZipLazyMedia(buffer, renderer.RECOMMENDED_ZIP_LIMITS);
   sanitizeColors(files);
@@ -118,6 +118,11 @@ export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocumen
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   blockExternalResources(model);
   convertMetafilesOnDemand(model);
+  return { renderer, model };
+}
+
+export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
+  const { renderer, model } = await openPptxModel(buffer);
   return new PptxDocument(model, {
     draw: (slide, onNavigate) => renderer.renderSlide(model, slide, { pdfjs: false, onNavigate }),
     materialize(slide) {

@@ -1,0 +1,61 @@
+// Plays the script that has an office application edit a presentation: office-runner JOB_FILE
+import { readFileSync, writeFileSync } from 'node:fs';
+import { EditableArchive } from '#shared/files/editable-archive';
+import { editAll } from '#shared/files/xml-text';
+import type { PptEditOperation } from '#shared/slides/model';
+import { listSlideEntries, readSlideSizeEmu } from '#shared/slides/patch/package';
+import { shapeIdOf } from '#shared/slides/patch/shape';
+import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
+import { editTableCell } from '#shared/slides/patch/table';
+import { patchShapeText } from '#shared/slides/patch/text';
+
+/** A text with this word makes the application fail. */
+const FAULT = '模拟失败';
+
+function applyTo(slide: string, operation: PptEditOperation, slideCx: number): string | null {
+  const { sourceId } = operation;
+  if ('text' in operation && operation.text.includes(FAULT)) throw new Error('演示文稿无法保存');
+  switch (operation.kind) {
+    case 'text':
+    case 'fill':
+      return patchSlideXml(slide, new Map([[sourceId, operation]]), slideCx);
+    case 'geometry':
+      return patchSlideXml(slide, new Map([[sourceId, { geometry: operation }]]), slideCx);
+    case 'table-cell': {
+      const { row, col, text } = operation;
+      let isFound = false;
+      const edited = editAll(slide, 'p:graphicFrame', ({ xml }) => {
+        const table =
+          shapeIdOf(xml) === sourceId && editTableCell(xml, row - 1, col - 1, (cell) => patchShapeText(cell, text));
+        isFound ||= Boolean(table);
+        return table || xml;
+      });
+      return isFound ? edited : null;
+    }
+    default:
+      throw new Error('不支持的改动类型');
+  }
+}
+
+const job = JSON.parse(readFileSync(process.argv[2]!, 'utf8')) as {
+  src: string;
+  resultFile: string;
+  operations: PptEditOperation[];
+};
+const report = (result: object) =>
+  writeFileSync(job.resultFile, `\ufeff${JSON.stringify({ ...result, provider: 'powerpoint' })}`);
+
+try {
+  const archive = new EditableArchive(readFileSync(job.src));
+  const slides = listSlideEntries(archive);
+  for (const operation of job.operations) {
+    const path = slides[operation.slideIndex]?.path ?? '';
+    const edited = applyTo(archive.read(path) ?? '', operation, readSlideSizeEmu(archive)!.cx);
+    if (!edited) throw new Error(`第 ${operation.slideIndex + 1} 页找不到要修改的元素`);
+    archive.write(path, edited);
+  }
+  writeFileSync(job.src, archive.toBytes());
+  report({ ok: true });
+} catch (error) {
+  report({ ok: false, error: (error as Error).message });
+}

@@ -1,0 +1,6 @@
+import type { PptComRequest } from '#shared/bridge/pptx-com';
+import { checkedByHandler, defineArguments } from './define.ts';
+
+export const pptxCom = defineArguments('pptxCom', () => ({
+  apply: [checkedByHandler<PptComRequest>()],
+}));

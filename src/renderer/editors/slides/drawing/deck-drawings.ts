@@ -1,0 +1,178 @@
+import type { SlideData, SlideHandle } from '@aiden0z/pptx-renderer';
+import { editChildren, editFirst, findElement, withContent } from '#shared/files/xml-text';
+import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
+import { createNewImageShapeXml } from '#shared/slides/patch/new-shapes';
+import { parseImageDataUrl } from '#shared/slides/patch/package';
+import { patchPictureImageStyle } from '#shared/slides/patch/picture';
+import { patchSlideBackground } from '#shared/slides/patch/slide';
+import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
+import { editTableCell } from '#shared/slides/patch/table';
+import { patchShapeText } from '#shared/slides/patch/text';
+import { readSlideAnimations } from '#shared/slides/patch/timing';
+import { shapePatchOf } from '#shared/slides/save/changes';
+import { backgroundInfo } from '#shared/slides/snapshot/background';
+import { snapshotElement } from '#shared/slides/snapshot/element';
+import { diffImageStyle, normalizeImageStyle } from '#shared/slides/snapshot/image-style';
+import type { openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
+import { type LooseShape, readSlideShapes } from '../load/slide-shapes.ts';
+import { heightOf } from '../model/elements.ts';
+
+type Source = Awaited<ReturnType<typeof openPptxModel>>;
+
+interface SourceSlide {
+  data: SlideData;
+  xml: string;
+  loaded: EditorSlide;
+  /** Read when the slide is first drawn. */
+  parts?: { shapes: Map<string, LooseShape[]>; empty: string };
+}
+
+/** Where an element came from. It outlives its editor, so that a copy can be drawn in another one. */
+export interface Origin {
+  element: EditorElement;
+  /** Whether the shape has a place for text. */
+  holdsText(): boolean;
+  draw(current: EditorElement, hidesText: boolean): SlideHandle | undefined;
+}
+
+const EMU_PER_PIXEL = 9525;
+const ADDED_PICTURE = 'added-picture';
+const NO_BACKGROUND = '<p:bg><p:bgPr><a:noFill/></p:bgPr></p:bg>';
+
+/**
+ * Draws each element on its own with the preview's renderer. Edits go through the same patchers as in a save, so the
+ * user sees what the file will hold. Drawings are in the renderer's pixels; `scale` converts them to canvas units.
+ */
+export class DeckDrawings {
+  readonly scale: number;
+  /** By element id. */
+  readonly origins = new Map<string, Origin>();
+  readonly #source: Source;
+  readonly #slides = new Map<string | undefined, SourceSlide>();
+  readonly #slideCx: number;
+
+  constructor(source: Source, slides: EditorSlide[], paths: string[]) {
+    this.#source = source;
+    this.scale = CANVAS_WIDTH / source.model.width;
+    this.#slideCx = source.model.width * EMU_PER_PIXEL;
+    for (const [index, loaded] of slides.entries()) {
+      const data = source.model.slides.find(({ slidePath }) => slidePath === paths[index]);
+      if (!data) throw new Error(`${paths[index]} can't be drawn`);
+      const slide = { data, xml: data.sourceXml ?? '', loaded };
+      this.#slides.set(loaded.sourceId, slide);
+      for (const element of loaded.elements) this.origins.set(element.id, this.#originOf(slide, element));
+    }
+  }
+
+  /** Whether another program animated the slide, in ways that the editor can neither show nor keep. */
+  hasForeignAnimations({ sourceId }: EditorSlide): boolean {
+    return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
+  }
+
+  /** The background, with the shapes of the layout and the master. */
+  drawBackdrop({ sourceId, background }: Pick<EditorSlide, 'sourceId' | 'background'>): SlideHandle {
+    const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;
+    const { empty } = partsOf(slide);
+    const info = backgroundInfo(background);
+    const isChanged = info.signature !== backgroundInfo(slide.loaded.background).signature;
+    const xml = (isChanged && patchSlideBackground(empty, info, ADDED_PICTURE)) || empty;
+    const { model, data } = this.#read(slide, xml, isChanged ? info.image : undefined);
+    return this.#source.renderer.renderSlide(model, data, { pdfjs: false });
+  }
+
+  drawAddedPicture(picture: EditorElement): SlideHandle | undefined {
+    const plain = createNewImageShapeXml(snapshotElement(picture), '2', ADDED_PICTURE, this.#slideCx);
+    const style = diffImageStyle(normalizeImageStyle({}), normalizeImageStyle(picture));
+    const shape = { xml: patchPictureImageStyle(plain, style, this.#slideCx) ?? plain, flipH: false, flipV: false };
+    return this.#drawShape(this.#slides.get('slide-1')!, shape, picture, false, picture.src);
+  }
+
+  #originOf(slide: SourceSlide, element: EditorElement): Origin {
+    const shapeOf = () => {
+      const namesakes = slide.loaded.elements.filter(({ sourceId }) => sourceId === element.sourceId);
+      return partsOf(slide).shapes.get(element.sourceId ?? '')?.[namesakes.indexOf(element)];
+    };
+    return {
+      element,
+      holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
+      draw: (current, hidesText) => {
+        const shape = shapeOf();
+        const xml = shape && withEdits(shape.xml, element, current, this.#slideCx);
+        return xml ? this.#drawShape(slide, { ...shape, xml }, current, hidesText) : undefined;
+      },
+    };
+  }
+
+  /** Draws the shape upright at the corner, since its wrapper places and turns it. */
+  #drawShape(slide: SourceSlide, shape: LooseShape, element: EditorElement, hidesText: boolean, picture?: string) {
+    const xml = editFirst(partsOf(slide).empty, 'p:cSld', (common) =>
+      withContent(common, `${NO_BACKGROUND}<p:spTree>${shape.xml}</p:spTree>`),
+    );
+    const { model, data } = this.#read(slide, xml ?? '', picture);
+    const [node] = data.nodes;
+    if (!node) return undefined;
+    const placed = {
+      ...node,
+      position: { x: 0, y: 0 },
+      size: { w: element.width / this.scale, h: heightOf(element) / this.scale },
+      rotation: 0,
+      flipH: node.flipH !== shape.flipH,
+      flipV: node.flipV !== shape.flipV,
+      ...(hidesText && { textBody: undefined }),
+    };
+    const alone = { ...data, nodes: [placed], showMasterSp: false };
+    const handle = this.#source.renderer.renderSlide(model, alone, { pdfjs: false });
+    handle.element.style.cssText = 'position: absolute';
+    if (node.nodeType === 'table') {
+      const indexes = node.rows.flatMap(({ cells }, row) =>
+        cells.flatMap(({ hMerge, vMerge }, col) => (hMerge || vMerge ? [] : `${row}_${col}`)),
+      );
+      for (const [at, cell] of handle.element.querySelectorAll('td').entries()) {
+        cell.className = 'cell';
+        cell.dataset.cellIndex = indexes[at];
+      }
+    }
+    return handle;
+  }
+
+  /** `pictureUrl` is a picture that the file doesn't have yet. */
+  #read(slide: SourceSlide, sourceXml: string, pictureUrl?: string) {
+    let { model } = this.#source;
+    const data = { ...slide.data, sourceXml, nodes: [], nodesMaterialized: false } as SlideData;
+    data.placeholderInheritanceResolved = false;
+    const picture = pictureUrl && parseImageDataUrl(pictureUrl);
+    if (picture) {
+      const name = `media/${ADDED_PICTURE}.${picture.extension}`;
+      data.rels = new Map(data.rels).set(ADDED_PICTURE, { type: 'image', target: `../${name}` });
+      model = { ...model, media: new Map(model.media).set(`ppt/${name}`, picture.bytes) };
+    }
+    this.#source.renderer.materializeSlideNodes(model, data);
+    return { model, data };
+  }
+}
+
+function partsOf(slide: SourceSlide) {
+  slide.parts ??= {
+    shapes: readSlideShapes(slide.xml),
+    empty:
+      editFirst(slide.xml, 'p:sld', (root) =>
+        editFirst(editChildren(root, { remove: ['p:timing'] }), 'p:spTree', (tree) => withContent(tree, '')),
+      ) ?? '',
+  };
+  return slide.parts;
+}
+
+function withEdits(shape: string, loaded: EditorElement, current: EditorElement, slideCx: number): string {
+  if (loaded === current) return shape;
+  const [before, after] = [snapshotElement(loaded), snapshotElement(current)];
+  let xml = shape;
+  for (const [row, texts] of after.tableCells.entries()) {
+    for (const [col, text] of texts.entries()) {
+      if (text === before.tableCells[row]?.[col]) continue;
+      xml = editTableCell(xml, row, col, (cell) => patchShapeText(cell, text)) ?? xml;
+    }
+  }
+  const patch = { ...shapePatchOf({ before, after }), geometry: undefined };
+  if (!findElement(xml, 'p:txBody')) patch.text = undefined;
+  return patchSlideXml(xml, new Map([[before.sourceId, patch]]), slideCx) ?? xml;
+}

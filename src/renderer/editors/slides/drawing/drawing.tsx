@@ -1,0 +1,34 @@
+import type { SlideHandle } from '@aiden0z/pptx-renderer';
+import { useEffectEvent, useLayoutEffect, useRef } from 'react';
+import styles from './drawing.module.css';
+
+interface DrawingProps {
+  /** The drawing is made anew whenever this changes. */
+  version: unknown;
+  draw(): SlideHandle | undefined;
+  transform: string;
+}
+
+export function Drawing({ version, draw, transform }: DrawingProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const drawLatest = useEffectEvent(draw);
+  useLayoutEffect(() => {
+    const host = ref.current!;
+    let handle: SlideHandle | undefined;
+    try {
+      handle = drawLatest();
+    } catch (error) {
+      console.warn('[slide-editor] 元素绘制失败:', error);
+    }
+    if (!handle) return undefined;
+    for (const link of handle.element.querySelectorAll('a, [tabindex], [title]')) {
+      for (const name of ['href', 'tabindex', 'role', 'title']) link.removeAttribute(name);
+    }
+    host.append(handle.element);
+    return () => {
+      handle.dispose();
+      host.replaceChildren();
+    };
+  }, [version]);
+  return <div ref={ref} className={styles.drawing} style={{ transform }} data-zarn-pptx-content />;
+}

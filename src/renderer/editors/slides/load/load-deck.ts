@@ -1,0 +1,44 @@
+import { PRESENTATION_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import type { EditorDeck, EditorSlide } from '#shared/slides/model';
+import { openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
+import { repairPptxContentTypes } from '../../../previews/slides/file/content-types.ts';
+import { convertPptxJsonToSlides } from '../convert/deck.ts';
+import { DeckDrawings } from '../drawing/deck-drawings.ts';
+import { parsePresentation } from './parse-presentation.ts';
+
+export type LoadedDeck = EditorDeck & { drawings: DeckDrawings };
+
+/** Rejects with a message for the user. */
+export async function loadDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
+  const deck = await readDeck(buffer).catch((error: unknown) => {
+    console.warn('[slide-editor] 演示文稿解析失败:', error);
+    const isTooLarge = isOoxmlArchiveLimitError(error);
+    throw new Error(isTooLarge ? '演示文稿内容过大，请用其他应用打开' : '演示文稿解析失败', { cause: error });
+  });
+  if (deck.slides.length === 0) throw new Error('演示文稿解析为空（可能包含不支持的版式）');
+  return deck;
+}
+
+async function readDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
+  await verifyOoxmlArchive(buffer, PRESENTATION_ARCHIVE_LIMITS);
+  const [parsed, source] = await Promise.all([
+    parsePresentation(buffer),
+    openPptxModel(buffer).catch(async (error: unknown) => {
+      const repaired = await repairPptxContentTypes(buffer);
+      if (!repaired) throw error;
+      return openPptxModel(repaired.buffer);
+    }),
+  ]);
+  const deck = convertPptxJsonToSlides(parsed);
+  const drawings = new DeckDrawings(source, deck.slides, parsed.paths);
+  return { ...deck, slides: deck.slides.map(withoutRepeatedIds), drawings };
+}
+
+/** Shapes that share an id can't be told apart. Without it they can't be changed, but the rest can still be saved. */
+function withoutRepeatedIds(slide: EditorSlide): EditorSlide {
+  const ids = slide.elements.map(({ sourceId }) => sourceId);
+  const elements = slide.elements.map((element) =>
+    ids.indexOf(element.sourceId) === ids.lastIndexOf(element.sourceId) ? element : { ...element, sourceId: undefined },
+  );
+  return { ...slide, elements };
+}

@@ -1,0 +1,72 @@
+import type { Element, Fill } from 'pptxtojson';
+import { EditableArchive } from '#shared/files/editable-archive';
+import { attributeOf, findElement } from '#shared/files/xml-text';
+import type { EditorElement } from '#shared/slides/model';
+import { DEFAULT_SLIDE_CX } from '#shared/slides/patch/drawing';
+import { listSlideEntries, readSlideSizeEmu } from '#shared/slides/patch/package';
+import { readSlideAnimations } from '#shared/slides/patch/timing';
+import type { ParsedElement, ParsedPresentation } from '../convert/parsed.ts';
+import { cleanParserHtml } from '../text/rich-text.ts';
+import { STAND_IN, simplifyForParser } from './parser-copy.ts';
+import { readPictureEffects } from './picture-effects.ts';
+import { type LooseShape, readSlideShapes } from './slide-shapes.ts';
+
+/** Returns the parsed slides, and the path of each one's part. Check the archive's limits first. */
+export async function parsePresentation(buffer: ArrayBuffer): Promise<ParsedPresentation & { paths: string[] }> {
+  const { parse } = await import('pptxtojson');
+  const archive = new EditableArchive(new Uint8Array(buffer));
+  const paths = listSlideEntries(archive).map(({ path }) => path);
+  if (paths.length === 0) return { slides: [], paths };
+  const slideCx = readSlideSizeEmu(archive)?.cx ?? DEFAULT_SLIDE_CX;
+  simplifyForParser(archive, paths);
+  const { size, slides } = await parse(archive.toBytes(0).buffer, {
+    imageMode: 'base64',
+    videoMode: 'none',
+    audioMode: 'none',
+    singleLineSpacingFactor: 1.2,
+  });
+  return {
+    size,
+    paths,
+    slides: slides.map(({ elements, fill, note, transition }, index) => {
+      const xml = archive.read(paths[index]!)!;
+      const shapes = readSlideShapes(xml);
+      return {
+        elements: elements.flatMap((element) => repairElement(element, shapes, slideCx)),
+        fill: withCssAngle(fill),
+        note,
+        transition,
+        animations: readSlideAnimations(xml) ?? undefined,
+      };
+    }),
+  };
+}
+
+/** The file measures a gradient's angle from the right, and the editor and its save from the top. */
+function withCssAngle(fill: Fill): Fill {
+  if (fill?.type !== 'gradient' || fill.value.path === 'circle') return fill;
+  return { ...fill, value: { ...fill.value, rot: ((fill.value.rot || 0) + 90) % 360 } };
+}
+
+function repairElement(element: Element, shapes: Map<string, LooseShape[]>, slideCx: number): ParsedElement[] {
+  const xml = shapes.get(element.id)?.[0]?.xml ?? '';
+  const name = attributeOf(findElement(xml, 'p:cNvPr')?.xml, 'name');
+  switch (element.type) {
+    case 'group':
+      return [{ ...element, elements: element.elements.flatMap((member) => repairElement(member, shapes, slideCx)) }];
+    case 'image':
+      return [{ ...element, name, effects: readPictureEffects(xml, slideCx) }];
+    case 'table': {
+      const data = element.data.map((row) => row.map((cell) => ({ ...cell, text: cleanParserHtml(cell.text) })));
+      return [{ ...element, name, data }];
+    }
+    case 'shape':
+    case 'text':
+      if (element.name?.startsWith(STAND_IN)) {
+        return [{ ...element, name, type: 'object', kind: element.name.slice(1) as EditorElement['type'] }];
+      }
+      return [{ ...element, name: name ?? '', content: cleanParserHtml(element.content, element.autoFit?.fontScale) }];
+    default:
+      return [];
+  }
+}

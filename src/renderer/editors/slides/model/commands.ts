@@ -1,0 +1,128 @@
+import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
+import { elementText } from '#shared/slides/text';
+import type { Origin } from '../drawing/deck-drawings.ts';
+import { DEFAULT_FONT } from '../text/layout.ts';
+import { boxFormatOf, uniformContent } from '../text/rich-text.ts';
+import { freshId } from './ids.ts';
+import type { SlideEditor } from './slide-editor.ts';
+
+const PASTE_OFFSET = 10;
+
+/** Shared by all editors of the page. */
+let clipboard: { key: string; elements: EditorElement[]; origins: (Origin | undefined)[] } | undefined;
+
+export const clipboardKey = () => clipboard?.key;
+
+export function copySelection({ selection, drawings }: SlideEditor): void {
+  const origins = selection.map(({ id }) => drawings.origins.get(id));
+  clipboard = { key: freshId('copy'), elements: selection, origins };
+}
+
+export function removeSelection(editor: SlideEditor): void {
+  const { selectedIds } = editor.state;
+  if (selectedIds.length === 0) return;
+  editor.select([]);
+  editor.updateSlide({
+    elements: editor.slide.elements.filter(({ id }) => !selectedIds.includes(id)),
+    animations: editor.slide.animations?.filter(({ elId }) => !selectedIds.includes(elId)),
+  });
+}
+
+function addElements(editor: SlideEditor, added: EditorElement[], isTyping = false): void {
+  editor.updateSlide({ elements: [...editor.slide.elements, ...added] });
+  editor.select(
+    added.map(({ id }) => id),
+    { isTyping },
+  );
+}
+
+/** Returns a function that gives the same fresh id for the same old one. */
+function renamer(prefix: string) {
+  const names = new Map<string, string>();
+  return (old: string) => names.get(old) ?? names.set(old, freshId(prefix)).get(old)!;
+}
+
+/** The copies lose their identity in the file, so a save treats them as new. */
+export function pasteElements(editor: SlideEditor): void {
+  if (!clipboard) return;
+  const { elements, origins } = clipboard;
+  const isSameSlide = editor.slide.elements.some(({ id }) => id === elements[0]?.id);
+  const offset = isSameSlide ? PASTE_OFFSET : 0;
+  const groupIdFor = renamer('group');
+  const copies = elements.map(({ sourceId: _sourceId, sourceName: _sourceName, groupId, ...element }, index) => {
+    const copy: EditorElement = {
+      ...element,
+      id: freshId('element'),
+      left: element.left + offset,
+      top: element.top + offset,
+      ...(groupId && { groupId: groupIdFor(groupId) }),
+    };
+    // A new text box is saved with one format, so it is shown with one.
+    if (copy.type === 'text') return { ...copy, content: uniformContent(elementText(copy), boxFormatOf(copy.content)) };
+    if (origins[index]) editor.drawings.origins.set(copy.id, origins[index]);
+    return copy;
+  });
+  addElements(editor, copies);
+}
+
+export function insertTextBox(editor: SlideEditor, text = ''): void {
+  const box: EditorElement = {
+    id: freshId('element'),
+    type: 'text',
+    left: 300,
+    top: Math.round((CANVAS_WIDTH * editor.getSlideEditorViewportRatio()) / 2 - 25),
+    width: 400,
+    height: 49,
+    rotate: 0,
+    content: uniformContent(text),
+    defaultColor: '#333333',
+    defaultFontName: DEFAULT_FONT,
+    fontSize: 24,
+    lineHeight: 1.2,
+    paragraphSpace: 0,
+  };
+  addElements(editor, [box], !text);
+}
+
+/** Centres the picture, shrunk to fit if necessary. */
+export function insertPicture(editor: SlideEditor, picture: { src: string; width: number; height: number }): void {
+  const slideHeight = CANVAS_WIDTH * editor.getSlideEditorViewportRatio();
+  const fit = Math.min(1, (0.8 * CANVAS_WIDTH) / picture.width, (0.8 * slideHeight) / picture.height);
+  const [width, height] = [picture.width * fit, picture.height * fit];
+  const box = { left: (CANVAS_WIDTH - width) / 2, top: (slideHeight - height) / 2, width, height, rotate: 0 };
+  addElements(editor, [{ id: freshId('element'), type: 'image', src: picture.src, ...box }]);
+}
+
+export function moveSelection(editor: SlideEditor, x: number, y: number): void {
+  editor.updateSelection((element) => ({ ...element, left: element.left + x, top: element.top + y }));
+}
+
+export function moveSlide(editor: SlideEditor, from: number, to: number): void {
+  const { slides } = editor.state;
+  if (from !== to && slides[to]) editor.setSlides(slides.toSpliced(from, 1).toSpliced(to, 0, slides[from]!), to);
+}
+
+export function removeSlide(editor: SlideEditor, index: number): void {
+  const slides = editor.state.slides.toSpliced(index, 1);
+  if (slides.length > 0) editor.setSlides(slides, Math.min(index, slides.length - 1));
+}
+
+/** The copy gets fresh ids, but keeps those that it has in the file. */
+export function duplicateSlide(editor: SlideEditor, index: number): void {
+  const { slides } = editor.state;
+  const { origins } = editor.drawings;
+  const [idFor, groupIdFor] = [renamer('element'), renamer('group')];
+  const slide = slides[index]!;
+  for (const { id } of slide.elements) if (origins.has(id)) origins.set(idFor(id), origins.get(id)!);
+  const copy: EditorSlide = {
+    ...slide,
+    id: freshId('slide'),
+    elements: slide.elements.map((one) => ({
+      ...one,
+      id: idFor(one.id),
+      groupId: one.groupId && groupIdFor(one.groupId),
+    })),
+    animations: slide.animations?.map((one) => ({ ...one, id: freshId('animation'), elId: idFor(one.elId) })),
+  };
+  editor.setSlides(slides.toSpliced(index + 1, 0, copy), index + 1);
+}

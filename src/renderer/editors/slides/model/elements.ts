@@ -1,0 +1,45 @@
+import type { EditorCell, EditorElement, TextLayout } from '#shared/slides/model';
+import type { TableCellPosition } from '../../references/element-refs.ts';
+
+/** A line has no height of its own, only end points. */
+export const heightOf = ({ height, end }: EditorElement) => height ?? end?.[1] ?? 0;
+
+export const holdsText = ({ type }: EditorElement) => type === 'text' || type === 'shape';
+
+/** The size of a table is that of its rows and columns, and the end points of a line can't be saved. */
+export const isResizable = ({ type }: EditorElement) => type !== 'table' && type !== 'line';
+
+/** Presentation programs ignore the angle of a table or a chart. */
+export const isRotatable = ({ type }: EditorElement) => type !== 'table' && type !== 'chart';
+
+export function withTextLayout(element: EditorElement, change: TextLayout): EditorElement {
+  if (element.type === 'shape') return { ...element, text: { ...element.text, ...change } };
+  return element.type === 'text' ? { ...element, ...change } : element;
+}
+
+export const cellAt = (element: EditorElement | undefined, { row, col }: TableCellPosition) =>
+  element?.type === 'table' ? element.data?.[row - 1]?.[col - 1] : undefined;
+
+/** The rectangle between two cells. */
+export interface CellRange {
+  from: TableCellPosition;
+  to: TableCellPosition;
+}
+
+export function isInRange({ from, to }: CellRange, cell: TableCellPosition): boolean {
+  return (['row', 'col'] as const).every(
+    (axis) => cell[axis] >= Math.min(from[axis], to[axis]) && cell[axis] <= Math.max(from[axis], to[axis]),
+  );
+}
+
+/** Changes the cells of the range, or without one all cells. */
+export function withCells(
+  table: EditorElement,
+  range: CellRange | undefined,
+  change: (cell: EditorCell) => EditorCell,
+): EditorElement {
+  const data = table.data?.map((cells, row) =>
+    cells.map((cell, col) => (!range || isInRange(range, { row: row + 1, col: col + 1 }) ? change(cell) : cell)),
+  );
+  return { ...table, data };
+}

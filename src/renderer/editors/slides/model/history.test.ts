@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SlideHistory } from './history.ts';
+
+let remark: string;
+let history: SlideHistory;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  remark = 'start';
+  history = new SlideHistory(() => ({ index: 0, slides: [{ id: 's', elements: [], remark }] }), vi.fn());
+});
+afterEach(() => vi.useRealTimers());
+
+function edit(text: string, pauseMs = 301): void {
+  remark = text;
+  history.request();
+  vi.advanceTimersByTime(pauseMs);
+}
+
+function step(direction: -1 | 1, pauseMs = 101): string | undefined {
+  const snapshot = history.step(direction);
+  vi.advanceTimersByTime(pauseMs);
+  return snapshot?.slides[0]!.remark;
+}
+
+test('only the last 20 states are kept', () => {
+  for (let count = 1; count <= 25; count += 1) edit(`${count}`);
+  expect(Array.from({ length: 20 }, () => step(-1)).slice(-2)).toEqual(['6', undefined]);
+});
+
+test('a burst of edits is one step, which can be undone at once but not twice in a row', () => {
+  edit('first');
+  for (const text of ['a', 'ab', 'abc']) edit(text, 100);
+  expect([step(-1, 50), step(-1), step(1)]).toEqual(['first', undefined, 'abc']);
+});
+
+test('an edit drops what was undone', () => {
+  for (const text of ['a', 'b']) edit(text);
+  step(-1);
+  step(-1);
+  edit('c');
+  expect([step(1), step(-1)]).toEqual([undefined, 'start']);
+});

@@ -1,0 +1,187 @@
+import { createStore } from 'zustand';
+import type { EditorElement, EditorSlide, PptTheme, PptThemeDelta } from '#shared/slides/model';
+import { withSourceIds } from '#shared/slides/save/baseline';
+import { elementText, textLayoutOf } from '#shared/slides/text';
+import { applyPptThemeDeltaToSlides } from '#shared/slides/theme';
+import type { CommentAnchor } from '../../../composer/element-comment/request.ts';
+import type { TableCellPosition } from '../../references/element-refs.ts';
+import type { LoadedDeck } from '../load/load-deck.ts';
+import { DEFAULT_FONT } from '../text/layout.ts';
+import { withPlainText } from '../text/rich-text.ts';
+import { type CellRange, cellAt, holdsText, withCells, withTextLayout } from './elements.ts';
+import { SlideHistory } from './history.ts';
+
+export interface SlideCommentTarget {
+  elementId: string;
+  cell?: TableCellPosition;
+  anchor?: CommentAnchor;
+}
+
+export interface SlideEditorMountOptions extends LoadedDeck {
+  /** Without it, no menu offers a comment. */
+  onContextComment?(target: SlideCommentTarget): void;
+}
+
+export interface SlideEditorState {
+  slides: EditorSlide[];
+  slideIndex: number;
+  /** The last one has the handles. */
+  selectedIds: string[];
+  /** Within the selected table. */
+  cells?: CellRange;
+  /** Whether the user is typing in the selected element or cell. */
+  isTyping: boolean;
+  isResizing: boolean;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+const THEME: PptTheme = { themeColor: '#5b9bd5', fontColor: '#333', backgroundColor: '#fff', fontName: DEFAULT_FONT };
+const NO_SELECTION = { selectedIds: [], cells: undefined, isTyping: false };
+
+export const elementPlainText = (element: EditorElement | undefined) => (element ? elementText(element) : '');
+
+/** The state of one open presentation. Slide indexes count from 0, and cells from 1. */
+export class SlideEditor {
+  readonly store;
+  readonly drawings: LoadedDeck['drawings'];
+  readonly requestSlideEditorContextComment: ((target: SlideCommentTarget) => void) | undefined;
+  readonly #ratio: number;
+  readonly #history: SlideHistory;
+
+  constructor({ slides, viewportRatio, drawings, onContextComment }: SlideEditorMountOptions) {
+    const flags = { isResizing: false, canUndo: false, canRedo: false };
+    this.store = createStore<SlideEditorState>(() => ({ slides, slideIndex: 0, ...NO_SELECTION, ...flags }));
+    this.drawings = drawings;
+    this.requestSlideEditorContextComment = onContextComment;
+    this.#ratio = viewportRatio;
+    this.#history = new SlideHistory(
+      () => ({ index: this.state.slideIndex, slides: this.state.slides }),
+      () => this.store.setState({ canUndo: this.#history.canUndo, canRedo: this.#history.canRedo }),
+    );
+  }
+
+  get state(): SlideEditorState {
+    return this.store.getState();
+  }
+
+  get slide(): EditorSlide {
+    return this.state.slides[this.state.slideIndex]!;
+  }
+
+  get selection(): EditorElement[] {
+    return this.slide.elements.filter(({ id }) => this.state.selectedIds.includes(id));
+  }
+
+  getSlideEditorSlides = () => this.state.slides;
+  getSlideEditorViewportRatio = () => this.#ratio;
+  /** No control changes the theme. */
+  getSlideEditorTheme = () => THEME;
+  getSlideEditorSlideIndex = () => this.state.slideIndex;
+
+  applySlideEditorThemeDelta(delta: PptThemeDelta): void {
+    this.setSlides(applyPptThemeDeltaToSlides(this.state.slides, delta));
+  }
+
+  getSlideEditorElement(slideIndex: number, elementId: string): EditorElement | undefined {
+    return this.state.slides[slideIndex]?.elements.find(({ id }) => id === elementId);
+  }
+
+  /** Counts from 1. Returns 0 if there is no such element. */
+  getSlideEditorElementOrdinal(slideIndex: number, elementId: string): number {
+    return (this.state.slides[slideIndex]?.elements.findIndex(({ id }) => id === elementId) ?? -1) + 1;
+  }
+
+  getSlideEditorElementText(slideIndex: number, elementId: string, cell?: TableCellPosition): string {
+    const element = this.getSlideEditorElement(slideIndex, elementId);
+    return cell && element?.type === 'table' ? (cellAt(element, cell)?.text ?? '') : elementPlainText(element);
+  }
+
+  updateSlideEditorElementTextAt(slideIndex: number, elementId: string, text: string, cell?: TableCellPosition) {
+    const element = this.getSlideEditorElement(slideIndex, elementId);
+    if (!element || !(cell ? cellAt(element, cell) : holdsText(element))) return false;
+    // An open text field would overwrite the new text at the next keystroke.
+    if (this.state.selectedIds.includes(elementId)) this.store.setState({ isTyping: false });
+    this.setText(slideIndex, element, text, cell);
+    return true;
+  }
+
+  assignSlideEditorElementSourceIds(ids: Record<string, string> = {}): void {
+    if (Object.keys(ids).length === 0) return;
+    this.#history.rewrite((slides) => withSourceIds(slides, ids));
+    this.store.setState({ slides: withSourceIds(this.state.slides, ids) });
+  }
+
+  setSlideEditorSlideIndex(slideIndex: number): void {
+    if (slideIndex === this.state.slideIndex || !this.state.slides[slideIndex]) return;
+    this.#history.flush();
+    this.store.setState({ slideIndex, ...NO_SELECTION });
+  }
+
+  setSlideEditorActiveElementId(elementId: string): void {
+    this.select([elementId]);
+  }
+
+  onSlideEditorSlidesChange(callback: () => void): () => void {
+    return this.store.subscribe((now, before) => now.slides !== before.slides && callback());
+  }
+
+  /** @public */
+  onSlideEditorSelectionChange(callback: () => void): () => void {
+    const keys = ['slides', 'slideIndex', 'selectedIds', 'cells'] as const;
+    return this.store.subscribe((now, before) => keys.some((key) => now[key] !== before[key]) && callback());
+  }
+
+  select(selectedIds: string[], more: Partial<Pick<SlideEditorState, 'cells' | 'isTyping'>> = {}): void {
+    this.store.setState({ ...NO_SELECTION, selectedIds, ...more });
+  }
+
+  setResizing(isResizing: boolean): void {
+    this.store.setState({ isResizing });
+  }
+
+  /** With `slideIndex`, that slide is shown and the selection cleared. */
+  setSlides(slides: EditorSlide[], slideIndex?: number): void {
+    this.store.setState({ slides, ...(slideIndex !== undefined && { slideIndex, ...NO_SELECTION }) });
+    this.#history.request();
+  }
+
+  updateSlide(change: Partial<EditorSlide>, index = this.state.slideIndex): void {
+    const { slides } = this.state;
+    this.setSlides(slides.with(index, { ...slides[index]!, ...change }));
+  }
+
+  updateElements(ids: string[], change: (element: EditorElement) => EditorElement, index = this.state.slideIndex) {
+    const { elements } = this.state.slides[index]!;
+    this.updateSlide({ elements: elements.map((one) => (ids.includes(one.id) ? change(one) : one)) }, index);
+  }
+
+  updateSelection(change: (element: EditorElement) => EditorElement): void {
+    this.updateElements(this.state.selectedIds, change);
+  }
+
+  /** Records the height that the text took. It is no step of its own to undo. */
+  setLaidOutHeight(elementId: string, height: number): void {
+    const { slides, slideIndex } = this.state;
+    const elements = this.slide.elements.map((one) => (one.id === elementId ? { ...one, height } : one));
+    this.store.setState({ slides: slides.with(slideIndex, { ...this.slide, elements }) });
+  }
+
+  setText(slideIndex: number, element: EditorElement, text: string, cell?: TableCellPosition): void {
+    // Starting from the file's content lets a paragraph get its formats back when its words are restored.
+    const template = textLayoutOf(this.drawings.origins.get(element.id)?.element ?? element)?.content;
+    const change = (current: EditorElement) =>
+      cell
+        ? withCells(current, { from: cell, to: cell }, (old) => ({ ...old, text }))
+        : withTextLayout(current, { content: withPlainText(template, text) });
+    this.updateElements([element.id], change, slideIndex);
+  }
+
+  undo = () => this.#step(-1);
+  redo = () => this.#step(1);
+
+  #step(direction: -1 | 1): void {
+    const snapshot = this.#history.step(direction);
+    if (snapshot) this.store.setState({ slides: snapshot.slides, slideIndex: snapshot.index, ...NO_SELECTION });
+  }
+}

@@ -1,0 +1,125 @@
+import { DOMParser as SchemaParser, DOMSerializer, type Node, Schema } from 'prosemirror-model';
+import { escapeAttribute, escapeText } from '#shared/files/xml-text';
+import { alignParagraphs } from '#shared/slides/text';
+
+const EMPHASIS = ['font-weight', 'font-style', 'text-decoration-line'];
+const PARAGRAPH_STYLES = [
+  ...'text-align line-height margin-top margin-bottom margin-left text-indent'.split(' '),
+  ...EMPHASIS,
+];
+const RUN_STYLES = ['color', 'font-size', 'font-family', 'letter-spacing', 'vertical-align', ...EMPHASIS];
+
+const allowed = (properties: string[]) => (source: HTMLElement) => ({
+  style: properties
+    .map((name) => [name, source.style.getPropertyValue(name)])
+    .filter(([, value]) => value && value !== 'transparent')
+    .map(([name, value]) => `${name}: ${value}`)
+    .join('; '),
+});
+const attrs = { style: { default: '' } };
+
+/** HTML from a file is unsafe. Reading it through this schema keeps only text and the listed styles. */
+export const schema = new Schema({
+  nodes: {
+    doc: { content: 'paragraph+' },
+    paragraph: {
+      content: 'inline*',
+      attrs,
+      parseDOM: [{ tag: 'p', getAttrs: allowed(PARAGRAPH_STYLES) }],
+      toDOM: (node) => ['p', node.attrs, 0],
+    },
+    text: { group: 'inline' },
+    lineBreak: { group: 'inline', inline: true, leafText: () => '\n', parseDOM: [{ tag: 'br' }], toDOM: () => ['br'] },
+  },
+  marks: {
+    run: {
+      attrs,
+      parseDOM: [{ tag: 'span', getAttrs: allowed(RUN_STYLES) }],
+      toDOM: (mark) => ['span', mark.attrs, 0],
+    },
+  },
+});
+
+export function readRichText(html = ''): Node {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return SchemaParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
+}
+
+export const richTextToDom = (html?: string) =>
+  DOMSerializer.fromSchema(schema).serializeFragment(readRichText(html).content);
+
+export const plainTextOf = (doc: Node) => doc.children.map((paragraph) => paragraph.textContent).join('\n');
+
+const tag = (name: string, style: string, content: string) =>
+  `<${name}${style ? ` style="${escapeAttribute(style)}"` : ''}>${content}</${name}>`;
+
+function paragraphHtml(paragraph: Node): string {
+  const pieces = paragraph.children.map(({ text, marks: [run] }) => {
+    if (text === undefined) return '<br>';
+    return run ? tag('span', run.attrs.style, escapeText(text)) : escapeText(text);
+  });
+  return tag('p', paragraph.attrs.style, pieces.join(''));
+}
+
+/** `fontScale` is the percentage to which the shape shrinks its text. */
+export function cleanParserHtml(html: string, fontScale = 100): string {
+  if (!html) return '';
+  const repaired = html
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&#10;', '<br>')
+    .replace(/<[^<>]*>/g, (found) =>
+      found
+        // The parser writes a spacing of 20% as "20em".
+        .replace(/([\d.]+)em;/g, (_, percent: string) => `${Number(percent) / 100}em;`)
+        .replace(/(?<=font-size: )[\d.]+/, (size) => String((Number(size) * fontScale) / 100)),
+    );
+  return readRichText(repaired).children.map(paragraphHtml).join('');
+}
+
+/** Gives rich text new words as a save would: unchanged paragraphs stay, and each other becomes one run. */
+export function withPlainText(html: string | undefined, text: string): string {
+  const old = readRichText(html).children;
+  const hasText = (paragraph: Node) => paragraph.textContent.trim() !== '';
+  const aligned = alignParagraphs(
+    old.map((paragraph) => paragraph.textContent.split('\n')),
+    text,
+  );
+  const paragraphs = aligned.map((entry) => {
+    if ('kept' in entry) return old[entry.kept]!;
+    const template = old.slice(0, entry.template + 1).findLast(hasText) ?? old.find(hasText) ?? old[0]!;
+    const run = template.children.find((child) => child.text?.trim()) ?? template.firstChild;
+    return template.type.create(template.attrs, entry.line ? schema.text(entry.line, run?.marks) : undefined);
+  });
+  return paragraphs.map(paragraphHtml).join('');
+}
+
+export interface BoxFormat {
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  align: string;
+}
+
+/** The content of an added text box, which is saved with one format for all its text. */
+export function uniformContent(text: string, { bold, italic, underline, align }: Partial<BoxFormat> = {}): string {
+  const style = [
+    align && `text-align: ${align}`,
+    bold && 'font-weight: bold',
+    italic && 'font-style: italic',
+    underline && 'text-decoration-line: underline',
+  ];
+  return text
+    .split(/\r\n?|\n/)
+    .map((line) => tag('p', style.filter(Boolean).join('; '), escapeText(line)))
+    .join('');
+}
+
+export function boxFormatOf(html = ''): BoxFormat {
+  const tags = html.match(/<[^<>]*>/g)?.join('') ?? '';
+  return {
+    bold: tags.includes('font-weight: bold'),
+    italic: tags.includes('font-style: italic'),
+    underline: tags.includes('underline'),
+    align: /text-align: (\w+)/.exec(tags)?.[1] ?? 'left',
+  };
+}

@@ -1,0 +1,87 @@
+import { baseKeymap } from 'prosemirror-commands';
+import { history, redo, undo } from 'prosemirror-history';
+import { keymap } from 'prosemirror-keymap';
+import { type Command, EditorState, Selection, TextSelection } from 'prosemirror-state';
+import { EditorView } from 'prosemirror-view';
+import { useEffectEvent, useLayoutEffect, useRef } from 'react';
+import type { EditorElement } from '#shared/slides/model';
+import { textLayoutOf } from '#shared/slides/text';
+import { textAreaStyle } from './layout.ts';
+import { plainTextOf, readRichText, richTextToDom } from './rich-text.ts';
+import styles from './text.module.css';
+
+interface TextAreaProps {
+  element: EditorElement;
+  /** The element as it was loaded. */
+  original?: EditorElement;
+}
+
+function classesOf({ element, original }: TextAreaProps): string {
+  const [now, then] = [textLayoutOf(element), textLayoutOf(original ?? element)];
+  const oneColor = now?.defaultColor !== then?.defaultColor && styles.oneColor;
+  const oneFont = now?.defaultFontName !== then?.defaultFontName && styles.oneFont;
+  return [styles.area, oneColor, oneFont].filter(Boolean).join(' ');
+}
+
+export function TextView(props: TextAreaProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const content = textLayoutOf(props.element)?.content;
+  useLayoutEffect(() => ref.current!.replaceChildren(richTextToDom(content)), [content]);
+  return (
+    <div className={classesOf(props)} style={textAreaStyle(props.element)}>
+      <div ref={ref} />
+    </div>
+  );
+}
+
+/** Unlike the library's command, this gives the new paragraph the format of the old one. */
+const splitParagraph: Command = (state, dispatch) => {
+  const { $from, $to } = state.selection;
+  const transaction = state.tr.setSelection(TextSelection.between($from, $to)).deleteSelection();
+  dispatch?.(transaction.split(transaction.selection.from).ensureMarks($from.marks()));
+  return true;
+};
+
+/** Keeps the first paragraph, and with it the format of whatever is typed next. */
+const selectText: Command = ({ doc, tr }, dispatch) => {
+  dispatch?.(tr.setSelection(TextSelection.between(Selection.atStart(doc).$from, Selection.atEnd(doc).$to)));
+  return true;
+};
+
+const KEYS = {
+  ...baseKeymap,
+  Enter: splitParagraph,
+  'Shift-Enter': splitParagraph,
+  'Mod-a': selectText,
+  'Mod-z': undo,
+  'Mod-y': redo,
+  'Mod-Shift-z': redo,
+};
+
+/** Starts from the element's content, and reports only the words, since a save can't write formats within a text. */
+export function TextEditor({ onChange, ...props }: TextAreaProps & { onChange(text: string): void }) {
+  const ref = useRef<HTMLDivElement>(null);
+  const report = useEffectEvent(onChange);
+  const readContent = useEffectEvent(() => readRichText(textLayoutOf(props.element)?.content));
+  useLayoutEffect(() => {
+    const doc = readContent();
+    const view: EditorView = new EditorView(ref.current, {
+      state: EditorState.create({ doc, selection: Selection.atEnd(doc), plugins: [history(), keymap(KEYS)] }),
+      attributes: { role: 'textbox', 'aria-label': '编辑文字', 'aria-multiline': 'true', spellcheck: 'false' },
+      dispatchTransaction(transaction) {
+        view.updateState(view.state.apply(transaction));
+        if (transaction.docChanged) report(plainTextOf(view.state.doc));
+      },
+      handlePaste(_, { clipboardData }) {
+        for (const [index, line] of (clipboardData?.getData('text/plain') ?? '').split(/\r\n?|\n/).entries()) {
+          if (index > 0) splitParagraph(view.state, view.dispatch);
+          view.dispatch(view.state.tr.insertText(line));
+        }
+        return true;
+      },
+    });
+    view.focus();
+    return () => view.destroy();
+  }, []);
+  return <div ref={ref} className={`${classesOf(props)} ${styles.editing}`} style={textAreaStyle(props.element)} />;
+}

@@ -1,0 +1,19 @@
+import type { TableCellPosition } from '../../references/element-refs.ts';
+
+export const ELEMENT_ID_PREFIX = 'editable-element-';
+
+export interface PptHit {
+  elementId: string;
+  cell?: TableCellPosition;
+}
+
+export const wrapperOf = (node: Element) => node.closest<HTMLElement>(`[id^="${ELEMENT_ID_PREFIX}"]`);
+export const cellNodeOf = (node: Element) => node.closest<HTMLElement>('td.cell[data-cell-index]');
+
+/** Names the element, and the table cell, that a node of the page belongs to. */
+export function readPptHit(node: Element): PptHit | undefined {
+  const elementId = wrapperOf(node)?.id.slice(ELEMENT_ID_PREFIX.length);
+  if (!elementId) return undefined;
+  const [, row, col] = /^(\d+)_(\d+)$/.exec(cellNodeOf(node)?.dataset.cellIndex ?? '') ?? [];
+  return row ? { elementId, cell: { row: Number(row) + 1, col: Number(col) + 1 } } : { elementId };
+}

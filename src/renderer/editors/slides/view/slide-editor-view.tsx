@@ -1,0 +1,99 @@
+import { ImagePlus, PanelRight, Play, Redo2, Type, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { IconButton } from '../../../ui/icon-button.tsx';
+import { insertTextBox } from '../model/commands.ts';
+import type { SlideEditor } from '../model/slide-editor.ts';
+import { SidePanel } from '../panels/side-panel.tsx';
+import { EditorContext, useEditor, useEditorState, useSlide } from './context.ts';
+import { PICTURE_TYPES, insertPictureFile } from './pictures.ts';
+import { Slideshow } from './slideshow.tsx';
+import { Stage } from './stage.tsx';
+import { Thumbnails } from './thumbnails.tsx';
+import styles from './slide-editor.module.css';
+
+const ZOOMS = [0.5, 0.75, 1, 1.5, 2, 3];
+const TEXT_FIELDS = '[contenteditable="true"], textarea, input[type="number"]';
+
+export function SlideEditorView({ editor, isPicking }: { editor: SlideEditor; isPicking: boolean }) {
+  const [zoom, setZoom] = useState(1);
+  const [hasPanel, setHasPanel] = useState(true);
+
+  function undoOnShortcut(event: KeyboardEvent): void {
+    const key = event.key.toLowerCase();
+    if (!(event.ctrlKey || event.metaKey) || (key !== 'z' && key !== 'y')) return;
+    if ((event.target as Element).closest(TEXT_FIELDS)) return;
+    event.preventDefault();
+    if (key === 'y' || event.shiftKey) editor.redo();
+    else editor.undo();
+  }
+
+  return (
+    <EditorContext value={editor}>
+      <div className={styles.editor} data-testid="slide-editor" onKeyDownCapture={undoOnShortcut}>
+        <Toolbar zoom={zoom} onZoom={setZoom} hasPanel={hasPanel} onTogglePanel={() => setHasPanel(!hasPanel)} />
+        <div className={styles.columns}>
+          <Thumbnails />
+          <div className={styles.middle}>
+            <Stage zoom={zoom} isPicking={isPicking} />
+            <Notes />
+          </div>
+          {hasPanel && <SidePanel />}
+        </div>
+      </div>
+    </EditorContext>
+  );
+}
+
+interface ToolbarProps {
+  zoom: number;
+  onZoom(zoom: number): void;
+  hasPanel: boolean;
+  onTogglePanel(): void;
+}
+
+function Toolbar({ zoom, onZoom, hasPanel, onTogglePanel }: ToolbarProps) {
+  const editor = useEditor();
+  const canUndo = useEditorState((state) => state.canUndo);
+  const canRedo = useEditorState((state) => state.canRedo);
+  const [isPlaying, setPlaying] = useState(false);
+  const picker = useRef<HTMLInputElement>(null);
+  const [smaller, larger] = [ZOOMS[ZOOMS.indexOf(zoom) - 1], ZOOMS[ZOOMS.indexOf(zoom) + 1]];
+  return (
+    <div className={styles.toolbar}>
+      <IconButton icon={Undo2} label="撤销" disabled={!canUndo} onClick={editor.undo} />
+      <IconButton icon={Redo2} label="重做" disabled={!canRedo} onClick={editor.redo} />
+      <IconButton icon={Type} label="插入文本框" onClick={() => insertTextBox(editor)} />
+      <IconButton icon={ImagePlus} label="插入图片" onClick={() => picker.current!.click()} />
+      <input
+        ref={picker}
+        type="file"
+        accept={PICTURE_TYPES}
+        hidden
+        onChange={({ target }) => {
+          if (target.files?.[0]) void insertPictureFile(editor, target.files[0]);
+          target.value = '';
+        }}
+      />
+      <span className={styles.gap} />
+      <IconButton icon={ZoomOut} label="缩小" disabled={!smaller} onClick={() => onZoom(smaller!)} />
+      <IconButton icon={ZoomIn} label="放大" disabled={!larger} onClick={() => onZoom(larger!)} />
+      <IconButton icon={Play} label="放映" onClick={() => setPlaying(true)} />
+      <IconButton icon={PanelRight} label="属性面板" aria-pressed={hasPanel} onClick={onTogglePanel} />
+      {isPlaying && <Slideshow onClose={() => setPlaying(false)} />}
+    </div>
+  );
+}
+
+function Notes() {
+  const editor = useEditor();
+  const { remark = '' } = useSlide();
+  return (
+    <textarea
+      className={styles.notes}
+      aria-label="演讲者备注"
+      placeholder="点击输入演讲者备注"
+      value={remark}
+      onChange={({ target }) => editor.updateSlide({ remark: target.value })}
+    />
+  );
+}

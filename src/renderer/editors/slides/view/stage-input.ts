@@ -1,0 +1,74 @@
+import { type KeyboardEvent, type RefObject, useEffect } from 'react';
+import { elementText } from '#shared/slides/text';
+import {
+  clipboardKey,
+  copySelection,
+  insertTextBox,
+  moveSelection,
+  pasteElements,
+  removeSelection,
+} from '../model/commands.ts';
+import { holdsText } from '../model/elements.ts';
+import type { SlideEditor } from '../model/slide-editor.ts';
+import { insertPictureFile } from './pictures.ts';
+
+const ARROWS: Record<string, [x: number, y: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+/** Tells our own copy from whatever the user copied elsewhere since. */
+const COPY_TYPE = 'application/x-zarn-slide-elements';
+
+/** Returns whether the key was used. */
+export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boolean {
+  const { key, shiftKey } = event;
+  const { selectedIds, cells, isTyping, slideIndex } = editor.state;
+  const { elements } = editor.slide;
+  const [only] = selectedIds.length === 1 ? editor.selection : [];
+  const arrow = ARROWS[key];
+  if (event.nativeEvent.isComposing || (isTyping && key !== 'Escape')) return false;
+
+  if (key === 'Escape' && selectedIds.length > 0) editor.select(isTyping ? selectedIds : [], isTyping ? { cells } : {});
+  else if ((event.ctrlKey || event.metaKey) && key === 'a') editor.select(elements.map(({ id }) => id));
+  else if (key === 'Delete' || key === 'Backspace') removeSelection(editor);
+  else if (key === 'PageDown' || key === 'PageUp')
+    editor.setSlideEditorSlideIndex(slideIndex + (key === 'PageUp' ? -1 : 1));
+  else if (arrow && selectedIds.length === 0) editor.setSlideEditorSlideIndex(slideIndex + arrow[0] + arrow[1]);
+  else if (arrow) moveSelection(editor, arrow[0] * (shiftKey ? 10 : 1), arrow[1] * (shiftKey ? 10 : 1));
+  else if ((key === 'Enter' || key === 'F2') && only && (cells || holdsText(only))) {
+    editor.select(selectedIds, { cells, isTyping: true });
+  } else if (key === 'Enter' && !only && elements[0]) editor.select([elements[0].id]);
+  else if (key === 'Tab' && only) {
+    // After the last element, the focus moves on as usual.
+    const next = elements[elements.indexOf(only) + (shiftKey ? -1 : 1)];
+    editor.select(next ? [next.id] : []);
+    return Boolean(next);
+  } else return false;
+  return true;
+}
+
+/** Clipboard events go to the document when the focused element can't be edited. */
+export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    function handle(event: ClipboardEvent): void {
+      const data = event.clipboardData;
+      if (document.activeElement !== stage.current || !data) return;
+      event.preventDefault();
+      if (event.type === 'paste') {
+        if (data.getData(COPY_TYPE) === clipboardKey()) pasteElements(editor);
+        else if (data.files[0]) void insertPictureFile(editor, data.files[0]);
+        else if (data.getData('text/plain').trim()) insertTextBox(editor, data.getData('text/plain'));
+      } else if (editor.selection.length > 0) {
+        copySelection(editor);
+        data.setData(COPY_TYPE, clipboardKey()!);
+        data.setData('text/plain', editor.selection.map(elementText).join('\n'));
+        if (event.type === 'cut') removeSelection(editor);
+      }
+    }
+    const ended = new AbortController();
+    for (const type of ['copy', 'cut', 'paste'] as const) document.addEventListener(type, handle, ended);
+    return () => ended.abort();
+  }, [editor, stage]);
+}

@@ -1,0 +1,293 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { LinkedFiles } from '../previews/linked-files.ts';
+import { picture, table, textShape } from '../previews/slide-fixtures.ts';
+import { audit } from '../support/audit.ts';
+import { page, setUpJourney } from '../support/journey.ts';
+import { dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
+import { slideEditor } from './slide-editor.ts';
+
+const RUNNER = join(import.meta.dirname, '../..', process.env.ZARN_BUILD_DIR ?? 'build', 'dev/office-runner.cjs');
+const KEPT =
+  '<a:p><a:r><a:t>甲\u3000乙\t丙</a:t></a:r><a:br/><a:r><a:rPr b="1"><a:latin typeface="x&quot; onclick=&quot;y"/></a:rPr><a:t>&lt;粗体&gt;</a:t></a:r></a:p>';
+const ROWS = [
+  ['地区', '金额'],
+  ['华东', '120'],
+];
+const title = (text: string) => textShape(text, [80, 60, 1120, 120]);
+const DECK = deckOf([
+  title('季度总结') +
+    richTextBox(`${KEPT}<a:p><a:r><a:t>末段</a:t></a:r></a:p>`) +
+    picture('r:embed="picture"', [80, 240, 300, 300]) +
+    LINE,
+  title('销售数据') + table(ROWS, [80, 240, 800, 200]),
+]);
+
+let files: LinkedFiles;
+let env: Record<string, string>;
+let editor: ReturnType<typeof slideEditor>;
+
+setUpJourney({ prepare: async () => ({ ZARN_OFFICE_RUNNER: RUNNER }) });
+beforeAll(async () => {
+  env = await skillEnvironment();
+  files = await LinkedFiles.start(page);
+  editor = slideEditor(page);
+}, 180_000);
+
+const onDisk = (name: string) => readFile(join(files.folder, name));
+const slideOnDisk = async (name: string, number: number) => partOf(await onDisk(name), `slides/slide${3 - number}.xml`);
+const answer = (name: string) => editor.dialog.getByRole('button', { name }).click();
+
+async function open(name: string, content?: Buffer): Promise<void> {
+  await files.open(name, content);
+  await editor.stage.waitFor();
+}
+
+async function discard(name: string): Promise<void> {
+  await page.getByRole('tab', { name }).click({ button: 'middle' });
+  await page.getByRole('button', { name: '不保存' }).click();
+}
+
+async function drag(from: { x: number; y: number }, x: number, y: number): Promise<void> {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + x, from.y + y, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('text is typed, undone, saved without touching other paragraphs, and there on reopening', async () => {
+  await open('文字.pptx', DECK);
+  expect(await editor.panel.getByRole('tab').allInnerTexts()).toEqual(['切换', '动画']);
+  await editor.element('末段').dblclick();
+  expect(await editor.panel.getByRole('tab').allInnerTexts()).toEqual(['样式', '符号', '位置', '动画']);
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
+  await input.send('Input.insertText', { text: '你好' });
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('next');
+  await page.screenshot({ path: '/tmp/shots/deck-typing.png' });
+  await page.keyboard.press('Escape');
+  await audit('slide editor');
+  await editor.append(editor.element('季度总结'), '错字');
+  await editor.button('撤销').click();
+  await editor.element('错字').waitFor({ state: 'detached' });
+  await editor.save();
+
+  const slide = await slideOnDisk('文字.pptx', 1);
+  expect(slide).toContain(KEPT);
+  expect(slide).toMatch(/<a:t>末段你好<\/a:t>.*<a:t>next<\/a:t>/);
+  expect(await onDisk('文字.pptx.bak')).toEqual(DECK);
+  await open('文字.pptx');
+  await editor.element(/末段你好\s*next/).waitFor();
+});
+
+test('elements are dragged, resized, turned and selected together with the pointer', async () => {
+  await open('拖动.pptx', DECK);
+  const image = editor.ofType('image');
+  const before = (await image.boundingBox())!;
+  await drag({ x: before.x + 20, y: before.y + 20 }, 23, 11);
+  const moved = (await image.boundingBox())!;
+  expect(Math.abs(moved.x - before.x - 23)).toBeLessThan(5);
+  await drag({ x: moved.x + moved.width, y: moved.y + moved.height }, -20, -20);
+  expect(Math.abs((await image.boundingBox())!.width - moved.width + 20)).toBeLessThan(5);
+  const knob = (await editor.stage.locator('.moveable-rotation-control').boundingBox())!;
+  await drag({ x: knob.x + knob.width / 2, y: knob.y + knob.height / 2 }, 30, 0);
+  await editor.save();
+  expect(await slideOnDisk('拖动.pptx', 1)).toMatch(/<p:pic>[^]*<a:xfrm rot="[1-9]/);
+
+  const stage = (await editor.stage.boundingBox())!;
+  await drag({ x: stage.x + 4, y: stage.y + 4 }, stage.width - 20, stage.height - 20);
+  await expect.poll(() => editor.stage.locator('[data-type][data-selected]').count()).toBe(4);
+  expect(await editor.panel.getByRole('tab').allInnerTexts()).toEqual(['样式', '位置']);
+});
+
+test('every kind of change that a save can write is there on reopening', async () => {
+  await open('全部.pptx', DECK);
+  const set = (label: string, value: string) => editor.field(label).fill(value);
+  await editor.notes.fill('提到 <word> 与 &amp;');
+  await editor.field('切换效果').selectOption('fade');
+  await editor.field('背景类型').selectOption('gradient');
+  await set('渐变角度', '45');
+  await editor.element('季度总结').click();
+  await set('文字颜色', '#aa0000');
+  await editor.field('字体').selectOption('微软雅黑');
+  await set('填充', '#00ff00');
+  await editor.showTab('位置');
+  await set('水平位置', '40');
+  await editor.showTab('动画');
+  await editor.button('添加动画').click();
+  await editor.field('动画效果').selectOption('wipeIn');
+  await editor.ofType('line').dispatchEvent('dblclick');
+  await editor.showTab('样式');
+  await set('线条颜色', '#0000ff');
+  await editor.ofType('image').click();
+  await set('裁剪左侧', '20');
+  await set('不透明度', '50');
+  for (const label of ['水平翻转', '边框', '阴影']) await editor.field(label).check();
+  await editor.thumbnail(2).click();
+  await editor.stage.getByText('华东').locator('xpath=ancestor::td').click();
+  await set('填充', '#ffff00');
+  await editor.button('插入文本框').click();
+  await page.keyboard.insertText('新文本');
+  await editor.button('加粗').click();
+  await editor.pane
+    .locator('input[type="file"]')
+    .first()
+    .setInputFiles({ name: 'a.png', mimeType: 'image/png', buffer: PNG });
+  await editor.ofType('image').locator('img').waitFor({ state: 'attached' });
+  await editor.field('形状').selectOption('ellipse');
+  await editor.thumbnail(2).dragTo(editor.thumbnail(1));
+  await editor.save();
+  // The second save finds the shape that the first one created.
+  await editor.append(editor.element('新文本'), '续');
+  await editor.save();
+
+  await open('全部.pptx');
+  const valueOf = (label: string) => editor.field(label).inputValue();
+  await editor.element('新文本续').waitFor();
+  await editor.ofType('image').dispatchEvent('dblclick');
+  expect(await valueOf('形状')).toBe('ellipse');
+  await editor.stage.locator('[data-cell-index="1_0"]').click({ position: { x: 3, y: 3 } });
+  expect(await valueOf('填充')).toBe('#ffff00');
+  await editor.thumbnail(2).click();
+  expect(await editor.notes.inputValue()).toBe('提到 <word> 与 &amp;');
+  expect([await valueOf('切换效果'), await valueOf('渐变角度')]).toEqual(['fade', '45']);
+  await editor.ofType('image').click();
+  expect([await valueOf('裁剪左侧'), await valueOf('不透明度')]).toEqual(['20', '50']);
+  for (const label of ['水平翻转', '边框', '阴影']) expect(await editor.field(label).isChecked()).toBe(true);
+  await page.screenshot({ path: '/tmp/shots/deck-all.png' });
+  await editor.ofType('line').dispatchEvent('dblclick');
+  expect(await valueOf('线条颜色')).toBe('#0000ff');
+  await editor.element('季度总结').click();
+  expect(await Promise.all(['文字颜色', '字体', '填充'].map(valueOf))).toEqual(['#aa0000', '微软雅黑', '#00ff00']);
+  await editor.showTab('位置');
+  expect(await valueOf('水平位置')).toBe('40');
+  await editor.showTab('动画');
+  expect(await valueOf('动画效果')).toBe('wipeIn');
+
+  await editor.button('放映').click();
+  const show = page.getByRole('dialog', { name: '幻灯片放映' });
+  await show.getByText('末段').waitFor();
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Space');
+  await show.waitFor({ state: 'detached' });
+});
+
+test('table text is saved by the office application, whose failure leaves the file as it was', async () => {
+  await open('表格.pptx', DECK);
+  await editor.thumbnail(2).click();
+  const typeInCell = async (text: string) => {
+    await editor.stage.locator('[data-cell-index="1_1"]').dblclick();
+    await editor.stage.getByLabel('编辑单元格').fill(text);
+    await page.keyboard.press('Control+s');
+    await editor.dialog.getByText('检测到 A 无法直接写回的改动（表格文字已修改）').waitFor();
+    await answer('确定');
+  };
+  await typeInCell('模拟失败');
+  await editor.dialog.getByText('本机 Office 保存失败：演示文稿无法保存。').waitFor();
+  await answer('确定');
+  await editor.dialog.getByText('但没有可无损保存的文字修改').waitFor();
+  await answer('确定');
+  expect(await onDisk('表格.pptx')).toEqual(DECK);
+
+  await editor.clearSelection();
+  await typeInCell('350');
+  await editor.state.getByText('已保存').waitFor();
+  expect(await slideOnDisk('表格.pptx', 2)).toContain('<a:t>350</a:t>');
+});
+
+test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {
+  await open('拒绝.pptx', DECK);
+  await editor.thumbnail(2).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除页面' }).click();
+  await editor.button('保存').click();
+  await editor.dialog.getByText('无法安全保存：页数已变化（基线 2 页，当前 1 页）。').waitFor();
+  await answer('确定');
+  await editor.button('撤销').click();
+
+  await editor.thumbnail(2).press('Alt+ArrowUp');
+  await editor.thumbnail(1).click();
+  await editor.ofType('table').click();
+  await page.keyboard.press('Delete');
+  for (const word of ['一', '二']) {
+    await editor.append(editor.element('销售数据'), word);
+    await editor.button('保存').click();
+    await editor.dialog.getByText(/元素已删除[^]*只保存 1 处文字改动/).waitFor();
+    await answer('确定');
+    await expect.poll(() => slideOnDisk('拒绝.pptx', 2)).toMatch(new RegExp(`${word}</a:t>[^]*华东`));
+    await editor.state.getByText('未保存').waitFor();
+  }
+  expect(await slideOnDisk('拒绝.pptx', 1)).toBe(partOf(DECK, 'slides/slide2.xml'));
+  await discard('拒绝.pptx');
+});
+
+test('a commented element is rewritten by the agent, unless the file was reloaded since', async () => {
+  await open('评论.pptx', DECK);
+  const tab = await dockTabId(env, '评论.pptx');
+  const agent = (...args: string[]) => dockCli(env, 'editor', ...args, '--tab', tab);
+  const comment = async () => {
+    await page.getByRole('textbox', { name: '修改意见' }).fill('改得正式一些');
+    await page.keyboard.press('Enter');
+  };
+  await editor.button('评论').click();
+  await editor.element('季度总结').click();
+  await comment();
+  await editor.thumbnail(2).click();
+  await editor.stage.locator('[data-cell-index="0_1"]').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '评论' }).click();
+  await comment();
+  const [shape, cell] = (await agent('elements')).result!.elements as { ref: string }[];
+  expect(cell).toMatchObject({ label: '第 2 页 · table 第1行第2列：金额', editable: true, fields: { 行: 1, 列: 2 } });
+
+  const rewrite = (expected: string) =>
+    agent('setText', '--ref', shape!.ref, '--text', '年度报告', '--expected', expected);
+  expect((await rewrite('别的')).error?.code).toBe('VALUE_MISMATCH');
+  expect((await rewrite('季度总结')).ok).toBe(true);
+  await agent('locate', '--ref', shape!.ref);
+  await editor.element('年度报告').waitFor();
+  await editor.save();
+  await files.rewrite('评论.pptx', deckOf([title('第二稿')]), editor.element('第二稿'));
+  expect((await rewrite('年度报告')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('two presentations are edited at once, and one that changed on disk gives a conflict', async () => {
+  await files.write('乙.pptx', deckOf([title('乙文件')]));
+  await files.write('甲.pptx', deckOf([title('甲文件')]));
+  await files.linkTo('甲.pptx');
+  const link = (name: string) => files.preview.getByRole('link', { name, exact: true });
+  await files.rewrite('目录.md', '[甲](甲.pptx) [乙](乙.pptx)', link('乙'));
+  for (const name of ['甲', '乙']) {
+    await page.getByRole('tab', { name: '目录.md' }).click();
+    await link(name).click();
+    await editor.append(editor.element(`${name}文件`), '已改');
+  }
+  const outside = deckOf([title('外部修改')]);
+  await files.write('乙.pptx', outside);
+  await editor.button('保存').click();
+  await editor.pane.getByText('文件已被外部修改，保存被拒绝').waitFor();
+  expect(await onDisk('乙.pptx')).toEqual(outside);
+  await editor.button('放弃修改并重新加载').click();
+  await editor.element('外部修改').waitFor();
+
+  await page.getByRole('tab', { name: '甲.pptx' }).click();
+  await editor.element('甲文件已改').waitFor();
+  // The notes change right after the save has built its bytes.
+  await editor.notes.evaluate(async (notes: HTMLTextAreaElement) => {
+    notes.focus();
+    notes.dispatchEvent(new KeyboardEvent('keydown', { key: 's', ctrlKey: true, bubbles: true }));
+    for (let turn = 0; turn < 50; turn += 1) await Promise.resolve();
+    document.execCommand('insertText', false, '稍后');
+  });
+  await expect.poll(async () => partOf(await onDisk('甲.pptx'), 'slides/slide1.xml')).toContain('甲文件已改');
+  await editor.save();
+  expect(partOf(await onDisk('甲.pptx'), 'notesSlides/notesSlide1.xml')).toContain('稍后');
+});
+
+test('a file without slides, or a damaged one, is refused with a message', async () => {
+  await files.open('空.pptx', deckOf([]));
+  await editor.pane.getByText('演示文稿解析为空（可能包含不支持的版式）').waitFor();
+  await files.open('损坏.pptx', DECK.subarray(0, 500));
+  await editor.pane.getByText('演示文稿解析失败').waitFor();
+});
