@@ -1,8 +1,10 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { sdkArchive } from '../../dev/vendor-tools/publish.ts';
 import { VENDOR_KEY } from '../../dev/vendor-tools/tool-files.ts';
+import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { approve, startTask } from '../support/person.ts';
 
@@ -20,18 +22,25 @@ const read = (name: string) => readFile(join(computer.dir, name), 'utf8').catch(
 const skillIds = async () => (await page.evaluate(() => zarn.skills.list())).map(({ id }) => id);
 
 async function connect(name: string) {
+  await page.evaluate(() => (location.hash = '#/connectors'));
   await page.getByPlaceholder('搜索连接器').fill(name);
   const card = page.getByTestId('connector-card').filter({ hasText: name });
   await card.getByRole('button', { name: '连接', exact: true }).click();
   return card;
 }
 
+/** Agrees on the page that was opened last, once there is one. */
+async function agree(): Promise<void> {
+  await expect.poll(() => read('opened'), { timeout: 60_000 }).toContain('tool=');
+  const url = (await read('opened')).trim();
+  await rm(join(computer.dir, 'opened'));
+  await fetch(url, { method: 'POST', body: new URLSearchParams({ choice: 'allow' }) });
+}
+
 test('built-in connectors are connected in the market, called by the agent and unbound', async () => {
-  await page.evaluate(() => (location.hash = '#/connectors'));
   const github = await connect('GitHub');
   await expect.poll(() => read('clipboard'), { timeout: 30_000 }).toBe('ABCD-1234');
-  await expect.poll(() => read('opened'), { timeout: 30_000 }).toContain('tool=github');
-  await fetch((await read('opened')).trim(), { method: 'POST', body: new URLSearchParams({ choice: 'allow' }) });
+  await agree();
   await github.getByText('已连接').waitFor();
 
   const registry = await connect('企查查');
@@ -46,4 +55,40 @@ test('built-in connectors are connected in the market, called by the agent and u
 
   expect(await page.evaluate(() => zarn.connectors.unbind('qcc'))).toMatchObject({ bound: false });
   expect(await skillIds()).not.toContain('qcc-cli');
+});
+
+test.each([
+  { name: '钉钉', pages: 0, status: '已连接 · 林晓 · 示例公司' },
+  { name: '飞书', pages: 2, status: '已连接 · 林晓' },
+  { name: '企业微信', pages: 0, status: '已连接 · Bot demo-bot' },
+  { name: '示例文档', pages: 1, status: '已连接 · 林晓' },
+  { name: '示例会议', pages: 1, status: '已连接 · 林晓' },
+  { name: '示例表单', pages: 1, status: '已连接 · 林晓' },
+  { name: '示例地图', pages: 0, status: '已连接 · 林晓', key: VENDOR_KEY },
+])('$name is installed and signed in its own way', async ({ name, pages, status, key }) => {
+  const card = await connect(name);
+  if (key) {
+    await page.getByLabel('API Key').fill(key);
+    await page.keyboard.press('Enter');
+  }
+  for (let count = 0; count < pages; count++) await agree();
+  await card.getByText(status).waitFor({ timeout: 60_000 });
+  expect(await computer.log()).not.toContain(VENDOR_KEY);
+});
+
+test('a connector asks for the archive of its SDK until it has one that works', async () => {
+  const prompt = page.getByRole('dialog', { name: '安装ovq的前置依赖' });
+  await connect('ovq');
+  await prompt.waitFor();
+  await audit('prerequisite of a connector');
+  await prompt.getByRole('button', { name: '跳过' }).click();
+  await page.getByText('ovq 本体已安装，但缺少 Command Line Tools').waitFor({ timeout: 60_000 });
+
+  const archive = join(computer.dir, '工具.zip');
+  await writeFile(archive, sdkArchive('command-line-tools'));
+  const card = await connect('ovq');
+  await prompt.getByRole('textbox').fill(`"${archive}"`);
+  await page.keyboard.press('Enter');
+  await card.getByText('已连接').waitFor({ timeout: 60_000 });
+  expect(await skillIds()).toContain('ovq-build');
 });

@@ -25,7 +25,7 @@ export type { ServiceAddresses, ZoneAddresses } from './service-addresses.ts';
 export { auditShellCrash } from './process/crash-audit.ts';
 export { reapOwnedChildren } from './process/reap.ts';
 export { spawnRuntime, waitForExit, writeSecretsFrame, type RuntimeCommand } from './process/runtime-child.ts';
-export { buildRuntimeEnv } from './process/runtime-env.ts';
+export { buildRuntimeEnv, withoutCoreSecrets } from './process/runtime-env.ts';
 
 export { migrateBrandedDataDirectories } from './data-dir/branded-rename.ts';
 export { MultiUserMigration } from './data-dir/multi-user-migration.ts';

@@ -34,3 +34,10 @@ export function buildRuntimeEnv(
   });
   return { ...Object.fromEntries(inherited), ...overrides };
 }
+
+const SECRET_VARIABLES = new Set(['CLOUD_DRIVE_CLIENT_SECRET']);
+
+/** For other people's programs, which rely on the rest of the user's environment. */
+export function withoutCoreSecrets(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !SECRET_VARIABLES.has(name.toUpperCase())));
+}

@@ -30,6 +30,8 @@ export function createLegacy({ runtime: { provided }, ...deps }: LegacyDeps): Co
     ...(dev && {
       node: ownNode(platform),
       homeDir: dataDir,
+      // The stand-in SDK needs none of the room that a real one does.
+      freeBytesAt: async () => Infinity,
       npmRegistries: dev.npmRegistries,
       github: dev.github,
       credentialCleanupDeps: { run: async () => ({ code: 1, stdout: '' }), rmFile: async () => undefined },

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { withoutCoreSecrets } from '#core/base';
 import type { Platform } from '#shell';
 
 /** A tool that prints more is ended. */
 const MAX_OUTPUT_LENGTH = 4 * 1024 * 1024;
 /** How long to wait for the output's end after an exit. A browser that the tool started may hold the pipes open. */
 const DRAIN_MS = 1000;
-const WITHHELD_VARIABLES = new Set(['CLOUD_DRIVE_CLIENT_SECRET']);
 
 export interface CommandOptions {
   timeoutMs: number;
@@ -37,8 +37,7 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
     new Promise((resolve) => {
       const { cwd, timeoutMs, killTreeOnTimeout = true } = options;
       const output = { stdout: '', stderr: '' };
-      const variables = Object.entries(options.env ?? process.env);
-      const env = Object.fromEntries(variables.filter(([name]) => !WITHHELD_VARIABLES.has(name.toUpperCase())));
+      const env = withoutCoreSecrets(options.env);
       let child: ChildProcess;
       try {
         child = spawn(executable, args, { env, cwd, windowsHide: true, detached: platform.childrenLeadGroups });

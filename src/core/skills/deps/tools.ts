@@ -1,4 +1,5 @@
 import { delimiter, dirname, join } from 'node:path';
+import { withoutCoreSecrets } from '#core/base';
 import type { RuntimeLayouts } from '#shell';
 import { type SkillLog, exists } from '../folders.ts';
 import type { Runner } from './runner.ts';
@@ -26,7 +27,7 @@ export function pipIndexOf({ pipIndexUrl }: DepsTools): string {
 export async function buildChildEnv(tools: DepsTools, registry?: string): Promise<NodeJS.ProcessEnv> {
   const { dataDir, layouts, programs } = tools;
   const env: NodeJS.ProcessEnv = {
-    ...process.env,
+    ...withoutCoreSecrets(),
     npm_config_cache: join(dataDir, 'npm-cache'),
     npm_config_update_notifier: 'false',
   };

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { BUILD_FLAVOR } from '#core/base';
+import { BUILD_FLAVOR, withoutCoreSecrets } from '#core/base';
 import { programCommand } from '#shared/agent/program-command';
 import { fieldsOf } from '#shared/lib/fields';
 
@@ -23,7 +23,7 @@ export interface HostProbeReport {
 
 export function spawnHost(exe: string, args: string[], variables: Record<string, string> = {}) {
   const [command, commandArgs] = BUILD_FLAVOR === 'debug' ? programCommand(exe, args) : [exe, args];
-  const env = { ...process.env, ...variables };
+  const env = { ...withoutCoreSecrets(), ...variables };
   return spawn(command, commandArgs, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
 }
 

@@ -55,6 +55,8 @@ async function obtainCli(context: ServiceContext, spec: ConnectorRuntimeSpec, na
     }
   } catch (error) {
     log.warn(`[connector] ${isDirect ? '直连下载失败' : 'npm 安装失败'}，尝试内置副本: ${formatError(error)}`);
+    // Only the cleanup may have failed, for example because a virus scanner holds a downloaded file.
+    if (installReady(context, spec)) return;
   }
 
   if (spec.cliRuntime === 'node') refuse(`${name} CLI 安装失败：${NPM_FAILED}`);
