@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import ExcelJS from 'exceljs';
 import { beforeAll, expect, test } from 'vitest';
 import { LinkedFiles } from '../previews/linked-files.ts';
@@ -7,13 +8,16 @@ import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from './skill-client.t
 
 let env: Record<string, string>;
 let tabId: string;
+let files: LinkedFiles;
 
 setUpJourney();
 beforeAll(async () => {
+  await page.evaluate(() => localStorage.setItem('zarn.dockPluginEnabled', '["git"]'));
+  await page.reload();
   env = await skillEnvironment();
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet('销售').addRow(['华东', 12]);
-  const files = await LinkedFiles.start(page);
+  files = await LinkedFiles.start(page);
   await files.open('销售.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
   await page.getByRole('gridcell', { name: '华东' }).waitFor();
   tabId = await dockTabId(env, '销售.xlsx');
@@ -27,6 +31,13 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
   await expect.poll(() => computer.log()).toMatch(/dock\.execute.*argsSummary/);
 });
 
+test('a reload shows the file again instead of what the agent wrote into the preview', async () => {
+  const { result } = await dockCli(env, 'tab', 'info', '--tab', tabId);
+  expect(result).toMatchObject({ tabId, path: expect.stringContaining('销售.xlsx') });
+  expect(await dockCli(env, 'files', 'reload', '--tab', tabId)).toMatchObject({ ok: true });
+  await page.getByRole('gridcell', { name: '华东' }).waitFor();
+});
+
 test('a command switches tabs', async () => {
   await dockCli(env, 'tab', 'activate', '--tab', await dockTabId(env, '目录.md'));
   await page.getByRole('tab', { name: '目录.md', selected: true }).waitFor();
@@ -36,9 +47,20 @@ test.each([
   ['TAB_WRONG_CONVERSATION', () => ['tab', 'info', '--tab', tabId, '--conversation', 'another']],
   ['NO_SUCH_TAB', () => ['tab', 'info', '--tab', 'closed']],
   ['NO_SUCH_TAB', () => ['git', 'status']],
-  ['PLUGIN_UNAVAILABLE', () => ['git', 'status', '--conversation', 'without-tabs']],
   ['UNSUPPORTED', () => ['editor', 'setText', '--tab', tabId, '--ref', 'docv1:s:销售!A1', '--text', '甲']],
   ['NOT_FOUND', () => ['editor', 'setCell', '--tab', tabId, '--sheet', '没有', '--a1', 'A1', '--value', '1']],
 ])('a command is refused with %s', async (code, args) => {
   expect(await dockCli(env, ...args())).toMatchObject({ ok: false, error: { code } });
+});
+
+test('the agent lists the uncommitted changes', async () => {
+  execFileSync('git', ['init', '--quiet'], { cwd: files.folder });
+  await files.write('新.txt', '一\n二\n');
+  await page.getByRole('button', { name: '新建标签页' }).click();
+  await page.getByRole('button', { name: '代码审查' }).click();
+  await dockTabId(env, '代码审查');
+  const { result } = await dockCli(env, 'git', 'status');
+  expect(result?.files).toContainEqual(
+    expect.objectContaining({ filePath: expect.stringContaining('新.txt'), linesAdded: 2 }),
+  );
 });

@@ -11,11 +11,12 @@ const tab = (tabId: string, conversationId: string) => ({
 });
 const REPORT = { catalogRevision: 1, catalog: [], tabs: [tab('mine', 'a'), tab('theirs', 'b')] };
 
-async function setUp() {
+async function setUp(executeTimeoutMs?: number) {
   const sent: DockCommandRequest[] = [];
   const running = ['a', 'b'];
   const proxy = new DockPipeProxy({
     tcp: true,
+    executeTimeoutMs,
     configProvider: () => ({ skillToken: 'token' }),
     rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
     runningConversations: () => running,
@@ -68,6 +69,14 @@ test('matches responses that arrive in reverse order', async () => {
     expect([proxy.handleCommandResponse(response), proxy.handleCommandResponse(response)]).toEqual([true, false]);
   }
   expect((await replies).map(({ status }) => status)).toEqual([409, 502]);
+});
+
+test('a silent window ends in a timeout, and its late response is dropped', async () => {
+  const { proxy, sent, post } = await setUp(50);
+  proxy.handleRegistryReport(REPORT);
+  const reply = await post('execute', { surface: 'files', command: 'reload' });
+  expect(reply).toMatchObject({ status: 502, error: { message: '渲染层执行器超时未回执' } });
+  expect(proxy.handleCommandResponse({ ok: true, requestId: sent[0]!.requestId, result: {} })).toBe(false);
 });
 
 test('tells a skill its conversation only if that is unambiguous', async () => {

@@ -47,6 +47,7 @@ export interface DockPipeProxyOptions extends ToolListeners {
   rendererBridge: { isReady(): boolean; sendExecute(request: DockCommandRequest): void };
   /** The conversations in which the agent is working right now. */
   runningConversations(): string[];
+  executeTimeoutMs?: number;
   onAudit?(record: Pick<AuditInput, 'event' | 'result' | 'details'>): void;
   browserEndpointHandler?(request: IncomingMessage, response: ServerResponse): Promise<void>;
 }
@@ -191,12 +192,13 @@ export class DockPipeProxy extends ToolServer {
 
   #relay(request: DockCommandRequest): Promise<DockCommandResponse> {
     const { requestId } = request;
+    const { executeTimeoutMs = EXECUTE_TIMEOUT_MS } = this.#options;
     const replied = new Promise<DockCommandResponse>((resolve) => {
       this.#pending.set(requestId, resolve);
       this.#options.rendererBridge.sendExecute(request);
     });
     const error = { code: PROXY_UNAVAILABLE, message: '渲染层执行器超时未回执' };
-    return withTimeout(replied, EXECUTE_TIMEOUT_MS, () => ({ ok: false as const, requestId, error })).finally(() =>
+    return withTimeout(replied, executeTimeoutMs, () => ({ ok: false as const, requestId, error })).finally(() =>
       this.#pending.delete(requestId),
     );
   }

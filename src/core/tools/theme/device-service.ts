@@ -18,6 +18,9 @@ export interface ThemeDeviceDeps {
   zoneProvider(): string;
   fetchBoundDevices(): Promise<ThemeDevice[]>;
   now?(): number;
+  cacheTtlMs?: number;
+  /** A list that is younger is not fetched again, even on request. */
+  refreshFloorMs?: number;
 }
 
 /** What is known for one access zone and account. */
@@ -42,7 +45,8 @@ export class ThemeDeviceService {
   async listBoundDevices(refresh = false): Promise<BoundDevices> {
     const cache = this.#currentCache();
     if (!this.#uid()) return { ok: false, code: 'NOT_LOGGED_IN', message: '桌面端未登录，无法查询已绑定设备' };
-    const maxAge = refresh ? DEFAULT_REFRESH_FLOOR_MS : DEFAULT_CACHE_TTL_MS;
+    const { cacheTtlMs = DEFAULT_CACHE_TTL_MS, refreshFloorMs = DEFAULT_REFRESH_FLOOR_MS } = this.#deps;
+    const maxAge = refresh ? Math.min(refreshFloorMs, cacheTtlMs) : cacheTtlMs;
     if (cache.list && this.#now() - cache.list.fetchedAt < maxAge) return cache.list;
     return (cache.inflight ??= this.#query(cache).finally(() => (cache.inflight = undefined)));
   }

@@ -44,17 +44,24 @@ export interface ThemeUploadInput {
   timeoutMs?: number;
 }
 
+export const gatewayUrl = (baseUrl: string, path: string) => baseUrl.replace(/\/+$/, '') + ZEDUV_AVUDUD_API_PATH + path;
+
 export const newTraceId = () => randomUUID().replaceAll('-', '');
 export const excerptOf = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH);
 
-export function postZeduvAvududJson(access: GatewayAccess, path: string, payload: object = {}): Promise<Fields> {
+export function postZeduvAvududJson(
+  access: GatewayAccess,
+  path: string,
+  payload: object = {},
+  timeoutMs = JSON_TIMEOUT_MS,
+): Promise<Fields> {
   const body = Buffer.from(JSON.stringify(payload));
   const headers = {
     'Content-Type': 'application/json',
     'Content-Length': String(body.length),
     'x-quov-trace-id': newTraceId(),
   };
-  return post(access, path, { headers, body }, JSON_TIMEOUT_MS, '请求超时');
+  return post(access, path, { headers, body }, timeoutMs, '请求超时');
 }
 
 export async function postZeduvAvududUpload(access: GatewayAccess, input: ThemeUploadInput): Promise<Fields> {
@@ -101,7 +108,7 @@ async function post(
   timeoutMs: number,
   timeoutText: string,
 ): Promise<Fields> {
-  const url = new URL(baseUrl.replace(/\/+$/, '') + ZEDUV_AVUDUD_API_PATH + path);
+  const url = new URL(gatewayUrl(baseUrl, path));
   const headers = { [THEME_TOKEN_HEADER]: accessToken, ...content.headers };
 
   async function exchange(signal: AbortSignal): Promise<Fields> {

@@ -5,6 +5,7 @@ import {
   type GatewayAccess,
   type ThemeUploadInput,
   ZeduvAvududError,
+  gatewayUrl,
   postZeduvAvududJson,
   postZeduvAvududUpload,
 } from './gateway-client.ts';
@@ -22,31 +23,45 @@ export interface ZeduvAvududDeps extends Pick<NetworkRoutes, 'requestWithProxyFa
   zeduvAvududBaseUrl(): string | undefined;
   /** The hosts, with their ports, that a prefix may name. */
   knownHosts: string[];
+  /** Serves every request, whatever its prefix. */
+  baseUrl?: string;
+  client?: GatewayClient;
+}
+
+interface GatewayClient {
+  postJson: typeof postZeduvAvududJson;
+  upload: typeof postZeduvAvududUpload;
 }
 
 /** Calls the theme gateway with the account's access token. Every failure is a `ThemePipeFailure`. */
 export class ZeduvAvududService {
   readonly #deps: ZeduvAvududDeps;
+  readonly #client: GatewayClient;
 
   constructor(deps: ZeduvAvududDeps) {
     this.#deps = deps;
+    this.#client = deps.client ?? { postJson: postZeduvAvududJson, upload: postZeduvAvududUpload };
   }
 
   request(path: string, payload?: object, prefix?: string): Promise<Fields> {
-    return this.#withAt(prefix, (access) => postZeduvAvududJson(access, path, payload)).catch(mapError);
+    return this.#withAt(path, prefix, (access) => this.#client.postJson(access, path, payload)).catch(mapError);
   }
 
   upload(input: ThemeUploadInput, prefix?: string): Promise<Fields> {
-    return this.#withAt(prefix, (access) => postZeduvAvududUpload(access, input)).catch(mapError);
+    return this.#withAt(input.path, prefix, (access) => this.#client.upload(access, input)).catch(mapError);
   }
 
-  async #withAt(prefix: string | undefined, call: (access: GatewayAccess) => Promise<Fields>): Promise<Fields> {
+  async #withAt(
+    path: string,
+    prefix: string | undefined,
+    call: (access: GatewayAccess) => Promise<Fields>,
+  ): Promise<Fields> {
     const { logger, knownHosts } = this.#deps;
     const token = await this.#accessToken(false);
-    const baseUrl = normalizeThemePrefix(prefix, knownHosts) ?? this.#deps.zeduvAvududBaseUrl();
+    const baseUrl = this.#deps.baseUrl ?? normalizeThemePrefix(prefix, knownHosts) ?? this.#deps.zeduvAvududBaseUrl();
     if (!baseUrl) throw new ThemePipeFailure('当前接入区域没有主题网关', 'UPSTREAM_ERROR');
     const send = (accessToken: string) =>
-      this.#deps.requestWithProxyFallback(baseUrl, (agent) => call({ baseUrl, accessToken, agent }));
+      this.#deps.requestWithProxyFallback(gatewayUrl(baseUrl, path), (agent) => call({ baseUrl, accessToken, agent }));
     try {
       return await send(token);
     } catch (error) {

@@ -1,21 +1,23 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { PassThrough } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { directRoutes, portOf } from '#core/base';
 import { ThemeDeviceService } from './device-service.ts';
 import { queryMobileDevices } from './device-status.ts';
+import { postZeduvAvududJson, postZeduvAvududUpload } from './gateway-client.ts';
 import { ZeduvAvududService, normalizeThemePrefix } from './gateway-service.ts';
 import { readPrefix, sanitizeFileName } from './request-readers.ts';
 
 const logger = { info: vi.fn(), warn: vi.fn() };
 
-async function serve(status: number, body: string) {
+/** Without a body, the server never replies. */
+async function serve(status: number, body?: string) {
   const requests: unknown[] = [];
   const server = createServer((request, response) => {
     requests.push(request.url);
-    response.writeHead(status).end(body);
+    if (body !== undefined) response.writeHead(status).end(body);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close());
@@ -48,6 +50,27 @@ test.each([
   });
   await expect(service.request('/themes')).rejects.toMatchObject({ code });
   expect(requests).toHaveLength(sent);
+});
+
+test('a fixed gateway is used whatever the prefix, and a silent one ends in a timeout', async () => {
+  const { url } = await serve(200);
+  const service = new ZeduvAvududService({
+    ...directRoutes,
+    logger,
+    loginAccessToken: async () => 'token',
+    zeduvAvududBaseUrl: () => undefined,
+    knownHosts: ['themes.example'],
+    baseUrl: url,
+    client: { postJson: (access, path) => postZeduvAvududJson(access, path, {}, 200), upload: postZeduvAvududUpload },
+  });
+  const failure = (text: string) => ({
+    code: 'UPSTREAM_ERROR',
+    message: `Zeduv Avudud 请求失败（${new URL(url).host}）：${text}`,
+  });
+  await expect(service.request('/themes', {}, 'https://themes.example')).rejects.toMatchObject(failure('请求超时'));
+  const file = { fileName: 'a.zip', fileSize: 1, fileStream: () => Readable.from([Buffer.from('a')]) };
+  const upload = service.upload({ path: '/upload', reqJson: '{}', ...file, timeoutMs: 200 });
+  await expect(upload).rejects.toMatchObject(failure('上传超时'));
 });
 
 const query = async (reply: string) =>
@@ -100,6 +123,14 @@ test('reads a prefix that arrives in pieces, and leaves the rest', async () => {
   const prefix = readPrefix(stream, 4);
   setImmediate(() => stream.end('cdef'));
   expect([String(await prefix), await text(stream)]).toEqual(['abcd', 'ef']);
+});
+
+test('gives up on a prefix that is cut short', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const prefix = readPrefix(new PassThrough().end('ab'), 4).catch(String);
+  await vi.runAllTimersAsync();
+  expect(await prefix).toContain('读取 req 前缀超时');
 });
 
 test('sanitizes file names', () => {

@@ -19,7 +19,7 @@ function setUp() {
   registerModelProvider(tabId, { getModel: async () => undefined, setText });
   onTestFinished(() => unregisterModelProvider(tabId));
   const request = { requestId: 'r', surface: 'editor', command: 'setText', conversationId: 'a', tabId };
-  const deps = { dock, isPluginAvailable: () => true, showTab: vi.fn(), getDiff: vi.fn() };
+  const deps = { dock, isPluginAvailable: () => false, showTab: vi.fn(), getDiff: vi.fn() };
   const run = (change: object = {}) =>
     executeDockCommand({ ...request, args: { ref: 'ref', text: '', expected: ' ' }, ...change }, deps);
   return { dock, tabId, setText, run };
@@ -46,6 +46,7 @@ test.each([
   [{ conversationId: 'b' }, 'TAB_WRONG_CONVERSATION'],
   [{ args: { ref: 'ref' } }, 'UNSUPPORTED'],
   [{ command: 'state' }, 'UNSUPPORTED'],
+  [{ surface: 'git', command: 'status', tabId: undefined }, 'PLUGIN_UNAVAILABLE'],
   [{ args: [] }, 'DOCK_PROXY_UNAVAILABLE'],
 ])('writes nothing for %j', async (change, code) => {
   const { setText, run } = setUp();

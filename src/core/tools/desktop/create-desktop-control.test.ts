@@ -1,0 +1,37 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { resolveDovrinSkillsDir } from '#core/skills';
+import { createPlatform } from '#shell';
+import { installTestHost } from '../../../../dev/control-host/testing.ts';
+import { type DesktopControlDeps, createDesktopControl } from './create-desktop-control.ts';
+
+test('the host that a skill brings along runs only if the skill was signed', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'skill-host-'));
+  const skill = join(resolveDovrinSkillsDir(root), 'pelvodevu-computer-use-win');
+  await mkdir(skill, { recursive: true });
+  await writeFile(join(skill, 'SKILL.md'), '');
+  const host = await installTestHost(skill);
+  const platform = { ...createPlatform(), appDataDir: root };
+  const warn = vi.fn();
+  const { userArea, refresh } = createDesktopControl({
+    appDir: root,
+    resourcesDir: root,
+    platform,
+    shell: {} as DesktopControlDeps['shell'],
+    runtime: { desktopAccess: { pipePath: platform.pipePath(root), token: 'token' } },
+    log: { info: vi.fn(), warn, error: vi.fn(), writeAudit: vi.fn() },
+  });
+  onTestFinished(async () => {
+    await userArea.leave();
+    await rm(root, { recursive: true, maxRetries: 5 });
+  });
+  await userArea.enter({ uid: 'u', key: 'u', root, signal: new AbortController().signal });
+
+  await refresh();
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('找不到桌面控制宿主程序'));
+  await writeFile(join(skill, '.zarn-origin.json'), JSON.stringify({ source: 'market', signed: true }));
+  await refresh();
+  await expect.poll(() => host.events('listening'), { timeout: 15_000 }).toHaveLength(1);
+});
