@@ -3,6 +3,8 @@ import { type NetworkRoutes, openRequest } from '#core/base';
 import type { Fetcher } from './collaborators.ts';
 
 const STATUSES_WITHOUT_BODY = [204, 205, 304];
+/** Some services and their firewalls refuse a request without one. */
+const USER_AGENT = 'pelvo-devu-connectors';
 
 /** A `fetch` that uses the user's proxy settings and the system's certificates. It never follows a redirect. */
 export function routedFetch(routes: Pick<NetworkRoutes, 'requestWithProxyFallback'>): Fetcher {
@@ -10,7 +12,7 @@ export function routedFetch(routes: Pick<NetworkRoutes, 'requestWithProxyFallbac
     const request = new Request(url, { ...init, signal: null });
     const options = {
       method: request.method,
-      headers: Object.fromEntries(request.headers),
+      headers: { 'user-agent': USER_AGENT, ...Object.fromEntries(request.headers) },
       body: request.body ? new Uint8Array(await request.arrayBuffer()) : undefined,
       signal: init.signal ?? undefined,
     };

@@ -16,12 +16,13 @@ function slice(column: number, names: string[], next?: string, packUrl = PACK): 
   return { contents: [{ pages: [{ pageType: CONNECTOR_PAGE_TYPE, columns }] }], paginationRsp: { next, total: 99 } };
 }
 
-function load(replies: object[], accessZone = () => 'prod', onResponse?: (summary: object) => void) {
+function load(replies: object[], overrides?: Partial<DirectoryDeps>, onResponse?: (summary: object) => void) {
   const deps: DirectoryDeps = {
     gallery: { terminalInfo: () => ({}), postGalleryJson: async () => replies.shift() },
     authStatus: () => ({ phase: 'authenticated', session: { user: { uid: 'u' } } }) as AuthStatus,
-    accessZone,
+    accessZone: () => 'prod',
     marketBaseUrl: () => 'https://market.example',
+    ...overrides,
   };
   return loadConnectorDirectory(deps, onResponse);
 }
@@ -48,5 +49,12 @@ test.each([
 
 test('a directory is dropped if the access zone changed meanwhile', async () => {
   const zones = ['prod', 'green'];
-  await expect(load([slice(1, ['a'])], () => zones.shift()!)).rejects.toThrow('用户或接入区域已改变');
+  await expect(load([slice(1, ['a'])], { accessZone: () => zones.shift()! })).rejects.toThrow('用户或接入区域已改变');
+});
+
+test('another source replaces the gallery, under a scope of its own', async () => {
+  const connectorDirectorySource = { scopeKey: 'local', post: async () => slice(1, ['local']) };
+  const { scope, result } = await load([], { connectorDirectorySource });
+  expect(result).toMatchObject({ directory: { entries: [{ id: 'local' }] } });
+  expect(scope).not.toBe((await load([slice(1, ['a'])])).scope);
 });

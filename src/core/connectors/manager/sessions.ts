@@ -1,9 +1,9 @@
 import { resolve } from 'node:path';
 import { resolveDovrinSkillsDir } from '#core/skills';
+import { KeyedQueue } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { ConnectorActivationJournal } from '../activation/journal.ts';
 import { refuse } from '../errors.ts';
-import { KeyedQueue } from '../keyed-queue.ts';
 import { atomicJson } from '../store/durable.ts';
 import { type ConnectorSession, journalDir, registryFile } from './layout.ts';
 import { type ConnectorRegistryEntry, readRegistry } from './registry.ts';

@@ -69,7 +69,8 @@ test("the SDK's example server authorizes the client and runs a tool", async () 
   await driver.disconnect();
 });
 
-// Not "auth/metadata-var2": its resource is the server's origin, and the client accepts only the exact endpoint.
+// The suite's other scenarios need what the client doesn't do: accept the server's origin as its resource
+// ("auth/metadata-var2"), take scopes from the server, other grants and client logins, resume streams, and elicit.
 test.each([
   'initialize',
   'tools_call',
@@ -81,6 +82,8 @@ test.each([
   'auth/token-endpoint-auth-none',
   'auth/pre-registration',
   'auth/resource-mismatch',
+  'auth/offline-access-scope',
+  'auth/offline-access-not-supported',
 ])('the conformance scenario %s passes', async (scenario) => {
   const suite = require.resolve('@modelcontextprotocol/conformance/dist/index.js');
   const args = [...preload, suite, 'client', '--command', 'node client.mjs', '--scenario', scenario];

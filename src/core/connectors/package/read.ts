@@ -8,7 +8,7 @@ import {
   type PackageConfig,
   parsePackageConfigV2,
 } from './config.ts';
-import { listFiles, matchesEntry, readRegularFile, safeAncestors } from './files.ts';
+import { listFiles, readRegularFile, safeAncestors, verifyFiles } from './files.ts';
 import { type ConnectorManifestV2, parsePackageManifestV2 } from './manifest.ts';
 import {
   type ConnectorReleaseV2,
@@ -93,10 +93,7 @@ export async function readPreparedPackageV2(
   if (found.size !== files.length || !files.every(({ path }) => found.has(path))) {
     refuse('连接器安装文件与完整签名清单不一致');
   }
-  for (const file of files) {
-    options.signal?.throwIfAborted();
-    if (!(await matchesEntry(join(directory, file.path), file))) refuse('连接器安装文件完整性校验失败');
-  }
+  await verifyFiles(directory, files, options.signal);
   return pack;
 }
 

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { KeyedQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { refuse } from '../errors.ts';
-import { KeyedQueue } from '../keyed-queue.ts';
 import { safeAncestors } from '../package/files.ts';
 import { isIntegerIn } from '../package/values.ts';
 

@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { packConnector } from '../../../../dev/connectors/pack.ts';
 import { TEXT_TOOLS } from '../../../../dev/connectors/samples.ts';
 import { createSigningKey } from '../../../../dev/connectors/signing-key.ts';
+import { readPreparedPackageV2 } from '../package/read.ts';
 import { packageV2Path, sha256 } from '../package/values.ts';
 import { comparePackageV2Versions, packageV2HostCompatible, semver } from '../package/versions.ts';
 import { KEY, release, temporaryFolder } from '../testing/fixture.ts';
@@ -47,6 +48,23 @@ describe('a package is refused and leaves nothing behind', () => {
     await expect(prepare(join(dir, 'packages'), pack, trustKeys)).rejects.toThrow(message);
     expect(readdirSync(dir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())).toEqual([]);
   });
+});
+
+test('a change in any of many files is found, also at the end of a chunk', async () => {
+  const sizes = [0, 1, 512 * 1024, 1024 * 1024 + 1, ...Array.from({ length: 30 }, () => 9)];
+  const files = Object.fromEntries(sizes.map((size, index) => [`lib/${index}/file`, 'a'.repeat(size)]));
+  const pack = release({ ...TEXT_TOOLS, files: { ...TEXT_TOOLS.files, ...files } });
+  const { directory } = await prepare(temporaryFolder(), pack);
+  for (const index of [0, 1, 2, 3, sizes.length - 1]) {
+    const path = `lib/${index}/file`;
+    const signed = files[path]!;
+    for (const changed of [`${signed}a`, `${signed.slice(0, -1)}b`, signed.slice(1) || 'b']) {
+      writeFileSync(join(directory, path), changed);
+      await expect(readPreparedPackageV2(directory, id, verification)).rejects.toThrow('完整性校验失败');
+    }
+    writeFileSync(join(directory, path), signed);
+  }
+  await readPreparedPackageV2(directory, id, verification);
 });
 
 test('releases only move forward, and a damaged trust state is not reset', async () => {

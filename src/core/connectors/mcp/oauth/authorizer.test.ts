@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { expect, test } from 'vitest';
 import { fieldsOf } from '#shared/lib/fields';
 import type { McpOAuthSettings, McpOAuthState } from '../../collaborators.ts';
@@ -109,6 +111,26 @@ test('the callback ignores a wrong state, ends on an error, and then closes', as
   await expect(driver.connect({ interactive: true })).rejects.toMatchObject({ code: 'AUTH_CANCELLED' });
   expect(statuses).toEqual([400, 400, 200]);
   await expect(redirect(opened)).rejects.toThrow('fetch failed');
+});
+
+test('an issuer with a path is discovered through the root resource document', async () => {
+  const { driver, replies, saved } = await setUp();
+  const issuer = `${ORIGIN}/tenant`;
+  replies[RESOURCE] = json({ resource: ENDPOINT, authorization_servers: [issuer] });
+  replies[`${METADATA}/tenant`] = json({ ...SERVER, issuer: `${issuer}/` });
+  await driver.connect({ interactive: true });
+  expect(await saved()).toMatchObject({ issuer });
+});
+
+test('a registered client keeps its callback port, and fails while that is taken', async () => {
+  const holder = createServer().listen(0, '127.0.0.1');
+  await once(holder, 'listening');
+  const redirectUri = `http://127.0.0.1:${(holder.address() as AddressInfo).port}/callback`;
+  const { driver, saved } = await setUp({ redirectUri, refreshToken: undefined });
+  const connecting = driver.connect({ interactive: true }).finally(() => once(holder.close(), 'close'));
+  await expect(connecting).rejects.toMatchObject({ code: 'CALLBACK_UNAVAILABLE' });
+  await driver.connect({ interactive: true });
+  expect(await saved()).toMatchObject({ redirectUri, accessToken: 'new' });
 });
 
 test('the wait for the browser times out', async () => {
