@@ -159,6 +159,11 @@ test('a connector that is switched off leaves the composer, and unbinding delete
   await startTask(page, '用连接器');
   await page.getByText('请先在输入框里选择一个连接器。').waitFor();
 
+  await openComposerMenu();
+  await menuItem('云便签').getByText('已禁用，点击启用').click();
+  await page.getByTestId('composer-connectors').getByText('云便签').waitFor();
+  await closeMenus();
+
   await openConnected();
   await button('云便签').click();
   await button('解绑').click();
@@ -167,10 +172,11 @@ test('a connector that is switched off leaves the composer, and unbinding delete
   expect([secrets, skill].filter(existsSync)).toEqual([]);
 });
 
-test('a missing prerequisite is asked for, and can be skipped', async () => {
+test('the composer hands a missing prerequisite over to the prompt, which can be skipped', async () => {
   await page.keyboard.press('Escape');
-  await openMarket();
-  await card('ovq').getByRole('button', { name: '连接' }).click();
+  await openComposerMenu();
+  await menuItem('ovq').click();
+  await page.getByText('「ovq」需要先安装 Command Line Tools，请到连接器页完成安装').waitFor();
   const prompt = page.getByRole('dialog', { name: '安装ovq的前置依赖' });
   await prompt.getByRole('textbox').fill('  ');
   expect(await button('安装').isDisabled()).toBe(true);
@@ -180,6 +186,27 @@ test('a missing prerequisite is asked for, and can be skipped', async () => {
   await expect.poll(stateOfTool, { timeout: 30_000 }).toMatchObject({ installed: true, prereqReady: false });
   await card('ovq').getByText('未连接').waitFor();
   expect(await prompt.count()).toBe(0);
+});
+
+test('a remote icon is loaded without a referrer, and one that fails gives way to a tile', async () => {
+  const referrers: unknown[] = [];
+  await page.route('https://icons.example/*', (route) => {
+    referrers.push(route.request().headers().referer);
+    const body = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><circle cx="1" cy="1" r="1"/></svg>';
+    return route.request().url().endsWith('good')
+      ? route.fulfill({ contentType: 'image/svg+xml', body })
+      : route.abort();
+  });
+  control.gallery.connectorIcons = { units: 'https://icons.example/good', todo: 'https://icons.example/bad' };
+  await button('已连接').click();
+  await expect.poll(() => referrers.length).toBeGreaterThanOrEqual(2);
+  const iconWidth = () =>
+    card('单位换算')
+      .locator('img')
+      .evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(iconWidth).toBeGreaterThan(0);
+  await card('随手清单').locator('[data-letter="?"]').waitFor();
+  expect(referrers.filter(Boolean)).toEqual([]);
 });
 
 test('no token is in a plain file', () => {

@@ -15,6 +15,7 @@ export const connectorPage: GalleryPage = {
           title: display.name,
           contentExtendParam: {
             name: id,
+            icon: control.connectorIcons?.[id],
             // The query stands for a download grant, which must stay out of logs.
             packUrl: `${origin}${CONNECTOR_PACKS_PATH}${id}.zip?grant=secret-grant`,
             functionDescription: display.description,

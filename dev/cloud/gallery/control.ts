@@ -24,6 +24,8 @@ export type PackFault =
 export interface GalleryControl {
   /** The connectors that are offered without a package. */
   builtInConnectors?: { id: string; name: string }[];
+  /** The icons' addresses, by connector id. */
+  connectorIcons?: Record<string, string>;
   fault?: GalleryFault;
   /** The number of generated skills that the market lists after the real ones. */
   extraSkills: number;
