@@ -56,7 +56,7 @@ export async function measureWorkbook(computer: TestComputer): Promise<Row[]> {
   ];
 }
 
-async function buildWorkbook(): Promise<Buffer> {
+export async function buildWorkbook(): Promise<Buffer> {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet('明细');
   sheet.getColumn(2).numFmt = '#,##0.00';

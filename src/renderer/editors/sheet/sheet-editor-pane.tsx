@@ -39,7 +39,7 @@ export function SheetEditorPane(props: DockPaneProps) {
     surfaceKind: 'xlsx',
     tabId,
     path,
-    versionToken: loadCount,
+    versionToken: Math.max(1, loadCount),
     active: props.active,
     getContainer: () => container,
     buildOptions: () => ({

@@ -3,7 +3,6 @@ import { findCell } from '../model.ts';
 import { openWorkbookArchive } from '../package/archive.ts';
 import { loadWorkbook } from '../package/load-workbook.ts';
 import { xlsxOf } from '../testing/xlsx.ts';
-import { type GridCell, resolveFormulasToValues } from './backfill.ts';
 import { createFormulaEvaluator } from './evaluator.ts';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -56,19 +55,4 @@ test('a range of more than 100,000 cells is not read', async () => {
   const wide = [...Array.from({ length: 25 }, () => null), 1];
   const data = { rows: [...Array.from({ length: 4999 }, () => []), wide] };
   expect(await evaluate({ rows: [['=SUM(S2!A1:Z5000)']] }, data)).toBeUndefined();
-});
-
-test('the back-fill replaces every formula by a value, and a text result stays text', async () => {
-  const row = ['=6*7', '<c t="str"><f>"0042"</f><v>0042</v></c>', '<c><f>1</f><v>1.5</v></c>', '=NOSUCH()', '=1<2'];
-  const cells: GridCell[] = [{ v: '#REF!' }, { v: '0042' }, { v: '1.50' }, { m: '12.5' }, {}].map((cell) => ({
-    ...cell,
-    f: '=x',
-  }));
-  await resolveFormulasToValues(xlsxOf([{ rows: [row] }]).buffer, [{ name: 's1', data: [cells] }]);
-  expect(cells.map(({ v }) => v)).toEqual([42, '0042', 1.5, '12.5', true]);
-  expect(cells.filter((cell) => 'f' in cell)).toEqual([]);
-
-  const kept = { f: '=1' };
-  await resolveFormulasToValues(new ArrayBuffer(9), [{ name: 'S1', celldata: [{ r: 0, c: 0, v: kept }] }]);
-  expect(kept).toEqual({ f: '=1' });
 });

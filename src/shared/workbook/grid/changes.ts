@@ -23,6 +23,7 @@ export type CellChanges = Map<string, CellChange[]>;
 
 const NO_CELL: GridCell = {};
 const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
+const styleOf = ({ defaultStyle, styles }: GridWorkbook, { s = '' }: GridCell) => ({ ...defaultStyle, ...styles[s] });
 
 /** Returns undefined if more than values, formulas and styles of cells changed. */
 export function findCellChanges(before: GridWorkbook, after: GridWorkbook): CellChanges | undefined {
@@ -34,7 +35,7 @@ export function findCellChanges(before: GridWorkbook, after: GridWorkbook): Cell
     const compare = (row: number, column: number, was = NO_CELL, now = NO_CELL) => {
       const content = compareContent(was, now);
       if (!content && was.s === now.s) return;
-      const style = { before: before.styles[was.s ?? ''] ?? {}, after: after.styles[now.s ?? ''] ?? {} };
+      const style = { before: styleOf(before, was), after: styleOf(after, now) };
       if (!isSame(style.before, style.after)) cells.push({ row, column, ...content, style });
       else if (content) cells.push({ row, column, ...content });
     };
@@ -49,9 +50,11 @@ export function findCellChanges(before: GridWorkbook, after: GridWorkbook): Cell
 }
 
 function compareContent(was: GridCell, now: GridCell): Pick<CellChange, 'content' | 'isResultOnly'> | undefined {
-  if (was.f !== now.f || !isSame(was.runs, now.runs)) return { content: now };
+  if (was.f !== now.f || was.ref !== now.ref || !isSame(was.runs, now.runs)) return { content: now };
   if (valueOf(was) === valueOf(now)) return undefined;
   if (!now.f) return { content: now };
+  // A result that the file lacks is computed at every load, which is no change.
+  if (was.v === undefined) return undefined;
   // The grid knows neither tables, other files nor every function, and the stored result is better than its error.
   const isBeyondGrid = now.v === '#NAME?' || hasOutsideReference(now.f);
   return isBeyondGrid ? undefined : { content: now, isResultOnly: true };

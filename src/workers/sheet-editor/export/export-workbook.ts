@@ -11,6 +11,7 @@ import {
   entriesOf,
 } from '#shared/workbook/grid/records';
 import { toStoredFormula } from '../formula-text.ts';
+import { withOrderedFonts } from '../patch/style-table.ts';
 import { storedValue, toArgb } from '../stored-values.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { fontConvert, styleConvert } from './convert-style.ts';
@@ -45,7 +46,13 @@ export async function exportSheetGridToXlsx(grid: GridWorkbook): Promise<Uint8Ar
     setMerge(worksheet, sheet);
     setStyleAndValue(worksheet, sheet, styleOf);
   }
-  return withDefinedNames(new Uint8Array(await workbook.xlsx.writeBuffer()), grid);
+  const file = new WorkbookPackage(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  // The library writes a font's properties in an order of its own, which strict readers reject.
+  for (const path of ['xl/styles.xml', 'xl/sharedStrings.xml']) {
+    if (file.has(path)) file.write(path, withOrderedFonts(file.read(path)!));
+  }
+  addDefinedNames(file, grid);
+  return file.toBytes();
 }
 
 function addWorksheet(workbook: ExcelJS.Workbook, sheet: GridSheet, styleOf: StyleOf): ExcelJS.Worksheet {
@@ -106,15 +113,13 @@ function valueConvert(cell: GridCell): ExcelJS.CellValue {
 }
 
 /** The library can only write names of plain ranges. */
-function withDefinedNames(bytes: Uint8Array, { names, sheets }: GridWorkbook): Uint8Array {
+function addDefinedNames(file: WorkbookPackage, { names, sheets }: GridWorkbook): void {
   const entries = names.flatMap(({ name, formula, sheetId }) => {
     const localSheetId = sheetId ? sheets.findIndex(({ id }) => id === sheetId) : undefined;
     const text = hasOutsideReference(formula) ? '#REF!' : toStoredFormula(formula);
     return localSheetId === -1 ? [] : element('definedName', { name, localSheetId }, escapeText(text));
   });
-  if (entries.length === 0) return bytes;
-  const file = new WorkbookPackage(bytes);
+  if (entries.length === 0) return;
   const insert = element('definedNames', {}, entries.join(''));
   file.edit(WORKBOOK_PART, 'workbook', (xml) => editChildren(xml, { insert, before: ['calcPr'] }));
-  return file.toBytes();
 }

@@ -2,6 +2,7 @@ import {
   attributeOf,
   childrenOf,
   contentOf,
+  editAll,
   editChildren,
   element,
   findElement,
@@ -62,6 +63,13 @@ const fontChildren: Aspects<string> = ({ bl, it, st, ul, va, fs, cl, ff }) => ({
   name: valued('name', ff),
 });
 
+/** Puts the properties of every font in a part into the demanded order. */
+export const withOrderedFonts = (xml: string) =>
+  editAll(xml, ['font', 'rPr'], (font) => {
+    const children = childrenOf(font.xml).toSorted((a, b) => FONT.indexOf(a.name) - FONT.indexOf(b.name));
+    return withContent(font.xml, children.map((child) => child.xml).join(''));
+  });
+
 /** The properties of a run inside a cell's text. */
 export const runProperties = (style: GridStyle) =>
   element('rPr', {}, Object.values({ ...fontChildren(style), name: valued('rFont', style.ff) }).join(''));
@@ -114,7 +122,10 @@ export class StyleTable {
   /** Returns the index of the changed format. */
   derive(index: number, before: GridStyle, after: GridStyle): number {
     const key = JSON.stringify([index, before, after]);
-    if (!this.#derived.has(key)) this.#derived.set(key, this.#add('cellXfs', this.#changeFormat(index, before, after)));
+    if (!this.#derived.has(key)) {
+      const format = this.#changeFormat(index, before, after);
+      this.#derived.set(key, format === this.#entry('cellXfs', index) ? index : this.#add('cellXfs', format));
+    }
     return this.#derived.get(key)!;
   }
 
@@ -196,6 +207,10 @@ export class StyleTable {
   #add(name: List, entry: string): number {
     const list = this.#list(name);
     this.#changed.add(name);
+    // A format names an entry of each of these lists, so they must exist.
+    for (const needed of ['fonts', 'fills', 'borders'] as const) {
+      if (!this.#xml.includes(`<${needed}`)) this.#changed.add(needed);
+    }
     return list.includes(entry) ? list.indexOf(entry) : list.push(entry) - 1;
   }
 }

@@ -1,4 +1,4 @@
-import type { ICellData, IDocumentData, IWorksheetData } from '@univerjs/presets';
+import { type ICellData, type IDocumentData, type IWorksheetData, defaultTheme } from '@univerjs/presets';
 import {
   CELL_TYPE,
   type GridCell,
@@ -9,16 +9,26 @@ import {
   type TextRun,
   entriesOf,
 } from '#shared/workbook/grid/records';
+import { addArrayResults, movedArrayRange } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
 
+/** The grid gives typed text the colour of its own interface, which the user didn't choose. */
+function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
+  const { cl, ...rest } = style ?? {};
+  return cl?.rgb === defaultTheme.gray[900] ? rest : (style ?? {});
+}
+
 /** Copies what the grid holds now. Its own snapshot is a deep copy that takes ten times as long. */
-export function readRecords({ workbook }: GridParts): GridWorkbook {
+export function readRecords(parts: GridParts): GridWorkbook {
+  const { workbook } = parts;
   const data = workbook.getWorkbook().getSnapshot();
-  const styles = { ...workbook.getWorkbook().getStyles().toJSON() } as GridWorkbook['styles'];
+  const stored = Object.entries(workbook.getWorkbook().getStyles().toJSON() as GridWorkbook['styles']);
+  const styles = Object.fromEntries(stored.map(([key, style]) => [key, withoutTypingColor(style)]));
+  const defaultStyle = data.defaultStyle as GridStyle;
   const styleKey = (style: ICellData['s']) => {
     if (!style || typeof style === 'string') return style || undefined;
     const json = JSON.stringify(style);
-    styles[json] ??= JSON.parse(json) as GridStyle;
+    styles[json] ??= withoutTypingColor(JSON.parse(json) as GridStyle);
     return json;
   };
   const copyLines = (lines: IWorksheetData['rowData'] | IWorksheetData['columnData']) => {
@@ -41,12 +51,16 @@ export function readRecords({ workbook }: GridParts): GridWorkbook {
           v: cell.v ?? undefined,
           t: cell.t ?? undefined,
           f,
-          ref: cell.ref ?? undefined,
+          ref: f && cell.ref ? movedArrayRange(cell.ref, row, Number(key)) : undefined,
           s: styleKey(cell.s),
         };
-        copies[key] = cell.p?.body && !f ? { ...copy, ...readRichText(cell.p.body) } : copy;
+        copies[key] =
+          cell.p?.body && !f
+            ? { ...copy, ...readRichText(cell.p.body, { ...defaultStyle, ...styles[copy.s ?? ''] }) }
+            : copy;
       }
     }
+    addArrayResults(parts, config.id, cellData);
     return {
       id: config.id,
       name: config.name,
@@ -68,7 +82,7 @@ export function readRecords({ workbook }: GridParts): GridWorkbook {
   return {
     sheets,
     styles,
-    defaultStyle: data.defaultStyle as GridStyle,
+    defaultStyle,
     names: workbook.getDefinedNames().map((name) => ({
       name: name.getName(),
       formula: name.getFormulaOrRefString().replace(/^=/, ''),
@@ -80,12 +94,17 @@ export function readRecords({ workbook }: GridParts): GridWorkbook {
 }
 
 /** A text with several lines or formats is a small document, whose paragraphs end in "\r". */
-function readRichText({ dataStream, textRuns = [] }: NonNullable<IDocumentData['body']>): GridCell {
+function readRichText(
+  { dataStream, textRuns = [] }: NonNullable<IDocumentData['body']>,
+  cellStyle: GridStyle,
+): GridCell {
   const text = dataStream.replace(/\r?\n$/, '').replaceAll('\r', '\n');
   const runs: TextRun[] = [];
   let at = 0;
   for (const { st, ed, ts } of textRuns) {
-    const style = ts && Object.keys(ts).length > 0 ? (structuredClone(ts) as GridStyle) : undefined;
+    // In a file, a run with a format of its own inherits nothing from the cell.
+    const full = JSON.stringify({ ...cellStyle, ...withoutTypingColor(ts as GridStyle) });
+    const style = full === JSON.stringify(cellStyle) ? undefined : (JSON.parse(full) as GridStyle);
     runs.push({ text: text.slice(at, st) }, { text: text.slice(st, ed), style });
     at = ed;
   }

@@ -1,0 +1,37 @@
+import { FormulaDataModel } from '@univerjs/preset-sheets-core';
+import { columnLabel, matchCellRange } from '#shared/workbook/address';
+import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
+import type { GridParts } from './create-grid.ts';
+
+const rangeAt = (row: number, column: number, moreRows: number, moreColumns: number) =>
+  `${columnLabel(column + 1)}${row + 1}` +
+  (moreRows || moreColumns ? `:${columnLabel(column + 1 + moreColumns)}${row + 1 + moreRows}` : '');
+
+/** The grid doesn't update the range of an array formula that moves. */
+export function movedArrayRange(ref: string, row: number, column: number): string | undefined {
+  const range = matchCellRange(ref);
+  return range && rangeAt(row, column, range.bottom - range.top, range.right - range.left);
+}
+
+/** Adds the results of formulas that fill several cells, which the grid keeps apart from its cells. */
+export function addArrayResults(
+  { services, workbook }: GridParts,
+  sheetId: string,
+  cells: GridSheet['cellData'],
+): void {
+  const model = services.get(FormulaDataModel);
+  const results = model.getArrayFormulaCellData()[workbook.getId()]?.[sheetId] ?? {};
+  for (const [row, ranges] of entriesOf(model.getArrayFormulaRange()[workbook.getId()]?.[sheetId] ?? {})) {
+    for (const [column, range] of entriesOf(ranges)) {
+      const formula = cells[row]?.[column];
+      if (!range || !formula?.f) continue;
+      formula.ref = rangeAt(row, column, range.endRow - row, range.endColumn - column);
+      for (let y = row; y <= range.endRow; y += 1) {
+        for (let x = column; x <= range.endColumn; x += 1) {
+          const { v, t } = results[y]?.[x] ?? {};
+          if (v !== undefined && v !== null) (cells[y] ??= {})[x] = { ...cells[y]?.[x], v, t: t ?? undefined };
+        }
+      }
+    }
+  }
+}

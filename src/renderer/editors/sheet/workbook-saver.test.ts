@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest';
+import type { GridWorkbook } from '#shared/workbook/grid/records';
+import { ShiftLog } from './grid/shift-log.ts';
+import type { RunJob } from './run-job.ts';
+import { type SaveQuestion, WorkbookSaver } from './workbook-saver.ts';
+
+const [LOADED, PLAIN, COMPLETE] = [1, 2, 3].map((byte) => Uint8Array.of(byte));
+const withSheet = (name: string) =>
+  ({
+    sheets: [{ id: 'a', name, freeze: {}, mergeData: [], rowData: {}, columnData: {}, cellData: {} }],
+  }) as unknown as GridWorkbook;
+
+test('drawings are dropped only with consent, and come back with the next export', async () => {
+  const preserve = vi.fn<(...args: unknown[]) => Promise<unknown>>().mockRejectedValue(new Error('damaged'));
+  const run = (async (name, ...args) =>
+    name === 'preserve' ? preserve(...args) : name === 'losses' ? [] : PLAIN) as RunJob;
+  let mayDrop = false;
+  const ask = async ({ kind }: SaveQuestion) => kind === 'export' || mayDrop;
+  const saver = new WorkbookSaver({ bytes: LOADED!, records: withSheet('旧'), shifts: '' }, { run, ask });
+
+  expect(await saver.build(withSheet('新'), '')).toBeUndefined();
+  mayDrop = true;
+  const version = await saver.build(withSheet('新'), '');
+  expect(version?.bytes).toBe(PLAIN);
+  saver.accept(version!);
+
+  preserve.mockResolvedValue(COMPLETE);
+  expect((await saver.build(withSheet('更新'), ''))?.bytes).toBe(COMPLETE);
+  expect(preserve).toHaveBeenLastCalledWith(PLAIN, LOADED, new Map([['旧', '更新']]));
+});
+
+const rows = (startRow: number, endRow = startRow) => ({ startRow, endRow, startColumn: 0, endColumn: 9 });
+
+test.each([
+  ['insert-row', { range: rows(2) }, 'remove-rows', { range: rows(2) }, true],
+  ['insert-row', { range: rows(2) }, 'remove-rows', { range: rows(5) }, false],
+  [
+    'move-rows',
+    { sourceRange: rows(1, 2), targetRange: rows(6, 7) },
+    'move-rows',
+    { sourceRange: rows(4, 5), targetRange: rows(1, 2) },
+    true,
+  ],
+  [
+    'move-rows',
+    { sourceRange: rows(1, 2), targetRange: rows(6, 7) },
+    'move-rows',
+    { sourceRange: rows(1, 2), targetRange: rows(6, 7) },
+    false,
+  ],
+])('%s %j, then %s %j: the rows are back in place: %s', (first, one, second, two, isBack) => {
+  const log = new ShiftLog();
+  log.record(`sheet.mutation.${first}`, one);
+  log.record(`sheet.mutation.${second}`, two);
+  expect(log.state === '').toBe(isBack);
+});

@@ -1,0 +1,216 @@
+import { strFromU8, unzipSync } from 'fflate';
+import { describe, expect, test } from 'vitest';
+import { findCellChanges } from '#shared/workbook/grid/changes';
+import type { GridCell, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
+import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { exportSheetGridToXlsx } from './export/export-workbook.ts';
+import { listExportLosses } from './export/losses.ts';
+import { preserveWorkbookArtifacts } from './export/preserve.ts';
+import { shiftFormula, toGridFormula, toStoredFormula } from './formula-text.ts';
+import { importXlsxToGridSheets } from './import/import-workbook.ts';
+import { patchWorkbook } from './patch/patch-workbook.ts';
+import { toArgb } from './stored-values.ts';
+
+const SHEET = 'xl/worksheets/sheet0.xml';
+const load = async (bytes: Uint8Array) => (await importXlsxToGridSheets(bytes)).workbook;
+const partsOf = (bytes: Uint8Array) =>
+  Object.fromEntries(Object.entries(unzipSync(bytes)).map(([name, part]) => [name, strFromU8(part)]));
+
+type Edit = [row: number, column: number, cell: GridCell, style?: GridStyle];
+
+function edited(workbook: GridWorkbook, edits: Edit[]): GridWorkbook {
+  const copy = structuredClone(workbook);
+  for (const [index, [row, column, cell, style]] of edits.entries()) {
+    const cells = (copy.sheets[0]!.cellData[row] ??= {});
+    const old = cells[column]?.s;
+    if (style) copy.styles[`new${index}`] = { ...copy.styles[old ?? ''], ...style };
+    cells[column] = { ...cell, s: style ? `new${index}` : old };
+  }
+  return copy;
+}
+
+async function patch(source: Uint8Array, ...edits: Edit[]) {
+  const before = await load(source);
+  return partsOf(patchWorkbook(source, findCellChanges(before, edited(before, edits))!));
+}
+
+describe('patching', () => {
+  test.each<[GridCell, string]>([
+    [{ v: 1.5 }, '<c r="A1"><v>1.5</v></c>'],
+    [{ v: 1, t: 3 }, '<c r="A1" t="b"><v>1</v></c>'],
+    [{ v: ' <&$& ' }, '<c r="A1" t="inlineStr"><is><t xml:space="preserve"> &lt;&amp;$&amp; </t></is></c>'],
+    [{ f: '=1/0', v: '#DIV/0!' }, '<c r="A1" t="e"><f>1/0</f><v>#DIV/0!</v></c>'],
+    [{ f: '=A2&""', v: 'x' }, '<c r="A1" t="str"><f>A2&amp;""</f><v>x</v></c>'],
+    [
+      { v: 'ab', runs: [{ text: 'a' }, { text: 'b', style: { bl: 1 } }] },
+      '<r><rPr><b/></rPr><t xml:space="preserve">b</t></r>',
+    ],
+    [{}, '<c r="A1"/>'],
+  ])('writes %j', async (cell, xml) => {
+    expect((await patch(xlsxOf([{ rows: [['old']] }]), [0, 0, cell]))[SHEET]).toContain(xml);
+  });
+
+  test('inserts rows and cells in order into a sheet with a prefix and without addresses', async () => {
+    const sheet = `<x:worksheet xmlns:x="urn:x"><x:dimension ref="A2"/><x:cols><x:col min="3" max="3" style="0"/></x:cols>
+      <x:sheetData><x:row r="2"><x:c><x:v>1</x:v></x:c><x:c r="D2"><x:v>2</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
+    const parts = await patch(
+      xlsxOf([{}], { parts: { [SHEET]: sheet } }),
+      [4, 0, { v: 5 }],
+      [1, 2, { v: 3 }],
+      [0, 1, { v: 4 }],
+    );
+    expect(parts[SHEET]!.match(/(?<=<c r=")\w+/g)).toEqual(['B1', 'A2', 'C2', 'D2', 'A5']);
+    expect(parts[SHEET]).toMatch(/xmlns="urn:x".*<dimension ref="A1:C5"\/>[^]*<c r="C2" s="0">/);
+  });
+
+  const shared = xlsxOf([
+    {
+      rows: [
+        ['<c><f t="shared" ref="A1:A2" si="0">B1+$B$1</f><v>1</v></c>'],
+        ['<c><f t="shared" si="0"/><v>2</v></c>'],
+      ],
+    },
+  ]);
+
+  test('gives the cells that shared an overwritten formula their own text', async () => {
+    expect((await patch(shared, [0, 0, { v: 9 }]))[SHEET]).toContain('<c r="A2"><f>B2+$B$1</f><v>2</v></c>');
+  });
+
+  test('a new result leaves the formula as stored, unless the grid could not compute it', async () => {
+    const parts = await patch(shared, [0, 0, { f: '=B1+$B$1', v: 7 }], [1, 0, { f: '=B2+$B$1', v: '#NAME?' }]);
+    expect(parts[SHEET]).toMatch(/si="0">B1\+\$B\$1<\/f><v>7<\/v>.*si="0"\/><v>2<\/v>/);
+  });
+
+  test('a changed style keeps what the grid does not know of the old one', async () => {
+    const styles = `<fonts><font><sz val="11"/><color theme="4"/></font></fonts>
+      <cellXfs><xf/><xf fontId="0"><protection locked="0"/></xf></cellXfs>`;
+    const source = xlsxOf([{ rows: [['<c s="1"><v>1</v></c>']] }], { styles });
+    const parts = await patch(source, [
+      0,
+      0,
+      { v: 1 },
+      { bl: 1, bg: { rgb: 'rgb(255, 0, 0)' }, n: { pattern: '0%' }, ht: 2 },
+    ]);
+    expect(parts[SHEET]).toContain('<c r="A1" s="2"><v>1</v></c>');
+    expect(parts['xl/styles.xml']).toMatch(
+      /<numFmt numFmtId="164".*<font><b\/><sz val="11"\/><color theme="4"\/>[^]*FFFF0000.*<alignment horizontal="center"\/><protection/,
+    );
+  });
+
+  test('drops the calculation chain', async () => {
+    const links = relationshipsOf([
+      ['worksheet', 'worksheets/sheet0.xml'],
+      ['calcChain', 'calcChain.xml'],
+    ]);
+    const source = xlsxOf([{}], { parts: { 'xl/_rels/workbook.xml.rels': links, 'xl/calcChain.xml': '<calcChain/>' } });
+    const parts = await patch(source, [0, 0, { v: 1 }]);
+    expect(JSON.stringify(parts)).not.toContain('calcChain');
+    expect(parts['xl/workbook.xml']).toContain('<calcPr fullCalcOnLoad="1"/>');
+  });
+
+  test('renames the column of a table with its header cell, and refuses a repeated name', async () => {
+    const source = xlsxOf(
+      [
+        {
+          rows: [
+            ['甲', '乙'],
+            [1, '=SUM(T[甲])+T[[#This Row],[甲]]+U[甲]'],
+          ],
+        },
+      ],
+      {
+        parts: {
+          'xl/worksheets/_rels/sheet0.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+          'xl/tables/t.xml':
+            '<table displayName="T" ref="A1:B2"><tableColumn name="甲"/><tableColumn name="乙"/></table>',
+        },
+      },
+    );
+    const parts = await patch(source, [0, 0, { v: 2026 }]);
+    expect(parts['xl/tables/t.xml']).toContain('<tableColumn name="2026"/>');
+    expect(parts[SHEET]).toContain('SUM(T[2026])+T[[#This Row],[2026]]+U[甲]');
+    await expect(patch(source, [0, 0, { v: '乙' }])).rejects.toThrow('列标题不能为空或重复');
+  });
+});
+
+describe('exporting', () => {
+  const STYLE_TYPE = 'application/vnd.ms-office.chartstyle+xml';
+  const source = xlsxOf(
+    [
+      {
+        name: '数据',
+        rows: [[1, '=A1*税率', '<c><f>T[甲]</f><v>5</v></c>']],
+        tail: '<mergeCells><mergeCell ref="A2:B2"/></mergeCells>',
+      },
+      {
+        name: '图',
+        charts: [chartOf('barChart', '销量', seriesOf('数据!A1', '数据!A1', '数据!A1'))],
+        comments: '<comments/>',
+      },
+      { name: '空', state: 'hidden' },
+    ],
+    {
+      head: '<definedNames><definedName name="税率">0.13</definedName></definedNames>',
+      parts: {
+        '[Content_Types].xml': `<Types><Override PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"/></Types>`,
+        'xl/charts/_rels/1-0.xml.rels': relationshipsOf([
+          ['chartStyle', 'style.xml'],
+          ['hyperlink', 'https://example.com/'],
+        ]),
+        'xl/charts/style.xml': '<style/>',
+      },
+    },
+  );
+
+  test('keeps every sheet, formulas, names, merges and styles', async () => {
+    const style = {
+      cl: { rgb: '#FF0000' },
+      n: { pattern: '0.0%' },
+      tr: { a: -45 },
+      bd: { l: { s: 4, cl: { rgb: '#000000' } } },
+    };
+    const grid = edited(await load(source), [[0, 0, { v: 1 }, style]]);
+    const { sheets, styles, names } = await load(await exportSheetGridToXlsx(grid));
+    expect(sheets.map(({ name, hidden }) => [name, hidden])).toEqual([
+      ['数据', 0],
+      ['图', 0],
+      ['空', 1],
+    ]);
+    expect(sheets[0]!.cellData[0]).toMatchObject({ 1: { f: '=A1*税率' }, 2: { v: 5, f: undefined } });
+    expect(sheets[0]!.mergeData).toEqual(grid.sheets[0]!.mergeData);
+    expect(styles[sheets[0]!.cellData[0]![0]!.s!]).toMatchObject(style);
+    expect(names).toEqual(grid.names);
+    expect(listExportLosses(source)).toEqual(['批注']);
+  });
+
+  test('the charts of renamed sheets are copied with their types and external links', async () => {
+    const grid = await load(source);
+    const names = new Map(grid.sheets.map(({ name }) => [name, `新 ${name}`]));
+    for (const sheet of grid.sheets) sheet.name = names.get(sheet.name)!;
+    const parts = partsOf(preserveWorkbookArtifacts(await exportSheetGridToXlsx(grid), source, names));
+    expect(parts['xl/worksheets/sheet2.xml']).toMatch(/r:id="rIdDrawing3"\/><\/worksheet>/);
+    expect(parts['xl/worksheets/_rels/sheet2.xml.rels']).toContain('Target="../drawings/1.xml"');
+    expect(parts['xl/charts/1-0.xml']).toContain("<c:f>'新 数据'!A1</c:f>");
+    expect(parts['xl/charts/_rels/1-0.xml.rels']).toContain('Target="https://example.com/" TargetMode="External"');
+    expect(parts['[Content_Types].xml']).toContain(`PartName="/xl/charts/style.xml" ContentType="${STYLE_TYPE}"`);
+  });
+});
+
+test.each([
+  ['#000', 'FF000000'],
+  ['#1a2b3c', 'FF1A2B3C'],
+  ['rgb(0, 128, 255)', 'FF0080FF'],
+  ['rgba(0, 0, 0, 0)', undefined],
+  ['inherit', undefined],
+])('the colour %s is stored as %s', (rgb, argb) => {
+  expect(toArgb({ rgb })).toBe(argb);
+});
+
+test('only references are shifted, and only calls get a prefix', () => {
+  expect(shiftFormula(`LOG10(A1)+SUM($A1:B$2,C:C,3:3)+'Q1 A1'!A1+Q1!A1&"A1"`, 1, 1)).toBe(
+    `LOG10(B2)+SUM($A2:C$2,D:D,4:4)+'Q1 A1'!B2+Q1!B2&"A1"`,
+  );
+  const stored = '_xlfn._xlws.SORT(A:A)&_xlfn.CONCAT("IFS(")&_xlfn.UNKNOWN()';
+  expect(toGridFormula(stored)).toBe('=SORT(A:A)&CONCAT("IFS(")&_xlfn.UNKNOWN()');
+  expect(toStoredFormula(toGridFormula(stored))).toBe(stored);
+});
