@@ -26,6 +26,7 @@ export interface EmbeddedPageDeps {
 }
 
 const HOST_BINDING = 'zarnSendToHost';
+const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert']);
 const DOCUMENTS = { resourceType: 'Document' } as const;
 /** Keeps an endless loop of alerts in a hidden page from using a whole processor. */
 const UNSEEN_ALERT_MS = 300;
@@ -38,6 +39,8 @@ export class EmbeddedPage {
   readonly #screencast: Screencast;
   readonly #dialog = new Occurrence();
   #hasDialog = false;
+  #lastInput: Promise<unknown> | undefined;
+  #lastCopy: Promise<unknown> | undefined;
 
   constructor(deps: EmbeddedPageDeps) {
     this.#deps = deps;
@@ -107,7 +110,14 @@ export class EmbeddedPage {
     await this.#screencast.start();
   }
 
-  async execute(command: EmbeddedCommand): Promise<void> {
+  /** Copying is a script, and the browser keeps no order between scripts and input. So each waits for the other. */
+  execute(command: EmbeddedCommand): Promise<void> {
+    const after = (other?: Promise<unknown>) => Promise.allSettled([other]).then(() => this.#execute(command));
+    if (command.type === 'copy') return (this.#lastCopy = after(this.#lastInput));
+    return INPUTS.has(command.type) ? (this.#lastInput = after(this.#lastCopy)) : this.#execute(command);
+  }
+
+  async #execute(command: EmbeddedCommand): Promise<void> {
     const { session } = this.#deps.target;
     switch (command.type) {
       case 'view':
