@@ -1,7 +1,11 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { afterAll, describe, expect, test, vi } from 'vitest';
+import { wordPane } from '../editors/word-files.ts';
+import { LinkedFiles } from '../previews/linked-files.ts';
+import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { attachToWindow, computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { wordDocument } from '../support/office.ts';
 import { approve, askToSignIn, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
@@ -98,5 +102,24 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await attachToWindow();
     await expect.poll(() => composer().innerText(), PATIENT).toBe('还没写完');
     await page.getByTestId('workspace-dock').getByRole('heading', { name: '工作总结' }).waitFor();
+  });
+
+  test('closing to the tray asks about unsaved changes', async () => {
+    await switchDockPlugins(page, { on: ['word-editor'] });
+    page.on('dialog', () => undefined);
+    const files = await LinkedFiles.start(page);
+    await files.open('草稿.docx', wordDocument(['初稿']));
+    await wordPane(page).locator('.docx-line').click();
+    await page.keyboard.type('1');
+    await wordPane(page).getByText('未保存').waitFor();
+    await screen.xdotool('key ctrl+w');
+    const closed = page.waitForEvent('close');
+    await page
+      .getByRole('dialog', { name: '保存修改？' })
+      .getByRole('button', { name: '不保存' })
+      .click()
+      .catch(() => undefined);
+    await closed;
+    expect(isRunning()).toBe(true);
   });
 });

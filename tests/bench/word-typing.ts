@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
-import { enableWordEditor, wordPane } from '../editors/word-files.ts';
+import { wordPane } from '../editors/word-files.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import type { TestComputer } from '../support/application.ts';
+import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { wordDocument } from '../support/office.ts';
 import { RECORD_FRAMES } from './frames.ts';
 import type { Row } from './measure.ts';
@@ -14,7 +15,7 @@ const TYPED = 'quarterly report 2026 ';
 /** Measures typing at the top of a long document, where every new line moves all that follows. */
 export async function measureWordTyping(computer: TestComputer): Promise<Row[]> {
   const page = await computer.start();
-  await enableWordEditor(page);
+  await switchDockPlugins(page, { on: ['word-editor'] });
   const files = await LinkedFiles.start(page);
   const text = '本季度各地区的销售额都有增长，其中华东地区增长最快，新客户贡献了三成收入。'.repeat(3);
   await files.open('长文.docx', wordDocument(Array.from({ length: PARAGRAPHS }, (_, index) => `${index} ${text}`)));
@@ -31,7 +32,7 @@ export async function measureWordTyping(computer: TestComputer): Promise<Row[]> 
   }
   await page.keyboard.press('Control+s');
   await pane.getByText('已保存').waitFor();
-  await page.evaluate(() => localStorage.removeItem('zarn.dockPluginEnabled'));
+  await switchDockPlugins(page, {});
   await computer.closeWindow(page);
   const what = `Word editor: longest frame while typing, ${PARAGRAPHS} paragraphs`;
   return [{ what, unit: 'ms', figures, floor: 'without typing', floors, aim: { figure: 50 } }];

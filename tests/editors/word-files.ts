@@ -70,11 +70,5 @@ export function richDocument(...blocks: string[]): Uint8Array {
 export const partOf = (file: Uint8Array, name = 'word/document.xml') => strFromU8(unzipSync(file)[name]!);
 export const textOf = (file: Uint8Array, name?: string) => partOf(file, name).replace(/<[^>]*>|\s/g, '');
 
-/** Skips the settings page and the restart. */
-export async function enableWordEditor(page: Page): Promise<void> {
-  await page.evaluate(() => localStorage.setItem('zarn.dockPluginEnabled', '["word-editor"]'));
-  await page.reload();
-}
-
 /** The editor in the front tab. */
 export const wordPane = (page: Page) => page.locator('[data-plugin="word-editor"]:not([inert])');

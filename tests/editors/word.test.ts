@@ -146,6 +146,9 @@ test('text in a cell, a text box and the header is rewritten, but locked text is
   expect(cell.fields).toMatchObject({ 表格行: 2, 表格列: 2, 表格尺寸: '2×2' });
   await selectStart('合同编号', 2);
   const fixed = await comment(tabId);
+  await clickText('合同编号');
+  await page.keyboard.type('1');
+  await page.getByText('这里的内容已锁定').waitFor();
   await clickText('框内文字', { clickCount: 2 });
   await selectStart('框内文字', 2);
   const boxed = await comment(tabId);

@@ -32,8 +32,6 @@ export interface EditorFile {
   write(request: EditorFileWriteRequest): Promise<EditorFileWriteResult>;
 }
 
-export type EditorDocument = ReturnType<typeof createEditorDocument>;
-
 /** Holds the file of one editor pane. Reads and saves run one at a time, and none of them rejects. */
 export function createEditorDocument(file: EditorFile) {
   const store = createStore<EditorDocumentState>(() => ({

@@ -13,7 +13,8 @@ export function watchForStall(canvas: HTMLElement, onStall: () => void): () => v
   let ticks = 0;
   const stop = () => clearInterval(timer);
   const timer = setInterval(() => {
-    if (canvas.querySelector('[contenteditable="true"]')) return stop();
+    // A protected document has no editable surface, but its layout is alive.
+    if (canvas.querySelector('[contenteditable="true"], .docx-line')) return stop();
     ticks += 1;
     const pages = canvas.querySelector<HTMLElement>('.docx-pages');
     if (ticks <= STALL_PATIENCE_TICKS || !pages || pages.offsetHeight > canvas.offsetHeight + 8) return;

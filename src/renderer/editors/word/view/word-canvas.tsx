@@ -3,11 +3,13 @@ import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx
 import { useEffect, useMemo, useState } from 'react';
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
+import { showToast } from '../../../store/index.ts';
 import type { WordEngine } from '../elements/engine.ts';
 import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
 import { MenuButton } from './menu-button.tsx';
+import { watchRefusedInput } from './refused-input.ts';
 import { loadSystemFontFamilies } from './system-fonts.ts';
 import '@docx-editor.dev/core/styles/editor.css';
 import './word-editor.css';
@@ -62,6 +64,9 @@ function Chrome({
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const [isMenuOpen, setMenuOpen] = useState(false);
   useEffect(() => (engine ? repairCompositions(engine, canvas) : undefined), [engine, canvas]);
+  useEffect(() => {
+    if (engine) return watchRefusedInput(engine, canvas, () => showToast('这里的内容已锁定或绑定到文档属性，无法修改'));
+  }, [engine, canvas]);
   useEffect(() => (active ? holdElementIds(canvas) : undefined), [active, canvas]);
 
   if (parseError) return <PreviewMessage danger>无法打开该文档，文件可能已损坏或已加密</PreviewMessage>;
