@@ -67,7 +67,6 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
   await input.send('Input.insertText', { text: '你好' });
   await page.keyboard.press('Enter');
   await page.keyboard.type('next');
-  await page.screenshot({ path: '/tmp/shots/deck-typing.png' });
   await page.keyboard.press('Escape');
   await audit('slide editor');
   await editor.append(editor.element('季度总结'), '错字');
@@ -157,7 +156,6 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.ofType('image').click();
   expect([await valueOf('裁剪左侧'), await valueOf('不透明度')]).toEqual(['20', '50']);
   for (const label of ['水平翻转', '边框', '阴影']) expect(await editor.field(label).isChecked()).toBe(true);
-  await page.screenshot({ path: '/tmp/shots/deck-all.png' });
   await editor.ofType('line').dispatchEvent('dblclick');
   expect(await valueOf('线条颜色')).toBe('#0000ff');
   await editor.element('季度总结').click();
@@ -173,6 +171,17 @@ test('every kind of change that a save can write is there on reopening', async (
   await page.keyboard.press('Space');
   await page.keyboard.press('Space');
   await show.waitFor({ state: 'detached' });
+});
+
+test('a pasted text box is a new element beside the original', async () => {
+  await open('粘贴.pptx', DECK);
+  await editor.element('末段').click();
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await editor.showTab('位置');
+  expect(await editor.field('水平位置').inputValue()).toBe('510');
+  await editor.save();
+  expect((await slideOnDisk('粘贴.pptx', 1)).match(/末段/g)).toHaveLength(2);
 });
 
 test('table text is saved by the office application, whose failure leaves the file as it was', async () => {

@@ -56,8 +56,8 @@ export function alignParagraphs(old: string[][], text: string): AlignedParagraph
   let [first, last, at, end] = [0, old.length, 0, lines.length];
   // Plain text has no blank lines at its ends, so blank paragraphs there are no deletions.
   if (old.some((_, index) => !isBlank(index))) {
-    while (lines[0] && isBlank(first)) first += 1;
-    while (lines.at(-1) && isBlank(last - 1)) last -= 1;
+    while (comparable(lines[0]!) && isBlank(first)) first += 1;
+    while (comparable(lines.at(-1)!) && isBlank(last - 1)) last -= 1;
   }
   const [firstUsed, lastUsed] = [first, last - 1];
   while (first < last && standsAt(first, at, end)) at += old[first++]!.length;

@@ -24,6 +24,8 @@ export function Drawing({ version, draw, transform }: DrawingProps) {
     for (const link of handle.element.querySelectorAll('a, [tabindex], [title]')) {
       for (const name of ['href', 'tabindex', 'role', 'title']) link.removeAttribute(name);
     }
+    // Pictures arrive later, and without a text alternative.
+    void handle.ready.then(() => host.querySelectorAll('img:not([alt])').forEach((img) => img.setAttribute('alt', '')));
     host.append(handle.element);
     return () => {
       handle.dispose();
