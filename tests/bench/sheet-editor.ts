@@ -7,6 +7,7 @@ import type { Row } from './measure.ts';
 import { buildWorkbook } from './workbook.ts';
 
 const RUNS = 5;
+const OPEN_TIMEOUT_MS = 120_000;
 const NAME = '明细.xlsx';
 
 /** Measures typing into a workbook of 100,000 cells, and saving one changed cell. */
@@ -19,6 +20,7 @@ export async function measureSheetEditor(computer: TestComputer): Promise<Row[]>
   const editor = sheetEditor(page);
   const bytes = await buildWorkbook();
   await files.open(NAME, bytes);
+  await editor.canvas.waitFor({ timeout: OPEN_TIMEOUT_MS });
   await editor.ready();
   await page.evaluate(RECORD_FRAMES);
   const takeLongestFrame = () => page.evaluate<number>('[longestFrame, (longestFrame = 0)][0]');

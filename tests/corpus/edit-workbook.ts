@@ -17,7 +17,8 @@ export const editWorkbook: EditDocument = async ({ page, files }, name, original
   async function openAtTarget(): Promise<void> {
     await files.open(name);
     await editor.ready();
-    await editor.select(`'${target!.sheet.replaceAll("'", "''")}'!${target!.address}`);
+    await editor.pane.getByText(target!.sheet, { exact: true }).last().click();
+    await editor.select(target!.address);
   }
 
   await openAtTarget();

@@ -1,0 +1,290 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { decodeCellAddress } from '#shared/workbook/address';
+import { parseWorkbookCharts } from '#shared/workbook/drawings/workbook-charts';
+import { findCell } from '#shared/workbook/model';
+import { openWorkbookArchive, readArchiveText } from '#shared/workbook/package/archive';
+import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { chartOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { LinkedFiles } from '../previews/linked-files.ts';
+import { audit } from '../support/audit.ts';
+import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { approve, ask } from '../support/person.ts';
+import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { sheetEditor, switchOnSheetEditor } from './sheet-grid.ts';
+
+const GRID = ['[data-testid="sheet-grid"]', 'body > [id^="univer"]', '.univer-popup'];
+const SALES = xlsxOf([
+  {
+    name: '汇总',
+    rows: [
+      ['地区', '销售额'],
+      ['华东', 2140],
+      ['华南', 1265],
+      ['合计', '<c><f>SUM(B2:B3)</f><v>3405</v></c>'],
+    ],
+    comments: '<comments><author>小林</author><comment ref="A2" authorId="0"><t>含上海</t></comment></comments>',
+    charts: [chartOf('barChart', '各地区销售额', seriesOf('汇总!B1', '汇总!A2:A3', '汇总!B2:B3'))],
+  },
+  { name: '明细', rows: [['备注']] },
+]);
+
+let env: Record<string, string>;
+let files: LinkedFiles;
+let editor: ReturnType<typeof sheetEditor>;
+
+setUpJourney();
+beforeAll(async () => {
+  await switchOnSheetEditor(page);
+  await restartApp();
+  env = await skillEnvironment();
+  files = await LinkedFiles.start(page);
+  editor = sheetEditor(page);
+}, 180_000);
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const onDisk = async (name: string) => new Uint8Array(await readFile(join(files.folder, name)));
+
+async function open(name: string, content?: Uint8Array): Promise<void> {
+  await files.open(name, content);
+  await editor.ready();
+}
+
+async function save(): Promise<void> {
+  await page.keyboard.press('Control+s');
+  await editor.state('已保存').waitFor();
+}
+
+async function cellsOnDisk(name: string, sheet = 0) {
+  const { worksheets } = await loadWorkbook(openWorkbookArchive(await onDisk(name)));
+  return (address: string) => {
+    const { row, column } = decodeCellAddress(address);
+    return findCell(worksheets[sheet]!, row, column);
+  };
+}
+
+async function rightClickCell(): Promise<void> {
+  await editor.canvas.click({ button: 'right', position: { x: 80, y: 50 } });
+}
+
+/** Finishes the comment popup and returns the element as the agent gets it. */
+async function comment(tabId: string) {
+  await page.getByRole('textbox', { name: '修改意见' }).fill('改一下');
+  await page.keyboard.press('Enter');
+  const { result } = await dockCli(env, 'editor', 'elements', '--tab', tabId);
+  return (result!.elements as { ref: string; label: string; fields: object }[]).at(-1)!;
+}
+
+test('cells are typed, composed, formatted, undone and saved into the original file', async () => {
+  await open('销售.xlsx', SALES);
+  await audit('sheet editor', GRID);
+  expect(await editor.state('未保存').count()).toBe(0);
+
+  await editor.type('B2', '3000');
+  await editor.type('C1', '=IFS(B4>4000,1,TRUE,0)');
+  await editor.type('A8', '=SEQUENCE(1,2)');
+  await editor.select('A3');
+  const devTools = await page.context().newCDPSession(page);
+  for (const text of ['x', 'xi', 'xinan']) {
+    await devTools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await devTools.send('Input.insertText', { text: '西南' });
+  await page.keyboard.press('Enter');
+  await editor.select('A1');
+  await page.keyboard.press('Control+b');
+  await editor.type('A4', 'oops');
+  await page.keyboard.press('Control+z');
+  await editor.select('A6');
+  await page.keyboard.type('unfinished');
+  await editor.state('未保存').waitFor();
+  await save();
+
+  const cell = await cellsOnDisk('销售.xlsx');
+  expect(['B2', 'A3', 'A4', 'A6'].map((address) => cell(address)?.value)).toEqual([3000, '西南', '合计', 'unfinished']);
+  expect(cell('B4')).toMatchObject({ formula: 'SUM(B2:B3)', value: 4265 });
+  expect(cell('C1')).toMatchObject({ formula: '_xlfn.IFS(B4>4000,1,TRUE,0)', value: 1 });
+  expect(cell('A1')).toMatchObject({ value: '地区', style: { font: { bold: true } } });
+  expect(cell('B8')?.value).toBe(2);
+  expect(cell('B2')?.style).toEqual({});
+  const [before, after] = [SALES, await onDisk('销售.xlsx')].map(openWorkbookArchive);
+  for (const part of ['xl/comments/0.xml', 'xl/charts/0-0.xml', 'xl/worksheets/sheet1.xml']) {
+    expect(readArchiveText(after!, part)).toBe(readArchiveText(before!, part));
+  }
+  expect(await onDisk('销售.xlsx.bak')).toEqual(SALES);
+
+  await open('销售.xlsx');
+  await rightClickCell();
+  await page.locator('.univer-popup').getByRole('button', { name: '评论' }).last().click();
+  expect(await comment(await dockTabId(env, '销售.xlsx'))).toMatchObject({ label: '汇总!A2 = 华东' });
+  await editor.select('A3');
+  await editor.pane.getByRole('button', { name: '评论' }).click();
+  await editor.canvas.click({ position: { x: 80, y: 70 } });
+  expect(await comment(await dockTabId(env, '销售.xlsx'))).toMatchObject({ label: '汇总!A3 = 西南' });
+});
+
+test("the agent's rewrite of a picked cell appears in place, and a stale reference is refused", async () => {
+  await open('评论.xlsx', SALES);
+  const tabId = await dockTabId(env, '评论.xlsx');
+  const run = (...args: string[]) => dockCli(env, 'editor', ...args, '--tab', tabId);
+  await editor.pane.getByRole('button', { name: '评论' }).click();
+  await editor.canvas.click({ position: { x: 150, y: 90 } });
+  await page.getByRole('dialog', { name: '评论' }).waitFor();
+  await audit('comment on a cell', GRID);
+  const { ref, fields } = await comment(tabId);
+  expect(fields).toEqual({ 工作表: '汇总', 单元格: 'B4', 行: 4, 列: 2, 当前值: '3405', 公式: '=SUM(B2:B3)' });
+
+  const rewrite = (expected: string) => run('setText', '--ref', ref, '--text', '0042', '--expected', expected);
+  expect((await rewrite('1')).error).toMatchObject({
+    code: 'VALUE_MISMATCH',
+    message: '单元格当前值已变化（现为「3405」），请重新拾取',
+  });
+  await ask(
+    page,
+    `运行 \`"${process.execPath}" "${DOCK_CLI}" editor setText --tab ${tabId} --ref "${ref}" --text 待定 --expected 3405\``,
+  );
+  await approve(page);
+  await editor.state('未保存').waitFor();
+  expect(await rewrite('待定')).toMatchObject({ ok: true });
+  expect(await run('setCell', '--sheet', '明细', '--a1', 'AZ900', '--value', '7')).toMatchObject({ ok: true });
+  expect(await run('locate', '--ref', ref.replace(/:s:.*/, ':s:明细!AZ900'))).toMatchObject({ ok: true });
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('AZ900');
+  await button('保存').click();
+  await editor.state('已保存').waitFor();
+  expect((await cellsOnDisk('评论.xlsx'))('B4')).toMatchObject({ value: '0042', formula: undefined });
+  expect((await cellsOnDisk('评论.xlsx', 1))('AZ900')?.value).toBe(7);
+
+  await files.rewrite('评论.xlsx', xlsxOf([{ name: '新表' }]), editor.pane.getByText('新表'));
+  await editor.ready();
+  expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
+});
+
+test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {
+  await open('结构.xlsx', SALES);
+  const insertRow = async () => {
+    await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
+    await page.getByText('在上方插入').click({ position: { x: 5, y: 5 } });
+    await editor.state('未保存').waitFor();
+  };
+  await insertRow();
+  await page.keyboard.press('Control+z');
+  await save();
+
+  await insertRow();
+  await page.keyboard.press('Control+s');
+  const question = page.getByRole('dialog', { name: '保存会丢失部分内容' });
+  await question.getByText('会丢失：批注').waitFor();
+  await audit('question before an export', GRID);
+  await page.keyboard.press('Enter');
+  await question.waitFor({ state: 'hidden' });
+  await editor.state('未保存').waitFor();
+  expect(await onDisk('结构.xlsx')).toEqual(SALES);
+
+  await button('保存').click();
+  await button('仍然保存').click();
+  await editor.state('已保存').waitFor();
+  await editor.type('B3', '5');
+  await save();
+  expect((await cellsOnDisk('结构.xlsx'))('B5')).toMatchObject({ formula: 'SUM(B2:B4)', value: 3410 });
+  expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
+});
+
+test('a conflict and a failed save leave the file alone, and closing asks', async () => {
+  await open('冲突.xlsx', SALES);
+  await editor.type('A1', 'mine');
+  const theirs = xlsxOf([{ rows: [['theirs']] }]);
+  await files.write('冲突.xlsx', theirs);
+  await page.keyboard.press('Control+s');
+  await button('覆盖保存').waitFor();
+  await audit('conflict in the sheet editor', GRID);
+  expect(await onDisk('冲突.xlsx')).toEqual(theirs);
+  await button('覆盖保存').click();
+  await editor.state('已保存').waitFor();
+  const saved = await onDisk('冲突.xlsx');
+
+  await editor.type('A2', 'second');
+  const repairWorkers = await page.evaluateHandle(() => {
+    const { Worker } = window;
+    window.Worker = undefined!;
+    return () => void (window.Worker = Worker);
+  });
+  await page.keyboard.press('Control+s');
+  await editor.pane.getByRole('alert').getByText('保存失败，文件未被改动').waitFor();
+  expect(await onDisk('冲突.xlsx')).toEqual(saved);
+  await repairWorkers.evaluate((repair) => repair());
+
+  await button('关闭 冲突.xlsx').click();
+  const question = page.getByRole('dialog', { name: '保存修改？' });
+  await question.getByRole('button', { name: '保存', exact: true }).click();
+  await question.waitFor({ state: 'detached' });
+  await editor.pane.waitFor({ state: 'detached' });
+  const cell = await cellsOnDisk('冲突.xlsx');
+  expect([cell('A1')?.value, cell('A2')?.value]).toEqual(['mine', 'second']);
+});
+
+test('what is typed during a save stays unsaved until the next one', async () => {
+  await open('并发.xlsx', SALES);
+  await editor.type('A1', 'first');
+  // Holds back the job that builds the file.
+  const release = await page.evaluateHandle(() => {
+    const held: (() => void)[] = [];
+    const own = Object.getOwnPropertyDescriptor(Worker.prototype, 'postMessage')!;
+    Worker.prototype.postMessage = function (this: Worker, message: unknown) {
+      Object.defineProperty(Worker.prototype, 'postMessage', own);
+      held.push(() => this.postMessage(message, []));
+    };
+    return held;
+  });
+  await page.keyboard.press('Control+s');
+  await page.waitForFunction((held) => held.length, release);
+  await editor.type('A2', 'later');
+  await release.evaluate(([send]) => send!());
+  await editor.state('未保存').waitFor();
+  expect((await cellsOnDisk('并发.xlsx'))('A1')?.value).toBe('first');
+  await save();
+  expect((await cellsOnDisk('并发.xlsx'))('A2')?.value).toBe('later');
+});
+
+test('two workbooks are edited at once', async () => {
+  await files.write('乙.xlsx', SALES);
+  await open('甲.xlsx', SALES);
+  await editor.type('A1', 'one');
+  await page.getByRole('tab', { name: '目录.md' }).click();
+  const link = files.preview.getByRole('link', { name: '另一个' });
+  await files.rewrite('目录.md', '[另一个](乙.xlsx)', link);
+  await link.click();
+  await editor.ready();
+  await editor.type('A1', 'two');
+  await editor.type('A2', 'undone');
+  await page.keyboard.press('Control+z');
+  await save();
+  await page.getByRole('tab', { name: '甲.xlsx' }).click();
+  await editor.type('A3', 'three');
+  await button('关闭 乙.xlsx').click();
+  await editor.type('A4', 'four');
+  await save();
+  const column = async (name: string) => {
+    const cell = await cellsOnDisk(name);
+    return ['A1', 'A2', 'A3', 'A4'].map((address) => cell(address)?.value);
+  };
+  expect(await column('甲.xlsx')).toEqual(['one', '华东', 'three', 'four']);
+  expect(await column('乙.xlsx')).toEqual(['two', '华东', '华南', '合计']);
+});
+
+test('cells and their menu follow the pointer with a larger font size', async () => {
+  await page.evaluate(() => document.documentElement.style.setProperty('--root-font-scale', '1.2'));
+  await open('放大.xlsx', xlsxOf([{}]));
+  const { x, y } = (await editor.canvas.boundingBox())!;
+  await page.mouse.click(x + 150, y + 210, { button: 'right' });
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('B10');
+  const entry = (await page.locator('.univer-popup').getByRole('button', { name: '评论' }).boundingBox())!;
+  expect(Math.abs(entry.x - (x + 150))).toBeLessThan(30);
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => document.documentElement.style.removeProperty('--root-font-scale'));
+});
+
+test('a damaged workbook is refused with a message', async () => {
+  await files.open('损坏.xlsx', xlsxOf([{ tail: '<unclosed>' }]));
+  await editor.pane.getByText('表格无法打开').waitFor();
+  await audit('damaged workbook in the editor');
+});
