@@ -45,6 +45,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const { broadcast } = shell;
   const accessZone = () => runtime.accessZone.getAccessZone();
   const addresses = () => services.zones[accessZone()];
+  const hasActiveRun = (): boolean => chat.runningTurns().length > 0;
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
   const account = createAccount({ ...common, store, accessZone, showSignIn: desktop.showSignIn });
@@ -70,8 +71,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     secrets: store,
     network,
     sourceRoot: installation.runtimeSourceRoot,
-    hasOpenTurn: () =>
-      chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0 || mirror.phoneTurns.openTurns().length > 0,
+    hasOpenTurn: hasActiveRun,
     phoneRelayUrl: (): Promise<string | undefined> => mirror.relayUrl(),
     behaviorHandler: (event) => safety.behaviorSecurity.handle(event),
     toolEnvironment: () => ({ ...drive.agentEnvironment(), ...tools.agentEnvironment() }),
@@ -100,7 +100,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     frameworks: () => frameworks.service,
     provided: runtime.provided,
     isSafeMode,
-    hasActiveRun: () => chat.hasActiveRun(),
+    hasActiveRun,
     onWorkspacesChanged: () => mirror.refreshRelayWorkspaces(),
     upload,
   });
@@ -132,6 +132,7 @@ export async function createFeatures(deps: FeaturesDeps) {
       if (event.type === 'cron-changed') mirror.notifyCronChanged();
       chat.onEvent(event);
     },
+    memorySync: () => memorySync,
     phoneRunIds: (conversationId) => mirror.runIdsOf(conversationId),
   });
 
@@ -176,7 +177,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     onChanged: () => void tools.refreshDesktopAgent(),
     onUninstalled: (slug) => connectors.noteSkillUninstalled(slug),
     listAgentSkills: async () => frameworks.service.getDovrinFramework().skills.list(),
-    hasActiveRun: () => chat.hasActiveRun() || frameworks.service.scheduledTurns().length > 0,
+    hasActiveRun,
   });
   const connectors: Connectors = createConnectors({
     ...cloud,
@@ -194,7 +195,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     shell,
     runtime,
     runningConversations: () =>
-      [...chat.openTurns(), ...frameworks.service.scheduledTurns(), ...mirror.phoneTurns.openTurns()]
+      chat
+        .runningTurns()
         .map(({ conversationId }) => conversationId)
         .filter((id) => frameworks.service.conversationFramework(id).mode !== 'cloud'),
   });

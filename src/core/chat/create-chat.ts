@@ -33,7 +33,13 @@ export function createChat(deps: ChatDeps) {
       modelProxy.clearTraceId(conversationId, runId && billingTraceId(conversationId, runId)),
   };
 
-  const search = createSearch(turns);
+  /** Every turn in progress, whether the window, a schedule or the phone started it. */
+  const runningTurns = (): OpenTurn[] => [
+    ...turns.openTurns.values(),
+    ...deps.frameworks.scheduledTurns(),
+    ...deps.phoneTurns().openTurns(),
+  ];
+  const search = createSearch({ ...deps, runningTurns });
 
   const feature = {
     handlers: withPhoneTurns(deps.phoneTurns, {
@@ -46,7 +52,6 @@ export function createChat(deps: ChatDeps) {
   return {
     ...feature,
     onEvent: createEventSink(turns),
-    hasActiveRun: () => turns.openTurns.size > 0,
-    openTurns: () => [...turns.openTurns.values()],
+    runningTurns,
   };
 }

@@ -184,3 +184,10 @@ test('a log pack contains the most recent log days and excludes secrets and syml
   expect(pack.logsLength).toBe(bytes.length);
   await expect(readFile(join(packDir, 'old.zip'))).rejects.toThrow('ENOENT');
 });
+
+test('reads the form configuration and marks a reply as read', async () => {
+  replies['/initial'] = [[200, { code: 0, data: { feedbackReplyFlag: 1, feedbackTypeConfig: ['PROBLEM'] } }]];
+  expect(await service.initial()).toEqual({ feedbackTypeConfig: ['PROBLEM'] });
+  await service.receipt(' F1 ');
+  expect(bodyOf('/receipt')).toMatchObject({ feedbackId: 'F1' });
+});

@@ -79,7 +79,7 @@ export function createFiles(deps: FilesDeps): Files {
       locateCloudFile: async (id, url) => frameworks().cloudFiles.locateCloudFileLocal(id, url),
       listKnownCopies: async () => frameworks().cloudFiles.listRecordedCopies(),
     },
-    listConversations: () => frameworks().listSidebarConversations(),
+    readConversationListing: () => frameworks().readConversationListing(),
     getMessages: (id) => frameworks().readStoredMessages(id, { strict: true, teamTimeline: true }),
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),

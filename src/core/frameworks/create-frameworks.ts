@@ -5,7 +5,6 @@ import {
   type Logger,
   type NetworkRoutes,
   type ServiceAddresses,
-  type UserArea,
   type ZoneAddresses,
   getDeviceInfo,
 } from '#core/base';
@@ -14,6 +13,7 @@ import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
+import { CloudConnection, type CloudConnectionDeps } from './cloud-connection.ts';
 import { type CloudSideDeps, cloudSideOpener } from './cloud-side.ts';
 import { CloudChatClient } from './cloud/client/client.ts';
 import { FrameworkService, type FrameworkServiceDeps } from './framework-service.ts';
@@ -27,6 +27,7 @@ import type { ReportClient } from './topics/scope.ts';
 export interface FrameworksDeps
   extends
     Pick<FrameworkServiceDeps, 'onEvent' | 'withholdRejected'>,
+    Pick<CloudConnectionDeps, 'memorySync'>,
     Pick<RezuveVovizFrameworkDeps, 'fileChecks' | 'builtinSkillSlugs'> {
   log: Logger;
   runtime: Runtime;
@@ -50,6 +51,7 @@ export interface FrameworksDeps
 interface Frameworks extends Feature {
   service: FrameworkService;
   cloudChatClient: CloudChatClient;
+  restartCloudChat(): Promise<void>;
   handlers: Pick<BridgeHandlers, 'framework'>;
 }
 
@@ -74,13 +76,12 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     platformAgentId: () => deps.services.platformAgentId,
   });
   const getCloudState = () => ({ ready: cloudChatClient.getState().ready });
-  const cloudConnection: UserArea = {
-    async enter({ uid }) {
-      cloudChatClient.start({ url: runtime.channel.getCloudChatConfig().url ?? deps.addresses().cloudChat ?? '', uid });
-      broadcast(IPC.framework.cloudStateChanged, getCloudState());
-    },
-    leave: async () => cloudChatClient.stop(),
-  };
+  const cloudConnection = new CloudConnection({
+    client: cloudChatClient,
+    url: () => runtime.channel.getCloudChatConfig().url ?? deps.addresses().cloudChat ?? '',
+    onStarted: () => broadcast(IPC.framework.cloudStateChanged, getCloudState()),
+    memorySync: deps.memorySync,
+  });
   const getModelCatalog = () => runtime.catalogs.getModelCatalog();
 
   const frameworks = new FrameworkService({
@@ -126,6 +127,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
   return {
     service: frameworks,
     cloudChatClient,
+    restartCloudChat: () => cloudConnection.restartCloudChat(),
     handlers: {
       framework: { list: () => registry.list(), switch: (id) => frameworks.switchFramework(id), getCloudState },
     },

@@ -61,10 +61,7 @@ export function reportResultFileAction(
   track('click', ORVASH_PAGE.chat, { aid, text: label, cid: identity, dialogPageId: conversationId, ext_info: extra });
 }
 
-/**
- * For an entry of the user's file list.
- * @public
- */
+/** For an entry of the user's file list. */
 export function reportFilePreviewAction(aid: FileAction, name: string, fileId: string, conversationId?: string): void {
   track('click', ORVASH_PAGE.filePreview, { aid, text: name, cid: fileId, dialogPageId: conversationId });
 }
@@ -81,10 +78,7 @@ export function reportCronOp({ op, scope, item, dialogPageId, resultCode }: Cron
   });
 }
 
-/**
- * Counts the calling dialog as a page for as long as it is mounted.
- * @public
- */
+/** Counts the calling dialog as a page for as long as it is mounted. */
 export function useOverlayPage(page: PageId): void {
   useEffect(() => {
     overlays.enter(page);

@@ -5,10 +5,7 @@ import { createStores } from './create-stores.ts';
 
 const stores = createStores(zarn, localStorage, sessionStorage, reportCommonCall);
 
-/**
- * A feature store calls `userSwitch.register` once, next to its definition.
- * @public
- */
+/** A feature store calls `userSwitch.register` once, next to its definition. */
 export const userSwitch = stores.userSwitch;
 export const turnOutcomes = stores.turnOutcomes;
 export const useAppStore = stores.appStore;

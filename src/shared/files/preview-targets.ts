@@ -23,10 +23,7 @@ export function remoteFileUrlCandidate(url: string): boolean {
   return DOWNLOAD_EXTENSION.test(pathname) || (FILE_EXTENSION.test(pathname) && SIGNATURE_PARAMETER.test(search));
 }
 
-/**
- * The compact form, e.g. "2.5MB".
- * @public
- */
+/** The compact form, e.g. "2.5MB". */
 export function formatFileSize(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes < 0) return '0B';
   if (bytes < 1024) return `${bytes}B`;

@@ -7,7 +7,7 @@ import { createChatSearchService } from './search-service.ts';
 interface SearchDeps {
   log: Log;
   frameworks: FrameworkService;
-  openTurns: Map<string, OpenTurn>;
+  runningTurns(): OpenTurn[];
   /** Changes whenever content safety withholds another answer. */
   rejectionStamp(): string | undefined;
   broadcast: Broadcast;
@@ -18,7 +18,7 @@ export type SearchOperation = 'searchMessages' | 'cancelMessageSearch' | 'warmMe
 /** Every history read reports these, which would be hundreds of log lines for one search. */
 const ROUTINE_READ_EVENT = /\.(?:start|done)$/;
 
-export function createSearch({ log, frameworks, openTurns, rejectionStamp, broadcast }: SearchDeps) {
+export function createSearch({ log, frameworks, runningTurns, rejectionStamp, broadcast }: SearchDeps) {
   let userRoot = '';
   const trace = (event: string, fields: object) => log.info(`[chat-search] ${event} ${JSON.stringify(fields)}`);
   const service = createChatSearchService({
@@ -40,8 +40,7 @@ export function createSearch({ log, frameworks, openTurns, rejectionStamp, broad
       if (rejections === undefined || !userRoot) return undefined;
       return `${rejections}|tomb:${frameworks.getSyncTopicTombstone().stamp()}`;
     },
-    isConversationRunning: (id) =>
-      [...openTurns.values(), ...frameworks.scheduledTurns()].some((turn) => turn.conversationId === id),
+    isConversationRunning: (id) => runningTurns().some((turn) => turn.conversationId === id),
     trace,
   });
 

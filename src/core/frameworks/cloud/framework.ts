@@ -61,7 +61,7 @@ export class CloudFramework implements AgentFramework {
 
   constructor(sink: Pick<FrameworkEventSink, 'onEvent'>, options: CloudFrameworkOptions) {
     this.#sink = sink;
-    this.#options = { ...options };
+    this.#options = options;
     this.cron = options.cron;
     const deps = { ...options, emit: sink.onEvent.bind(sink), report: () => this.#options.reportSink };
     this.#turns = new RunningTurns(deps);
@@ -96,14 +96,6 @@ export class CloudFramework implements AgentFramework {
 
   hasActiveRun(): boolean {
     return this.#turns.all().length > 0;
-  }
-
-  setReportSink(reportSink: ConversationReportSink | undefined): void {
-    this.#options.reportSink = reportSink;
-  }
-
-  setHistoryLoader(historyLoader: HistoryLoader | undefined): void {
-    this.#options.historyLoader = historyLoader;
   }
 
   clearHistoryLoadedSession(): void {

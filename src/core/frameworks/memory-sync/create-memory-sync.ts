@@ -49,7 +49,16 @@ export function createMemorySync({ client, ...deps }: MemorySyncFeatureDeps) {
     }
   };
 
-  return {
+  const startMemorySyncForActiveUser = () => {
+    const stopped = stopMemorySync();
+    const scope = user;
+    if (!scope) return;
+    attempt = new AbortController();
+    const signal = AbortSignal.any([attempt.signal, scope.signal]);
+    starting = stopped.then(() => startFor(scope, signal));
+  };
+
+  const feature = {
     userAreas: [
       {
         enter: async (scope) => void (user = scope),
@@ -59,15 +68,9 @@ export function createMemorySync({ client, ...deps }: MemorySyncFeatureDeps) {
         },
       },
     ],
-    onSignIn() {
-      const stopped = stopMemorySync();
-      const scope = user;
-      if (!scope) return;
-      attempt = new AbortController();
-      const signal = AbortSignal.any([attempt.signal, scope.signal]);
-      starting = stopped.then(() => startFor(scope, signal));
-    },
+    onSignIn: startMemorySyncForActiveUser,
     onSignOut: stopMemorySync,
     dispose: stopMemorySync,
   } satisfies Feature;
+  return { ...feature, stopMemorySync, startMemorySyncForActiveUser };
 }

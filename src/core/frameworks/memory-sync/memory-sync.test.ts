@@ -118,3 +118,14 @@ test('a stop during the fetch writes nothing', async () => {
   await expect(readFile(fusedPath())).rejects.toThrow('ENOENT');
   expect(warnings).toEqual([]);
 });
+
+test('after a cycle, the statistics and the fused file show what was exchanged', async () => {
+  const fusedFile = new FusedMemoryFileStore({ filePath: fusedPath(), maxBytes: 10, log: console });
+  expect(await fusedFile.readCurrent()).toBeUndefined();
+  await coordinator.start();
+  expect(await fusedFile.readCurrent()).toBe('融合');
+  expect(coordinator.getRuntimeStats()).toMatchObject({
+    lastPushedSourceHash: memoryContentHash('本机'),
+    lastFetchedContentHash: memoryContentHash('融合'),
+  });
+});

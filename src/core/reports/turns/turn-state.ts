@@ -164,6 +164,20 @@ export function applyAskUserResponse(state: ReportTurnState, input: AskUserRespo
 }
 
 export function removeAskUserCard(state: ReportTurnState, interruptId: string): ReportTurnState {
-  const askUserCards = state.askUserCards.filter((card) => card.interruptId !== interruptId.trim());
+  return dropAskUserCards(state, [interruptId]);
+}
+
+export function dropAskUserCards(state: ReportTurnState, interruptIds: readonly string[]): ReportTurnState {
+  const askUserCards = withoutInterrupts(state.askUserCards, interruptIds);
   return askUserCards.length === state.askUserCards.length ? state : { ...state, askUserCards };
+}
+
+export function dropAskUserResponses(state: ReportTurnState, interruptIds: readonly string[]): ReportTurnState {
+  const askUserResponses = withoutInterrupts(state.askUserResponses, interruptIds);
+  return askUserResponses.length === state.askUserResponses.length ? state : { ...state, askUserResponses };
+}
+
+function withoutInterrupts<T extends { interruptId: string }>(items: T[], interruptIds: readonly string[]): T[] {
+  const ids = new Set(interruptIds.map((id) => id.trim()));
+  return items.filter(({ interruptId }) => !ids.has(interruptId));
 }

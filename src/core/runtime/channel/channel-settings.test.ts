@@ -137,3 +137,11 @@ test('a single process keeps the computer awake while the setting is on', async 
   new KeepAwake({ platform: { sleepBlocker: ['no-such-program'] }, log: { warn } }).set(true);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效')));
 });
+
+test('the cloud chat address is checked, stored trimmed and removed when empty', async () => {
+  await channel.setCloudChatConfig({ url: ' wss://chat.test/a ' });
+  await expect(channel.setCloudChatConfig({ url: 'file:///a' })).rejects.toThrow('云端对话 URL 格式不正确');
+  expect((await open()).getCloudChatConfig()).toEqual({ url: 'wss://chat.test/a' });
+  await channel.setCloudChatConfig({});
+  expect((await open()).getCloudChatConfig()).toEqual({});
+});

@@ -100,3 +100,12 @@ test('the remote model list replaces the catalogue', async () => {
   await expect(offer({ name: 'x'.repeat(201), value: 'x' }, {})).rejects.toThrow('远端模型目录为空（无有效条目）');
   expect(catalogs.getModelCatalog().defaultModel).toBe('a');
 });
+
+test('a new default is added once, and "auto" or blanks change nothing', async () => {
+  const catalogs = await open();
+  for (const model of [' b ', 'c', 'b', 'auto', ' ']) await catalogs.setDefaultModel(model);
+  await expect(catalogs.setDefaultModel('bad "name"')).rejects.toThrow('模型');
+  expect(modelName).toBe('b');
+  const models = ['Auto-Model', 'b', 'c'].map(named);
+  expect((await open()).getModelCatalog()).toEqual({ models, defaultModel: 'b' });
+});

@@ -84,6 +84,17 @@ export class ModelCatalogs implements UserArea {
     });
   }
 
+  /** Adds the model if the catalogue lacks it. "auto" is a choice of the user, not a model. */
+  async setDefaultModel(model: string): Promise<void> {
+    const value = model.trim();
+    if (!value || value === 'auto') return;
+    await this.#change(({ models }) => {
+      if (models.some((entry) => entry.value === value)) return { models, defaultModel: value };
+      validateModelValue(value);
+      return { models: [...models, { name: value, value }], defaultModel: value };
+    });
+  }
+
   /** Replaces the catalogue with the models that the cloud offers the account. */
   applyRemoteModelCatalog(offered: unknown[]): Promise<ModelCatalog> {
     return this.#change((current) => {

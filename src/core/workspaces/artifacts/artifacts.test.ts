@@ -40,7 +40,7 @@ async function start(more: Partial<ConversationArtifactServiceDeps> = {}): Promi
       locateCloudFile: async () => undefined,
       listKnownCopies: async () => [],
     },
-    listConversations: async () => conversations,
+    readConversationListing: async () => ({ conversations, readEnvironments: ['本地', '云端'] }),
     async getMessages(id) {
       reads.push(id);
       const messages = histories.get(id);
@@ -146,6 +146,19 @@ test('rescans only changed conversations, and reassigns a file when its first co
 
   conversations = conversations.filter(({ id }) => id !== 'one');
   await expect.poll(listed, { timeout: 5000 }).toEqual(['two a.md', 'two b.md']);
+});
+
+test('keeps the files of local conversations while only the cloud list can be read', async () => {
+  await write('a.md', 'b.md');
+  setConversation('local', [file('a.md')]);
+  await untilIndexed();
+  await stop();
+
+  conversations = [];
+  setConversation('cloud', [file('b.md')]);
+  await start({ readConversationListing: async () => ({ conversations, readEnvironments: ['云端'] }) });
+  await expect.poll(listed, { timeout: 5000 }).toContain('cloud b.md');
+  expect(await listed()).toEqual(['cloud b.md', 'local a.md']);
 });
 
 test('lists a file of a running turn immediately and fills in its message id later', async () => {

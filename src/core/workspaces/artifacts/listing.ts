@@ -1,5 +1,5 @@
 import type { Log } from '#core/base';
-import type { Conversation } from '#shared/chat/chat';
+import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 import { mapLimited, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
@@ -17,7 +17,7 @@ export interface ArtifactListingDeps {
   index: IndexFile;
   reader: ArtifactReader;
   scanner: ArtifactScanner;
-  listConversations(): Promise<Conversation[]>;
+  readConversationListing(): Promise<ConversationListing>;
 }
 
 const MAX_ARTIFACT_ENTRIES = 5000;
@@ -88,9 +88,9 @@ export class ArtifactListing {
 
   /** Fallback without an index: reads every conversation. */
   readonly #listLegacy = singleFlight(async (): Promise<ConversationArtifactListing> => {
-    const { log, reader, listConversations } = this.#deps;
+    const { log, reader, readConversationListing } = this.#deps;
     try {
-      const conversations = await listConversations();
+      const { conversations } = await readConversationListing();
       reader.keepOnly(conversations);
       const pass = await reader.startPass();
       const read = (conversation: Conversation) => reader.readRows(pass, conversation, true);

@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Log } from '#core/base';
-import type { Conversation } from '#shared/chat/chat';
+import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import { SerialQueue, mapLimited } from '#shared/lib/async';
 import type { ArtifactIndexDb } from './index-db.ts';
 import type { IndexFile } from './index-file.ts';
@@ -12,7 +12,7 @@ export interface ArtifactScannerDeps {
   reader: ArtifactReader;
   /** Aborted on sign-out. Nothing is written afterwards. */
   signal: AbortSignal;
-  listConversations(): Promise<Conversation[]>;
+  readConversationListing(): Promise<ConversationListing>;
   hasActiveRun(): boolean;
   cloudFiles: Pick<CloudFiles, 'waitUntilConversationDataReady'>;
   log: Pick<Log, 'info'>;
@@ -165,10 +165,12 @@ export class ArtifactScanner {
   }
 
   async #readConversations(db: ArtifactIndexDb): Promise<Conversation[]> {
-    const { index, reader, signal, listConversations } = this.#deps;
-    const conversations = await listConversations();
+    const { index, reader, signal, readConversationListing } = this.#deps;
+    const { conversations, readEnvironments } = await readConversationListing();
     if (signal.aborted) return [];
     this.#latest = { conversations, readAt: Date.now() };
+    // The conversations of a side that couldn't be read are missing from the list, but not deleted.
+    if (!readEnvironments.includes('本地') || !readEnvironments.includes('云端')) return conversations;
     reader.keepOnly(conversations);
     try {
       db.pruneConversations(conversations.map(({ id }) => id));

@@ -9,7 +9,7 @@ import { ArtifactReader, type ArtifactReaderDeps } from './reader.ts';
 import { ArtifactScanner, type ArtifactScannerDeps } from './scanner.ts';
 
 export type ConversationArtifactServiceDeps = ArtifactReaderDeps &
-  Pick<ArtifactScannerDeps, 'listConversations' | 'hasActiveRun'> & {
+  Pick<ArtifactScannerDeps, 'readConversationListing' | 'hasActiveRun'> & {
     /** In safe mode there is no index, and every listing reads the conversations. */
     isSafeMode?: boolean;
   };

@@ -1,7 +1,8 @@
+import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { MAX_DOCK_ELEMENT_COMMENT_LENGTH } from '#shared/chat/element-blocks';
-import { dockElementContextKey } from '#shared/chat/elements';
+import { type DockElementContextPayload, dockElementContextKey } from '#shared/chat/elements';
 import { registerElementPayload } from '../../dock/index.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
@@ -9,10 +10,18 @@ import { Button } from '../../ui/button.tsx';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { TextArea } from '../../ui/text-field.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
+import { positionFor } from './position.ts';
 import { type CommentAnchor, type CommentRequest, useCommentRequest } from './request.ts';
 import styles from './element-comment.module.css';
 
-const GAP = 8;
+const KIND_NAMES: Record<DockElementContextPayload['surfaceKind'], string> = {
+  docx: '文档',
+  markdown: 'Markdown',
+  xlsx: '表格',
+  pptx: '幻灯片',
+  pdf: 'PDF',
+  code: '代码',
+};
 
 const close = () => useCommentRequest.setState({ request: undefined });
 
@@ -59,19 +68,29 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
 
   return (
     <div ref={root} className={styles.popup} role="dialog" aria-label="评论" onKeyDown={onKeyDown}>
-      <p className={styles.label} title={payload.label}>
-        {payload.label || payload.ref}
-      </p>
+      <div className={styles.row}>
+        <p className={styles.label} title={payload.label}>
+          {payload.label || payload.ref}
+        </p>
+        <span className={styles.badge}>{KIND_NAMES[payload.surfaceKind]}</span>
+        <button type="button" className={styles.close} aria-label="关闭" title="关闭" onClick={close}>
+          <X />
+        </button>
+      </div>
       <TextArea
         autoFocus
-        rows={3}
+        rows={2}
         aria-label="修改意见"
         placeholder="输入修改意见"
         maxLength={MAX_DOCK_ELEMENT_COMMENT_LENGTH}
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <div className={styles.actions}>
+      <p className={styles.hint}>Enter 添加，Shift+Enter 换行</p>
+      <div className={styles.row}>
+        <span className={styles.counter}>
+          {text.length}/{MAX_DOCK_ELEMENT_COMMENT_LENGTH}
+        </span>
         <Button small onClick={close}>
           取消
         </Button>
@@ -83,12 +102,9 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
   );
 }
 
-/** Puts the popup below the anchor, or above it if there is no room, and keeps it inside the window. */
-function place(popup: HTMLElement, anchor: CommentAnchor): void {
-  const { width, height } = popup.getBoundingClientRect();
-  const below = anchor.y + anchor.height + GAP;
-  const top = below + height + GAP <= innerHeight ? below : anchor.y - GAP - height;
-  const within = (start: number, room: number) => `${Math.max(GAP, Math.min(start, room - GAP)) / pageZoom()}px`;
-  popup.style.left = within(anchor.x, innerWidth - width);
-  popup.style.top = within(top, innerHeight - height);
+function place(popup: HTMLElement, { x, y, height }: CommentAnchor): void {
+  const zoom = pageZoom();
+  const anchor = { x: x / zoom, y: y / zoom, height: height / zoom };
+  const { left, top } = positionFor(anchor, { width: innerWidth / zoom, height: innerHeight / zoom });
+  Object.assign(popup.style, { left: `${left}px`, top: `${top}px` });
 }
