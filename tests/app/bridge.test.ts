@@ -103,7 +103,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
     files: {
       stat: [computer.dir],
       openPath: [computer.dir],
-      showInFolder: [computer.dir],
+      showInFolder: [process.execPath],
       admitPaths: [[computer.dir]],
       readClipboardFiles: [],
       saveClipboardImage: [],

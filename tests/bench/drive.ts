@@ -122,7 +122,8 @@ async function measureScrolling(computer: TestComputer, page: Page): Promise<Row
   await page.timeWhen(`${LISTED} > 0`);
   const floors = [await page.evaluate<number>(scroll('frame < 150', 'frame % 2 ? -400 : 400'))];
   // Includes loading all pages.
-  const figures = [await page.evaluate<number>(scroll(`${LISTED} < ${ENTRIES}`, '1200'))];
+  const figures = [await page.evaluate<number>(scroll(`${LISTED} < ${ENTRIES} && frame < ${ENTRIES}`, '1200'))];
+  if ((await page.evaluate<number>(LISTED)) < ENTRIES) throw new Error('The folder stopped loading');
   for (const step of ['-400', '400']) figures.push(await page.evaluate<number>(scroll('frame < 150', step)));
   await page.evaluate(`location.hash = '#/'`);
   const what = 'Scrolling 10,000 drive entries: longest frame';

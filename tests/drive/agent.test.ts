@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, chooseForRow, openMyFiles, shown, storedDrive, switchToOtherUser } from '../support/drive.ts';
-import { computer, page, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
 import { approve, startTask } from '../support/person.ts';
 
 setUpJourney();
@@ -32,6 +32,23 @@ test('what a conversation produced is listed as a local file and can be uploaded
   await chooseForRow('总结.md', '上传到云空间');
   await shown('另存为「总结 (1).md」');
   expect(storedDrive().find('PelvoDevu/总结 (1).md')).toBeDefined();
+});
+
+test('cancelling the upload of a file card is no failure', async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await startTask(page, '写文件 草稿.md');
+  await approve(page);
+  await shown('已经写好');
+  control.drive.nextRangeFaults = ['silent'];
+  await page.getByTestId('file-card').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '上传到云空间' }).click();
+  await expect.poll(() => control.drive.nextRangeFaults, { timeout: 15_000 }).toEqual([]);
+  await openMyFiles();
+  await button('取消上传').click();
+  const cancelled = page.getByTestId('transfer-card').filter({ hasText: '文件已取消上传' });
+  await cancelled.waitFor();
+  await cancelled.waitFor({ state: 'detached' });
+  expect(await page.getByText('文件上传失败').count()).toBe(0);
 });
 
 test("the next user doesn't see the drive", async () => {

@@ -18,7 +18,8 @@ setUpJourney({
     drive.addFile('报告.txt', '甲方版本', drive.addFolder("甲's").id);
     drive.addFile('报告.txt', '乙方版本', drive.addFolder('乙').id);
     drive.addFile('nul.txt', '设备名', drive.addFolder('..').id);
-    for (const name of ['季度汇总.csv', '纪要.md', '旧稿.txt']) drive.addFile(name, `${name}的内容`);
+    drive.addFile('季度汇总.csv', '华东,120\n'.repeat(400_000));
+    for (const name of ['纪要.md', '旧稿.txt']) drive.addFile(name, `${name}的内容`);
   },
 });
 
@@ -76,10 +77,20 @@ test('folders are made, browsed and searched, also with a quote in the name', as
 
 test('dropped files and folders are uploaded, through a cut connection', async () => {
   control.drive.nextRangeFaults = ['cut', 'lost-reply'];
-  await drop({ '资料/a.txt': 'A', '资料/内层/空.txt': '', '纪要.md': '新的' }, '资料', '纪要.md');
+  await drop({ '资料/a.txt': 'A', '资料/内层/空.txt': '', '资料/.env': '密钥', '纪要.md': '新的' }, '资料', '纪要.md');
   await card('另存为「纪要 (1).md」').waitFor();
-  await expect.poll(() => storedDrive().find('资料/内层/空.txt'), { timeout: 15_000 }).toBeDefined();
+  await shown('已跳过 1 个以“.”开头的隐藏文件或文件夹');
+  const names = storedDrive()
+    .children(storedDrive().find('资料')!.id)
+    .map(({ fileName }) => fileName);
+  expect([names, await cloudText('资料/内层/空.txt')]).toEqual([['a.txt', '内层'], '']);
   expect([await cloudText('资料/a.txt'), await cloudText('纪要 (1).md')]).toEqual(['A', '新的']);
+});
+
+test('a folder that is too large to list is refused', async () => {
+  await drop(Object.fromEntries(Array.from({ length: 5001 }, (_, number) => [`太多/${number}`, ''])), '太多');
+  await shown('文件夹「太多」上传失败');
+  expect(storedDrive().find('太多')).toBeUndefined();
 });
 
 test('an upload shows its progress and speed, and leaves nothing when cancelled', async () => {
@@ -143,14 +154,17 @@ test('a file is copied through a temporary copy, and deleted', async () => {
   await button('旧稿.txt').waitFor({ state: 'detached' });
 });
 
-test('a file is added to a task and sent as its local copy; a folder is refused', async () => {
+test('a file is added to a task and sent once its local copy is there; a folder is refused', async () => {
   await chooseForRow('乙', '添加到任务');
   await shown('无法将文件夹「乙」添加到任务中');
   await button('知道了').click();
+  control.drive.bytesPerSecond = 50_000;
   await chooseForRow('季度汇总.csv', '添加到任务');
   const input = page.getByRole('textbox', { name: '任务描述' });
-  await input.getByLabel('已下载').waitFor();
+  await input.getByLabel(/正在下载 [1-9]\d*%/).waitFor();
   await input.press('Enter');
+  await shown('云空间文件正在下载中：「季度汇总.csv」');
+  control.drive.bytesPerSecond = undefined;
   await page.getByTestId('chat-page').getByText('季度汇总.csv').first().waitFor();
   expect(await downloads()).toHaveProperty(['季度汇总.csv']);
 });

@@ -55,6 +55,15 @@ test('a file of several ranges arrives whole after a 401 and a cut, beside a fil
   expect((await readFile(copy.path)).equals(content)).toBe(true);
 }, 30_000);
 
+test('a file is saved back under a name that is unsafe on disk, and leaves its namesake alone', async () => {
+  const { dir, service, stored } = await setUp();
+  const files = ['终稿:二.txt', '终稿_二.txt'].map((name) => stored.addFile(name, '旧'));
+  const path = join(dir, '终稿_二.txt');
+  await writeFile(path, '新');
+  await service.upload({ path, name: '终稿:二.txt', parentId: 'root', overwrite: true });
+  expect(await Promise.all(files.map(({ id }) => readFile(stored.contentFile(id), 'utf8')))).toEqual(['新', '旧']);
+}, 15_000);
+
 test('a sign-out holds even if the grant cannot be removed', async () => {
   const { auth, start } = await setUp();
   expect(await start().getState()).toMatchObject({ phase: 'authorized' });

@@ -35,6 +35,11 @@ export interface DockPaneProps {
   ctx: DockPaneContext;
 }
 
+/** Starts the id of a tab that a page hosts. Such a tab is not in the dock's store, and ends with its page. */
+export const PAGE_TAB_PREFIX = 'page:';
+
+export const isPageTab = (tabId: string) => tabId.startsWith(PAGE_TAB_PREFIX);
+
 export function dockTabPayloadString(payload: DockTabPayload, field: string): string | undefined {
   const value = payload[field];
   return typeof value === 'string' ? value : undefined;

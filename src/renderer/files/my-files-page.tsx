@@ -11,7 +11,7 @@ import { SearchField } from '../ui/page/search-field.tsx';
 import { FilesDialogs } from './dialogs/files-dialogs.tsx';
 import { formatCapacity } from './formats.ts';
 import { authorize, browsing, isSignedOut, showDialog, useBrowsing, usePage } from './model/page.ts';
-import { resetPreviews, usePreviews } from './model/previews.ts';
+import { beforeClosing, resetPreviews, usePreviews } from './model/previews.ts';
 import { uploadChosenFiles, uploadDroppedTargets } from './model/uploads.ts';
 import { CloudTab, LocalTab } from './tabs.tsx';
 import { UploadTaskCards } from './transfer-cards.tsx';
@@ -47,8 +47,10 @@ export function MyFilesPage() {
 
   function drop(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault();
     setDropping(false);
+    // An editor in the dock has taken the files.
+    if (event.isDefaultPrevented()) return;
+    event.preventDefault();
     if (canWrite) void uploadDroppedTargets([...event.dataTransfer.files]);
     else showToast(isSignedOut(auth) ? '请先登录云空间再上传' : '「本地文件」不支持上传，请切到「云空间」', 3000);
   }
@@ -149,7 +151,10 @@ function Usage() {
         </>
       )}
       {canSignOut && (
-        <button type="button" onClick={() => void signOut().catch(() => showToast('退出失败，请重试'))}>
+        <button
+          type="button"
+          onClick={() => beforeClosing(() => void signOut().catch(() => showToast('退出失败，请重试')))}
+        >
           退出云空间
         </button>
       )}

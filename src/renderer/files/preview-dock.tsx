@@ -2,20 +2,20 @@ import { CloudUpload, Download, FolderOpen, Globe, Maximize2, Minimize2, X } fro
 import { type PointerEvent, useRef, useState } from 'react';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { zarn } from '../bridge/zarn.ts';
-import { useFileReloadToken } from '../dock/index.ts';
-import { FilePreviewPane } from '../previews/file-preview-pane.tsx';
+import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { downloadEntries } from './model/downloads.ts';
 import {
+  beforeClosing,
   closeDock,
   closePreviewTab,
-  openLinkedPath,
   type PreviewTarget,
   showInFolder,
   uploadPreviewed,
   usePreviews,
 } from './model/previews.ts';
+import { PreviewPane } from './preview-pane.tsx';
 import { visualScale } from './visual-scale.ts';
 import styles from './preview-dock.module.css';
 
@@ -23,8 +23,10 @@ const PREVIEW_DOCK_MIN_WIDTH = 360;
 const PREVIEW_DOCK_MAX_WIDTH = 1200;
 const PREVIEW_DOCK_MIN_PAGE_WIDTH = 420;
 
+const endQuestion = () => usePreviews.setState({ closing: undefined });
+
 export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
-  const { previewTabs, activePreviewId, dockFullscreen } = usePreviews();
+  const { previewTabs, activePreviewId, dockFullscreen, closing } = usePreviews();
   const active = previewTabs.find(({ entry }) => entry.id === activePreviewId);
   const [isResizing, setResizing] = useState(false);
   const drag = useRef({ x: 0, width, scale: 1, limit: 0 });
@@ -70,7 +72,11 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
                 <FileTypeIcon name={name} />
                 <span>{name}</span>
               </button>
-              <IconButton icon={X} label={`关闭 ${name}`} onClick={() => closePreviewTab(id)} />
+              <IconButton
+                icon={X}
+                label={`关闭 ${name}`}
+                onClick={() => beforeClosing(() => closePreviewTab(id), id)}
+              />
             </div>
           ))}
         </div>
@@ -80,9 +86,23 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
           label={dockFullscreen ? '退出全屏' : '全屏'}
           onClick={() => usePreviews.setState({ dockFullscreen: !dockFullscreen })}
         />
-        <IconButton icon={X} label="关闭预览" onClick={closeDock} />
+        <IconButton icon={X} label="关闭预览" onClick={() => beforeClosing(closeDock)} />
       </div>
-      {active && <Pane key={active.entry.id} target={active} />}
+      <div className={styles.panes}>
+        {previewTabs.map((target) => (
+          <PreviewPane key={target.entry.id} target={target} active={target === active} />
+        ))}
+      </div>
+      {closing && (
+        <UnsavedDialog
+          tabIds={closing.tabIds}
+          onCancel={endQuestion}
+          onProceed={() => {
+            endQuestion();
+            closing.proceed();
+          }}
+        />
+      )}
     </section>
   );
 }
@@ -103,23 +123,8 @@ function Actions({ target }: { target: PreviewTarget }) {
       <IconButton
         icon={CloudUpload}
         label={cloudParentId ? '保存回云空间' : '上传到云空间'}
-        onClick={() => uploadPreviewed(target)}
+        onClick={() => void uploadPreviewed(target)}
       />
     </>
-  );
-}
-
-function Pane({ target: { entry, localPath } }: { target: PreviewTarget }) {
-  const reloadToken = useFileReloadToken(`my-files:${entry.id}`, localPath);
-  return (
-    <div className={styles.pane}>
-      <FilePreviewPane
-        path={localPath}
-        workspaceId={entry.workspaceId}
-        conversationId={entry.conversationId}
-        reloadToken={reloadToken}
-        openPath={openLinkedPath}
-      />
-    </div>
   );
 }

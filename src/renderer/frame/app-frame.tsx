@@ -1,5 +1,5 @@
 import { Suspense, useEffect, useState } from 'react';
-import { Outlet, useLocation, useNavigate } from 'react-router-dom';
+import { useLocation, useNavigate } from 'react-router-dom';
 import { useUsageTracking } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { WindowCopyMenu } from '../copy-menu/context-copy-menu.tsx';
@@ -10,6 +10,7 @@ import { useAppStore } from '../store/index.ts';
 import { SuperLinkHost } from '../super-link/super-link-host.tsx';
 import { DockSlot } from './dock-slot.tsx';
 import { HealthBanner } from './health-banner.tsx';
+import { PageOutlet } from './page-outlet.tsx';
 import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
 import { RouteErrorBoundary } from './route-error-boundary.tsx';
 import { ChatSendNotice } from './send-notice.tsx';
@@ -40,7 +41,7 @@ export function AppFrame() {
         <HealthBanner />
         <RouteErrorBoundary path={pathname}>
           <Suspense>
-            <Outlet />
+            <PageOutlet />
           </Suspense>
         </RouteErrorBoundary>
       </main>

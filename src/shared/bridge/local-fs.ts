@@ -1,11 +1,11 @@
-import type { LocalListing, PageOptions } from '../files/files.ts';
+import type { LocalListing, LocalPageOptions } from '../files/files.ts';
 import type { Result } from './app.ts';
 import { operation } from './define.ts';
 
 /** The local file system. */
 export const localFs = {
   listDrives: operation<() => Promise<LocalListing>>(),
-  listDirectory: operation<(path: string, page?: PageOptions) => Promise<LocalListing>>(),
+  listDirectory: operation<(path: string, page?: LocalPageOptions) => Promise<LocalListing>>(),
   /** Moves a file to the system's trash. */
   trash: operation<(path: string) => Promise<void>>(),
   rename: operation<(path: string, newName: string) => Promise<Result<{ path: string }>>>(),

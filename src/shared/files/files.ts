@@ -6,6 +6,11 @@ export interface PageOptions {
   limit?: number;
 }
 
+export interface LocalPageOptions extends PageOptions {
+  /** Also lists the names that start with a dot. */
+  withHidden?: boolean;
+}
+
 interface FolderEntry {
   name: string;
   kind: 'directory' | 'file';

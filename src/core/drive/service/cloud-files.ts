@@ -91,7 +91,9 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
   async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
     const filePath = textOf(input.path);
     if (!filePath) return refuse(DRIVE_UPLOAD_BAD_REQUEST);
-    const fileName = sanitizeFileName(textOf(input.name) ?? basename(filePath));
+    const name = textOf(input.name);
+    // A name that points at a file to replace is kept: cleaned, it would point at another file.
+    const fileName = name && input.overwrite && input.parentId ? name : sanitizeFileName(name ?? basename(filePath));
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), fileName);
     const total = (await stat(filePath).catch(() => undefined))?.size ?? null;
     emit(0, total);

@@ -1,6 +1,6 @@
 import { lstat, rename, stat } from 'node:fs/promises';
 import type { Result } from '#shared/bridge/app';
-import type { LocalListing, PageOptions } from '#shared/files/files';
+import type { LocalListing, LocalPageOptions } from '#shared/files/files';
 import { isNetworkPath } from '#shared/files/preview-paths';
 import { isValidEntryName } from '#shared/files/workspace-names';
 import { errorCode } from '#shared/lib/errors';
@@ -27,13 +27,13 @@ export class LocalDisk {
   }
 
   /** Symlinks are listed with the kind of their target. */
-  async listLocalDirectory(path: string, page: PageOptions = {}): Promise<LocalListing> {
+  async listLocalDirectory(path: string, page: LocalPageOptions = {}): Promise<LocalListing> {
     const folder = this.#normalizeLocalPath(path);
     if (!folder) return REFUSED;
     const pathOf = (name: string) => this.#platform.path.join(folder, name);
     try {
       return await pageOf(folder, page, {
-        isShown: ({ name }) => !name.startsWith('.'),
+        isShown: ({ name }) => page.withHidden || !name.startsWith('.'),
         async kindOf(entry) {
           const target = entry.isSymbolicLink() ? await stat(pathOf(entry.name)).catch(() => undefined) : entry;
           return target?.isDirectory() ? 'directory' : target?.isFile() ? 'file' : undefined;

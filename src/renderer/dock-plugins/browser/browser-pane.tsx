@@ -2,12 +2,13 @@ import { Bot, FileQuestion, Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
+import { isPageTab } from '../../dock/pane.ts';
 import type { PageLink } from '../../embedded/page-link.ts';
 import { PageSurface } from '../../embedded/page-surface.tsx';
 import { Button } from '../../ui/button.tsx';
 import { EmptyState, FailedState } from '../../ui/page/page-state.tsx';
 import type { PageState } from './page-state.ts';
-import { tabPageOf } from './tab-pages.ts';
+import { closeTabPage, tabPageOf } from './tab-pages.ts';
 import { BrowserToolbar } from './toolbar.tsx';
 import { useWebElementPicker } from './use-web-element-picker.ts';
 import styles from './browser-pane.module.css';
@@ -22,7 +23,12 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
   const { cancel } = picker;
   const error = notice?.loads === loads ? notice.text : status === 'failed' && '页面加载失败，请检查地址';
 
-  useEffect(() => link?.send({ type: 'visible', isVisible: active }), [link, active]);
+  useEffect(() => {
+    if (!active) return;
+    link?.send({ type: 'visible', isVisible: true });
+    return () => link?.send({ type: 'visible', isVisible: false });
+  }, [link, active]);
+  useEffect(() => (isPageTab(tabId) ? () => closeTabPage(tabId) : undefined), [tabId]);
   useEffect(() => cancel, [cancel, loads, link, active]);
 
   return (

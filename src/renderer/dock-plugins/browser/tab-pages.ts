@@ -3,6 +3,7 @@ import { browserWebviewPartitionKey, previewWebviewPartition } from '#shared/bro
 import { isAgentVisibleConversationKey } from '#shared/dock/commands';
 import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore } from '../../dock/index.ts';
+import { isPageTab } from '../../dock/pane.ts';
 import { type PageLink, openPageLink } from '../../embedded/page-link.ts';
 import { BLANK_PAGE, type PageState, readPageEvent } from './page-state.ts';
 
@@ -80,11 +81,16 @@ export function tabPageOf(tabId: string, conversationId: string, initialUrl: str
   return page;
 }
 
+export function closeTabPage(tabId: string): void {
+  const page = pages.get(tabId);
+  pages.delete(tabId);
+  page?.close();
+}
+
 useDockStore.subscribe(({ byConversation }) => {
   for (const [tabId, page] of pages) {
-    if (byConversation[page.conversationId]?.tabs.some(({ id }) => id === tabId)) continue;
-    pages.delete(tabId);
-    page.close();
+    const isOpen = isPageTab(tabId) || byConversation[page.conversationId]?.tabs.some(({ id }) => id === tabId);
+    if (!isOpen) closeTabPage(tabId);
   }
 });
 

@@ -38,7 +38,7 @@ export function DockPanes({ dockKey, visibleTabId, ctx }: DockPanesProps) {
 type DockPluginPaneProps = DockPaneProps & { pluginId: string };
 
 /** Without `ctx`, the pane's conversation is not on screen, and the pane keeps the context that it last had. */
-function PaneSlot({ ctx, ...pane }: Omit<DockPluginPaneProps, 'ctx'> & { ctx?: DockPaneContext }) {
+export function PaneSlot({ ctx, ...pane }: Omit<DockPluginPaneProps, 'ctx'> & { ctx?: DockPaneContext }) {
   const [kept, setKept] = useState(ctx);
   // The folder is looked up again when the user returns, which must not reload the pane.
   const isRechecking = ctx?.workspace.loading && kept?.workspace.loading === false;

@@ -1,8 +1,12 @@
 import { create } from 'zustand';
 import { previewKind } from '#shared/files/preview-kinds';
-import { normalizePreviewUrl } from '#shared/files/preview-paths';
+import { fileExtension, normalizePreviewUrl } from '#shared/files/preview-paths';
 import { reportFilePreviewAction } from '../../analytics/index.ts';
 import { zarn } from '../../bridge/zarn.ts';
+import { dockRegistry } from '../../dock/index.ts';
+import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
+import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
+import { useUnsavedTabs } from '../../dock/unsaved-tabs.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { showToast } from '../../store/index.ts';
 import { downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
@@ -14,6 +18,8 @@ import { uploadToCloud } from './uploads.ts';
 export interface PreviewTarget {
   entry: FilesPageEntry;
   localPath: string;
+  /** The dock plug-in that shows the file. */
+  pluginId: string;
   /** Set for a web page. */
   webUrl?: string;
   /** The folder that a cloud file came from, and into which it is saved back. */
@@ -26,13 +32,25 @@ interface PreviewState {
   dockFullscreen: boolean;
   /** The cloud entries whose copy is being downloaded. */
   preparing: string[];
+  /** The question about unsaved changes in tabs that are about to close. */
+  closing?: { tabIds: string[]; proceed(): void };
 }
 
-const CLOSED = { previewTabs: [], activePreviewId: '', dockFullscreen: false };
+const CLOSED = { previewTabs: [], activePreviewId: '', dockFullscreen: false, closing: undefined };
 
 export const usePreviews = create<PreviewState>(() => ({ ...CLOSED, preparing: [] }));
 const { getState: get, setState: set } = usePreviews;
 let cloudLocalPaths = new Map<string, string>();
+
+export const previewTabId = (entryId: string) => `${PAGE_TAB_PREFIX}${entryId}`;
+
+/** Runs `proceed` once the unsaved changes of all tabs, or of the one entry's tab, are saved or given up. */
+export function beforeClosing(proceed: () => void, entryId?: string): void {
+  const entryIds = entryId ? [entryId] : get().previewTabs.map(({ entry }) => entry.id);
+  const tabIds = entryIds.map(previewTabId).filter((id) => id in useUnsavedTabs.getState());
+  if (tabIds.length > 0) set({ closing: { tabIds, proceed } });
+  else proceed();
+}
 
 export const closeDock = () => set(CLOSED);
 
@@ -45,10 +63,14 @@ export function resetPreviews(): void {
 function openPreviewTab(entry: FilesPageEntry, localPath: string, cloudParentId?: string): void {
   const { previewTabs } = get();
   const webUrl = previewKind(localPath) === 'browser' ? normalizePreviewUrl(localPath) : undefined;
+  const pluginId =
+    webUrl && dockRegistry.getDockPlugin('browser')
+      ? 'browser'
+      : (dockRegistry.resolveFileHandlerPluginId(fileExtension(localPath)) ?? DOCK_FILES_PLUGIN_ID);
   const isOpen = previewTabs.some((tab) => tab.entry.id === entry.id);
   set({
     activePreviewId: entry.id,
-    previewTabs: isOpen ? previewTabs : [...previewTabs, { entry, localPath, webUrl, cloudParentId }],
+    previewTabs: isOpen ? previewTabs : [...previewTabs, { entry, localPath, pluginId, webUrl, cloudParentId }],
   });
 }
 
@@ -89,9 +111,12 @@ export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath)
 }
 
 /** A cloud file's copy replaces the file that it was made from. */
-export function uploadPreviewed({ entry, localPath, cloudParentId }: PreviewTarget): void {
+export async function uploadPreviewed({ entry, localPath, cloudParentId }: PreviewTarget): Promise<void> {
+  // The upload reads the disk. If the save fails, the editor shows why.
+  const unsaved = useUnsavedTabs.getState()[previewTabId(entry.id)];
+  if (unsaved && !(await unsaved.save().catch(() => false))) return warnToast('修改还没有保存，文件未上传');
   reportFilePreviewAction('res_file_upload_cloud', entry.name, entry.id, entry.conversationId);
-  void uploadToCloud([{ ...entry, localPath }], cloudParentId ? { parentId: cloudParentId, overwrite: true } : {});
+  await uploadToCloud([{ ...entry, localPath }], cloudParentId ? { parentId: cloudParentId, overwrite: true } : {});
 }
 
 export const openLinkedPath: OpenPath = ({ kind, absolutePath: path }) => {

@@ -107,15 +107,19 @@ async function collectDroppedTargets(dropped: File[]): Promise<Targets> {
   return targets;
 }
 
-async function listLocalFolder(path: string): Promise<Targets | undefined> {
-  const targets: Targets = { files: [], folders: [] };
+/** Hidden entries are left out: the drive would get them without their dot, and they often hold keys or caches. */
+async function listLocalFolder(path: string): Promise<(Targets & { hidden: string[] }) | undefined> {
+  const targets: Targets & { hidden: string[] } = { files: [], folders: [], hidden: [] };
   for (let offset: number | undefined = 0; offset !== undefined;) {
     const page: Awaited<ReturnType<typeof zarn.localFs.listDirectory>> = await zarn.localFs
-      .listDirectory(path, { offset })
+      .listDirectory(path, { offset, withHidden: true })
       .catch(failureOf);
-    if (!page.ok || (page.truncated && page.nextOffset === undefined)) return undefined;
-    for (const entry of page.entries)
-      targets[entry.kind === 'directory' ? 'folders' : 'files'].push({ name: entry.name, path: entry.path });
+    // The listing of a very large folder stops advancing.
+    if (!page.ok || (page.truncated && (page.nextOffset ?? offset) === offset)) return undefined;
+    for (const entry of page.entries) {
+      if (entry.name.startsWith('.')) targets.hidden.push(entry.name);
+      else targets[entry.kind === 'directory' ? 'folders' : 'files'].push({ name: entry.name, path: entry.path });
+    }
     offset = page.nextOffset;
   }
   return targets;
@@ -127,6 +131,7 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   const target = browsing.currentFolder().id;
   const reusedDirs: string[] = [];
   const problems: string[] = [];
+  const hidden: string[] = [];
 
   /** Returns false once the whole drop has to stop. */
   async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
@@ -145,6 +150,7 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
         handleSpaceFull();
         return false;
       }
+      hidden.push(...content.hidden.map((each) => `${name}/${each}`));
       if (folder.reused) reusedDirs.push(name);
       if (!(await upload(folder.id ?? parentId, content, depth + 1))) return false;
     }
@@ -156,7 +162,11 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   const isComplete = await upload(target, targets, 0);
   if (signal.aborted || targets.folders.length === 0) return;
   finishTransfer();
-  if (isComplete && problems[0]) warnToast(problems[0], problems.join('\n'));
-  else if (isComplete && reusedDirs[0] && !useToastStore.getState().toast)
-    showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
+  if (!isComplete) return;
+  if (problems[0]) return warnToast(problems[0], problems.join('\n'));
+  // The warning about a failed file matters more.
+  if (useToastStore.getState().toast) return;
+  if (hidden.length > 0)
+    warnToast(`已跳过 ${hidden.length} 个以“.”开头的隐藏文件或文件夹`, hidden.slice(0, 10).join('、'));
+  else if (reusedDirs[0]) showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
 }

@@ -1,0 +1,74 @@
+import { readFile } from 'node:fs/promises';
+import { beforeEach, expect, test } from 'vitest';
+import { deckOf, partOf } from '../editors/slide-deck.ts';
+import { slideEditor } from '../editors/slide-editor.ts';
+import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files.ts';
+import { textShape } from '../previews/slide-fixtures.ts';
+import { audit } from '../support/audit.ts';
+import { button, openMyFiles, storedDrive } from '../support/drive.ts';
+import { page, restartApp, setUpJourney } from '../support/journey.ts';
+
+const stored = (name: string) => readFile(storedDrive().contentFile(storedDrive().find(name)!.id));
+const open = (name: string) => page.getByRole('table').getByRole('button', { name, exact: true }).click();
+const answer = (name: string) =>
+  page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name, exact: true }).click();
+
+setUpJourney({
+  async prepare() {
+    const drive = storedDrive();
+    drive.addFile('汇报.pptx', deckOf([textShape('季度总结', [80, 60, 1120, 120])]));
+    drive.addFile('合同.docx', richDocument(paragraph('第一条')));
+    drive.addFile('说明.md', '# 使用说明');
+    drive.addFile('网页.html', '<meta charset="utf-8"><h1>你好</h1><script>location.hash = "ran"</script>');
+  },
+});
+
+beforeEach(openMyFiles);
+
+test('unsaved changes survive a change of tab, are saved back, and are not lost without asking', async () => {
+  const editor = slideEditor(page);
+  await open('汇报.pptx');
+  await editor.append(editor.element('季度总结'), '定稿');
+  await editor.state.getByText('未保存').waitFor();
+  await open('说明.md');
+  await page.getByRole('heading', { name: '使用说明' }).waitFor();
+  await open('汇报.pptx');
+  await audit('editor in my files');
+  for (const leave of ['关闭 汇报.pptx', '关闭预览', '新建任务']) {
+    await page.getByRole('button', { name: leave }).click();
+    await answer('取消');
+  }
+  await button('保存回云空间').click();
+  await page.getByTestId('transfer-card').getByText('已成功上传').waitFor();
+  expect(partOf(await stored('汇报.pptx'), 'slides/slide1.xml')).toContain('季度总结定稿');
+
+  await editor.append(editor.element('季度总结'), '再改');
+  await editor.state.getByText('未保存').waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('不保存');
+  await page.getByTestId('home-page').waitFor();
+});
+
+test('a web page runs in the in-app browser', async () => {
+  await open('网页.html');
+  const address = page.locator('[data-plugin="browser"]').getByRole('textbox').first();
+  await expect.poll(() => address.inputValue(), { timeout: 30_000 }).toContain('#ran');
+});
+
+test('a document is edited and saved back once its editor is switched on', async () => {
+  await button('设置').click();
+  await button('工作区插件').click();
+  await page.getByRole('switch', { name: '文档编辑器', checked: false }).click();
+  await restartApp();
+  await openMyFiles();
+  await open('合同.docx');
+  const line = wordPane(page).locator('.docx-paragraph-fragment').filter({ hasText: '第一条' }).last();
+  const { x, y, height } = (await line.boundingBox())!;
+  await page.mouse.click(x + 6, y + height / 2);
+  await page.keyboard.press('End');
+  await page.keyboard.type('OK');
+  await line.getByText('OK').waitFor();
+  await button('保存回云空间').click();
+  await page.getByTestId('transfer-card').getByText('已成功上传').waitFor();
+  expect(textOf(await stored('合同.docx'))).toContain('第一条OK');
+}, 180_000);
