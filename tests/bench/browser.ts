@@ -38,9 +38,8 @@ export async function measureBrowser(computer: TestComputer): Promise<Row[]> {
   if ((await tab.text()).split('已点击').length !== RUNS + 1) throw new Error('Not every click arrived');
 
   await tab.call('navigate', { url: `${web}long?count=5000` });
+  const { ticks, shown } = await scroll(page);
   const frames = await countFrames(page);
-  const ticks = await scroll(page);
-  const shown = await frames();
   await client.open(`${web}clock`);
   await page.getByRole('button', { name: '收起工作区' }).click();
   await page.waitForTimeout(500);
@@ -80,18 +79,26 @@ async function connect(computer: TestComputer, page: Page): Promise<BrowserClien
   return new BrowserClient(env, decodeURIComponent(page.url().split('/').at(-1)!));
 }
 
-/** Turns the wheel in every frame of the window, and returns the number of those frames. */
-function scroll(page: Page): Promise<number> {
+/** Turns the wheel in every frame of the window, and counts those frames and the ones that showed a new picture. */
+function scroll(page: Page): Promise<{ ticks: number; shown: number }> {
   return browserPane(page)
     .locator('canvas')
-    .evaluate(async (canvas, ms) => {
+    .evaluate(async (canvas: HTMLCanvasElement, ms) => {
       const { left, top } = canvas.getBoundingClientRect();
       const turn = { bubbles: true, deltaY: 20, clientX: left + 50, clientY: top + 200 };
       let ticks = 0;
+      const drawnAt = new Set<number>();
+      const context = canvas.getContext('2d')!;
+      context.drawImage = new Proxy(context.drawImage.bind(context), {
+        apply(draw, _this, args) {
+          drawnAt.add(ticks);
+          Reflect.apply(draw, context, args);
+        },
+      });
       for (const end = performance.now() + ms; performance.now() < end; ticks += 1) {
         canvas.dispatchEvent(new WheelEvent('wheel', turn));
         await new Promise(requestAnimationFrame);
       }
-      return ticks;
+      return { ticks, shown: drawnAt.size };
     }, SCROLL_MS);
 }

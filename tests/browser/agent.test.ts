@@ -122,6 +122,6 @@ test.runIf(process.platform === 'linux')(
     for (const { pid } of processesOf(computer.dir).filter(isMain)) process.kill(pid, 'SIGKILL');
     expect([404, 502]).toContain((await waiting).status);
     await browserPane(page).getByRole('button', { name: '重新加载' }).click();
-    await vi.waitFor(() => tab.find('#name'), { timeout: 45_000, interval: 300 });
+    await vi.waitFor(() => tab.find('#name'), { timeout: 20_000, interval: 300 });
   },
 );

@@ -6,7 +6,7 @@ const watchKey = (path: string) => path.trim().replaceAll('\\', '/').toLowerCase
 
 /** Keeps the core watching exactly the files that panes show. */
 export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFileChanged'>) {
-  const watches = new Set<{ path: string; onChange(): void }>();
+  const watches = new Set<{ path: string; onChange(path: string): void }>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function scheduleSync(): void {
@@ -19,10 +19,17 @@ export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFi
   }
 
   dock.onFileChanged((changed) => {
-    for (const { path, onChange } of watches) if (watchKey(path) === watchKey(changed.path)) onChange();
+    for (const { path, onChange } of watches) {
+      try {
+        if (watchKey(path) === watchKey(changed.path)) onChange(changed.path);
+      } catch (error) {
+        console.error('[file-watch-registry] 监听回调异常:', error);
+      }
+    }
   });
 
-  return function watchArtifactFile(path: string, onChange: () => void): () => void {
+  return function watchArtifactFile(path: string, onChange: (path: string) => void): () => void {
+    if (!watchKey(path)) return () => undefined;
     const watch = { path, onChange };
     watches.add(watch);
     scheduleSync();

@@ -59,12 +59,14 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
 
 /** The painter resolves in an animation frame. A hidden window gets none, which pauses the page's frames. */
 function createPainter(canvas: HTMLCanvasElement): (picture: Blob) => Promise<void> {
-  let latest: Blob | undefined;
+  let [received, drawn] = [0, 0];
   return async (picture) => {
-    latest = picture;
+    const number = (received += 1);
     const image = await createImageBitmap(picture);
     await new Promise(requestAnimationFrame);
-    if (picture === latest) {
+    // Frames can finish decoding out of order. Waiting for the newest would draw none while the page moves.
+    if (number > drawn) {
+      drawn = number;
       if (canvas.width !== image.width || canvas.height !== image.height) {
         canvas.width = image.width;
         canvas.height = image.height;

@@ -16,6 +16,8 @@ import type { EmbeddedPartition, PartitionData } from './partition.ts';
 /** The script of each test page, by path. */
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
+  '/moving':
+    '(function draw() { document.documentElement.innerText = Date.now(); if (!window.still) requestAnimationFrame(draw); })()',
   '/globals': 'post(Object.keys(window).filter((name) => /zarn|^report$/i.test(name)).join())',
   '/browser': 'post(navigator.userAgent)',
   '/leave': "location.href = 'https://elsewhere.example/page?a=1'; setTimeout(() => post('still here'), 300)",
@@ -169,6 +171,16 @@ test('frames use the screen scale factor and follow the view size', async () => 
   await delay(1000);
   page.command({ type: 'view', width: 300, height: 150, colorScheme: 'light' });
   await isShown(600, 300);
+  page.close();
+});
+
+test('a moving page sends cheap frames, and ends on a lossless one', async () => {
+  const page = await visit('/moving');
+  const guest = browser.pageById((await page.event('attached')).pageId)!;
+  const format = () => page.frames.at(-1)?.toString('hex', 0, 2);
+  await expect.poll(format, { timeout: 15_000 }).toBe('ffd8');
+  await guest.evaluate('window.still = true');
+  await expect.poll(format, { timeout: 15_000 }).toBe('8950');
   page.close();
 });
 

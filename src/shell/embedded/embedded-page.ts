@@ -21,7 +21,7 @@ export interface EmbeddedPageDeps {
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
   emit(event: EmbeddedEvent): void;
-  /** Receives each new frame as PNG. */
+  /** Receives each new frame as PNG, or as JPEG while the page moves. */
   show(picture: Buffer): void;
 }
 

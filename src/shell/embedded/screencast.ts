@@ -3,6 +3,12 @@ import type { DevToolsSession } from '../browser/devtools-session.ts';
 /** Debounces the resizes that arrive while the user drags the window's edge. */
 const SETTLED_MS = 80;
 const RETRY_MS = 200;
+/** A page is moving after this many frames without a pause. A blinking caret or a restart doesn't get there. */
+const MOVING_FRAMES = 5;
+const PAUSE_MS = 250;
+const STILL = { format: 'png' } as const;
+/** Much cheaper to encode, send and decode, but it blurs text a little. */
+const MOVING = { format: 'jpeg', quality: 80 } as const;
 
 /** Streams a page's frames as fast as the renderer draws them, and only while the page is visible. */
 export class Screencast {
@@ -13,6 +19,8 @@ export class Screencast {
   #id = 0;
   /** Frames not yet acknowledged to the browser. */
   #unacked = 0;
+  #framesSincePause = 0;
+  #pausing: NodeJS.Timeout | undefined;
   #settling: NodeJS.Timeout | undefined;
   #retrying: NodeJS.Timeout | undefined;
 
@@ -24,7 +32,8 @@ export class Screencast {
       if (sessionId !== this.#id) this.#unacked = 0;
       this.#id = sessionId;
       this.#unacked += 1;
-      if (!this.#send(data)) this.acknowledge();
+      if (this.#send(data)) this.#followMotion();
+      else this.acknowledge();
     });
     void session.closed.then(() => (this.#isVisible = false));
   }
@@ -35,7 +44,7 @@ export class Screencast {
 
   /** The browser rejects this during a navigation. */
   async start(): Promise<void> {
-    await this.#session.send('Page.startScreencast', { format: 'png' });
+    await this.#session.send('Page.startScreencast', this.#isMoving ? MOVING : STILL);
   }
 
   setVisible(isVisible: boolean): void {
@@ -54,12 +63,28 @@ export class Screencast {
   showSettled(): void {
     clearTimeout(this.#settling);
     this.#settling = setTimeout(() => {
-      if (!this.#isVisible) return;
-      this.#session.send('Page.captureScreenshot', { format: 'png' }).then(
+      if (!this.#isVisible || this.#isMoving) return;
+      this.#session.send('Page.captureScreenshot', STILL).then(
         ({ data }) => this.#send(data),
         () => undefined,
       );
     }, SETTLED_MS);
+  }
+
+  get #isMoving(): boolean {
+    return this.#framesSincePause >= MOVING_FRAMES;
+  }
+
+  /** Changes the format when the page starts to move, and sends a sharp frame when it stops. */
+  #followMotion(): void {
+    this.#framesSincePause += 1;
+    if (this.#framesSincePause === MOVING_FRAMES) this.#restart();
+    clearTimeout(this.#pausing);
+    this.#pausing = setTimeout(() => {
+      const wasMoving = this.#isMoving;
+      this.#framesSincePause = 0;
+      if (wasMoving) this.#restart();
+    }, PAUSE_MS).unref();
   }
 
   #restart(): void {

@@ -126,9 +126,10 @@ export class BrowserControlService {
           await withTimeout(tab.page.firstDocument, FIRST_DOCUMENT_MS, () => undefined);
           return { tabId: tab.tabId, url: tab.page.url() || url };
         }
-        const existing = this.findTabByUrl(call.wanted, owner);
-        if (existing && known.has(existing.tabId)) return existing;
       }
+      // Only as a last resort: the dock always adds a tab, and the user watches that one, however slowly it starts.
+      const existing = this.findTabByUrl(call.wanted, owner);
+      if (existing && known.has(existing.tabId)) return existing;
       throw new BrowserControlError('等待标签页创建超时（15s）', 'TIMEOUT');
     } finally {
       this.#opening.delete(call);

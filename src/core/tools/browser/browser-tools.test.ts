@@ -70,6 +70,17 @@ test('concurrent opens each get the tab that they asked for, and one without a t
   ]);
 });
 
+test('a new tab that starts slowly is not mistaken for an older one with the same address', async () => {
+  useFakeTime();
+  const { control, addPage } = createControl();
+  control.registerTab('old', addPage('http://a/').id, 'c');
+  const opened = control.openTab('c', 'http://a/');
+  await vi.advanceTimersByTimeAsync(5000);
+  control.registerTab('new', addPage('http://a/').id, 'c');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await opened).toMatchObject({ tabId: 'new' });
+});
+
 test('a tab counts as operated until the agent has left it alone for a while', async () => {
   useFakeTime();
   const { control, addPage, onTabUpdated } = createControl();

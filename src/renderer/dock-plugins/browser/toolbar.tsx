@@ -19,6 +19,11 @@ export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
   const [address, setAddress] = useState({ url, text: url });
   if (address.url !== url) setAddress({ url, text: url });
 
+  function reload(): void {
+    setAddress({ url, text: url });
+    page.go(0);
+  }
+
   function submit(event: FormEvent): void {
     event.preventDefault();
     const target = normalizePreviewUrl(address.text);
@@ -33,7 +38,7 @@ export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
     <div className={styles.toolbar}>
       <IconButton icon={ArrowLeft} label="后退" disabled={!canGoBack} onClick={() => page.go(-1)} />
       <IconButton icon={ArrowRight} label="前进" disabled={!canGoForward} onClick={() => page.go(1)} />
-      <IconButton icon={RotateCw} label="刷新" disabled={!url} onClick={() => page.go(0)} />
+      <IconButton icon={RotateCw} label="刷新" disabled={!url} onClick={reload} />
       <form className={styles.address} onSubmit={submit}>
         <IconButton icon={Search} label="打开网址" type="submit" />
         <input
