@@ -34,4 +34,5 @@ test('reports the topmost view, and nothing while suspended', () => {
   pages.setRoutePage({ page: 'chat' });
   pages.setSuspended(false);
   expect(events.join()).toBe('+skills,-skills 0,+skill_detail,-skill_detail 30,+skills,-skills 0,+chat');
+  expect(pages.activeView()).toEqual({ page: 'chat' });
 });

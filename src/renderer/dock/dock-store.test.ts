@@ -63,6 +63,16 @@ describe('tabs', () => {
     expect(tabs()[0]!.payload).toEqual({ path: 'c:\\ws\\docs\\A.md' });
   });
 
+  test('a terminal keeps its tab when the mounted panes are forgotten', () => {
+    const { dock, store, registry, strip, tabs } = setUp();
+    const terminal = { id: 'terminal', title: '终端', icon: 'terminal', entryMenu: true, singleton: false };
+    registry.registerDockPlugin({ ...terminal, layout: 'tool', createPane });
+    dock.openTerminal('c');
+    dock.mountDockTab(tabs()[0]!.id);
+    dock.resetMountedDockTabs();
+    expect([strip(), store.getState().mountedTabs]).toEqual([['*终端'], {}]);
+  });
+
   test('a tool takes the place of the new-tab page, a file goes to the end, and a singleton stays single', () => {
     const { dock, strip, tabs } = setUp();
     dock.openNewTab('c');

@@ -12,7 +12,6 @@ import { createDockRegistry } from './plugins/registry.ts';
 export { dockKeyOf } from './dock-store.ts';
 export {
   type DockEditResult,
-  type DockModelProvider,
   getElementPayload,
   registerElementPayload,
   registerModelProvider,
