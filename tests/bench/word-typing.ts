@@ -20,7 +20,7 @@ export async function measureWordTyping(computer: TestComputer): Promise<Row[]> 
   const text = '本季度各地区的销售额都有增长，其中华东地区增长最快，新客户贡献了三成收入。'.repeat(3);
   await files.open('长文.docx', wordDocument(Array.from({ length: PARAGRAPHS }, (_, index) => `${index} ${text}`)));
   const pane = wordPane(page);
-  await pane.getByText(/共 \d\d+ 页/).waitFor();
+  await pane.getByText(/共 \d\d+ 页/).waitFor({ timeout: 120_000 });
   await pane.locator('.docx-pages[contenteditable="true"] .docx-line').first().click();
   await page.evaluate(RECORD_FRAMES);
 

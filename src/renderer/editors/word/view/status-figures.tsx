@@ -16,6 +16,7 @@ export function StatusFigures({ engine, canvas, hasId }: StatusFiguresProps) {
 
   useEffect(() => {
     let isStale = true;
+    let total = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const updatePages = () => setPages((known) => describePages(canvas) ?? known);
     const schedulePages = () => {
@@ -23,8 +24,9 @@ export function StatusFigures({ engine, canvas, hasId }: StatusFiguresProps) {
       timer = setTimeout(updatePages, PAGE_DELAY_MS);
     };
     const updateAll = () => {
-      if (!isStale || !engine.surface) return;
-      // A long document gains pages for a while after it opens.
+      // A long document gains pages for a while after it opens, without any event.
+      if (!engine.surface || (!isStale && total === engine.getTotalPages())) return;
+      total = engine.getTotalPages();
       isStale = engine.snapshot().isOpening === true;
       updatePages();
       // Only the pages near the viewport are drawn, so the text is taken from the document.
