@@ -71,7 +71,7 @@ export interface RuntimeDeps {
   prepareSkills?(userRoot: string): Promise<SkillPython>;
   /** Environment variables that point the agent's skills at the tool servers. */
   toolEnvironment?(): Record<string, string>;
-  /** Answers the agent's requests for expert packages. */
+  /** Serves the agent's requests for expert packages. */
   serveExpertRepo?: LocalServerOptions['handle'];
   onRoundCost?(cost: RoundCostPush): void;
   /** URL of the phone relay, once it is listening. Without one, the gateway's phone channel stays disabled. */

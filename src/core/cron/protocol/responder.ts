@@ -18,7 +18,7 @@ export interface QueriedTasks {
   listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
 }
 
-/** Answers one of the phone's queries. Rejects if the query is invalid or the operation fails. */
+/** Handles one of the phone's queries. Rejects if the query is invalid or the operation fails. */
 export async function cronQueryResponder(
   tasks: QueriedTasks,
   query: CronQueryRequest,
