@@ -184,6 +184,45 @@ test('a pasted text box is a new element beside the original', async () => {
   expect((await slideOnDisk('粘贴.pptx', 1)).match(/末段/g)).toHaveLength(2);
 });
 
+test('what the menu copies is pasted by the shortcut', async () => {
+  await open('菜单.pptx', DECK);
+  await editor.ofType('image').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制' }).click();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+v');
+  await editor.field('水平翻转').check();
+  await editor.save();
+  expect((await slideOnDisk('菜单.pptx', 1)).match(/<p:pic>|flipH="1"/g)).toEqual(['<p:pic>', '<p:pic>', 'flipH="1"']);
+});
+
+test('text in mixed formats is edited and undone after a save, and saved again without a question', async () => {
+  const run = (text: string, bold: number) => `<a:r><a:rPr b="${bold}"/><a:t>${text}</a:t></a:r>`;
+  await open('再改.pptx', deckOf([richTextBox(`<a:p>${run('甲', 1)}</a:p><a:p>${run('乙', 0)}${run('丙', 1)}</a:p>`)]));
+  const runsOnDisk = async () =>
+    Array.from(partOf(await onDisk('再改.pptx'), 'slides/slide1.xml').matchAll(/b="(\d)"\/><a:t>([^<]*)/g), (found) =>
+      found.slice(1).join(''),
+    );
+  async function retype(...lines: string[]): Promise<void> {
+    await editor.element('甲').dispatchEvent('dblclick');
+    await editor.stage.getByRole('textbox').press('Control+a');
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) await page.keyboard.press('Enter');
+      await page.keyboard.insertText(line);
+    }
+    await page.keyboard.press('Escape');
+    await editor.save();
+  }
+  await editor.append(editor.element('甲'), '丁');
+  await editor.save();
+  await editor.button('撤销').click();
+  await editor.save();
+  expect(await runsOnDisk()).toEqual(['1甲', '0乙丙']);
+
+  await retype('甲', '新', '乙丙');
+  await retype('甲', '新');
+  expect(await runsOnDisk()).toEqual(['1甲', '1新']);
+});
+
 test('table text is saved by the office application, whose failure leaves the file as it was', async () => {
   await open('表格.pptx', DECK);
   await editor.thumbnail(2).click();

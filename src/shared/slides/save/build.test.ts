@@ -136,6 +136,13 @@ test('writes the order, notes, theme and ratio, and a moved slide into its own p
   expect(parts[SECOND]).toBeUndefined();
 });
 
+test('the bullets that the editor spells out in notes are not written next to the real ones', () => {
+  const bulleted = (xml: string) => xml.replaceAll('<a:p>', '<a:p><a:pPr><a:buChar char="•"/></a:pPr>');
+  const baseline = baselineOf(deckBytes({ 'ppt/notesSlides/n.xml': bulleted }));
+  const { parts } = save(edited(slide({ remark: '• 备注\n• 第二条' })), STRICT, baseline);
+  expect(parts['ppt/notesSlides/n.xml']).toMatch(/<a:t>备注<.*<a:buChar.*<a:t>第二条</);
+});
+
 test('adds a text box and pictures between their neighbours, and edits them in the next save', () => {
   const content =
     '<p style="text-align: center"><span style="background-color: #0f0; font-size: 32px; color: #f00">新</span></p>';

@@ -22,7 +22,8 @@ function Find-Shape($shapes, [string]$id) {
 }
 
 # Replaces only the part that differs, so that the rest keeps its formats.
-function Set-Text($range, [string]$text) {
+function Set-Text($frame, [string]$text) {
+  $range = $frame.TextRange
   $new = $text -replace '\r?\n', [string][char]13
   $old = ([string]$range.Text).Replace([char]11, [char]13)
   $limit = [Math]::Min($old.Length, $new.Length)
@@ -35,6 +36,8 @@ function Set-Text($range, [string]$text) {
   if ($removed -gt 0) { $range.Characters($head + 1, $removed).Text = $added }
   elseif ($added -and $head -gt 0) { [void]$range.Characters($head, 1).InsertAfter($added) }
   elseif ($added) { [void]$range.InsertBefore($added) }
+  # The old range may no longer cover the whole text.
+  $range = $frame.TextRange
   $result = ([string]$range.Text).Replace([char]11, [char]13)
   if (-not [string]::Equals($result, $new)) { $range.Text = $new }
 }
@@ -80,10 +83,10 @@ try {
     $shape = Find-Shape $deck.Slides.Item($number).Shapes $change.sourceId
     if ($null -eq $shape) { throw "第 $number 页找不到要修改的元素" }
     switch -CaseSensitive ($change.kind) {
-      'text' { Set-Text $shape.TextFrame.TextRange $change.text }
+      'text' { Set-Text $shape.TextFrame $change.text }
       'geometry' { Set-Geometry $shape $change ($deck.PageSetup.SlideWidth / 1000) }
       'fill' { Set-Fill $shape $change.fill }
-      'table-cell' { Set-Text $shape.Table.Cell([int]$change.row, [int]$change.col).Shape.TextFrame.TextRange $change.text }
+      'table-cell' { Set-Text $shape.Table.Cell([int]$change.row, [int]$change.col).Shape.TextFrame $change.text }
       default { throw '不支持的改动类型' }
     }
   }

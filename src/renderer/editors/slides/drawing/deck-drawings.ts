@@ -4,6 +4,7 @@ import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slid
 import { createNewImageShapeXml } from '#shared/slides/patch/new-shapes';
 import { parseImageDataUrl } from '#shared/slides/patch/package';
 import { patchPictureImageStyle } from '#shared/slides/patch/picture';
+import { shapeIdOf } from '#shared/slides/patch/shape';
 import { patchSlideBackground } from '#shared/slides/patch/slide';
 import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
 import { editTableCell } from '#shared/slides/patch/table';
@@ -29,7 +30,11 @@ interface SourceSlide {
 
 /** Where an element came from. It outlives its editor, so that a copy can be drawn in another one. */
 export interface Origin {
+  /** As it was loaded. */
   element: EditorElement;
+  /** As the file has it now. The next save patches this state, so edits are drawn from it too. */
+  saved: EditorElement;
+  afterSave(written: EditorElement): Origin;
   /** Whether the shape has a place for text. */
   holdsText(): boolean;
   draw(current: EditorElement, hidesText: boolean): SlideHandle | undefined;
@@ -92,15 +97,26 @@ export class DeckDrawings {
       const namesakes = slide.loaded.elements.filter(({ sourceId }) => sourceId === element.sourceId);
       return partsOf(slide).shapes.get(element.sourceId ?? '')?.[namesakes.indexOf(element)];
     };
-    return {
-      element,
-      holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
-      draw: (current, hidesText) => {
-        const shape = shapeOf();
-        const xml = shape && withEdits(shape.xml, element, current, this.#slideCx);
-        return xml ? this.#drawShape(slide, { ...shape, xml }, current, hidesText) : undefined;
-      },
+    const originAt = (saved: EditorElement, savedShape: () => LooseShape | undefined): Origin => {
+      const edited = (current: EditorElement) => {
+        const shape = savedShape();
+        return shape && { ...shape, xml: withEdits(shape.xml, saved, current, this.#slideCx) };
+      };
+      return {
+        element,
+        saved,
+        holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
+        draw: (current, hidesText) => {
+          const shape = edited(current);
+          return shape && this.#drawShape(slide, shape, current, hidesText);
+        },
+        afterSave(written) {
+          const shape = edited(written);
+          return originAt(written, () => shape);
+        },
+      };
     };
+    return originAt(element, shapeOf);
   }
 
   /** Draws the shape upright at the corner, since its wrapper places and turns it. */
@@ -162,9 +178,9 @@ function partsOf(slide: SourceSlide) {
   return slide.parts;
 }
 
-function withEdits(shape: string, loaded: EditorElement, current: EditorElement, slideCx: number): string {
-  if (loaded === current) return shape;
-  const [before, after] = [snapshotElement(loaded), snapshotElement(current)];
+function withEdits(shape: string, saved: EditorElement, current: EditorElement, slideCx: number): string {
+  if (saved === current) return shape;
+  const [before, after] = [snapshotElement(saved), snapshotElement(current)];
   let xml = shape;
   for (const [row, texts] of after.tableCells.entries()) {
     for (const [col, text] of texts.entries()) {
@@ -174,5 +190,5 @@ function withEdits(shape: string, loaded: EditorElement, current: EditorElement,
   }
   const patch = { ...shapePatchOf({ before, after }), geometry: undefined };
   if (!findElement(xml, 'p:txBody')) patch.text = undefined;
-  return patchSlideXml(xml, new Map([[before.sourceId, patch]]), slideCx) ?? xml;
+  return patchSlideXml(xml, new Map([[shapeIdOf(xml), patch]]), slideCx) ?? xml;
 }

@@ -7,7 +7,7 @@ import type { CommentAnchor } from '../../../composer/element-comment/request.ts
 import type { TableCellPosition } from '../../references/element-refs.ts';
 import type { LoadedDeck } from '../load/load-deck.ts';
 import { DEFAULT_FONT } from '../text/layout.ts';
-import { withPlainText } from '../text/rich-text.ts';
+import { plainTextOf, readRichText, withPlainText } from '../text/rich-text.ts';
 import { type CellRange, cellAt, holdsText, withCells, withTextLayout } from './elements.ts';
 import { SlideHistory } from './history.ts';
 
@@ -38,6 +38,8 @@ export interface SlideEditorState {
 
 const THEME: PptTheme = { themeColor: '#5b9bd5', fontColor: '#333', backgroundColor: '#fff', fontName: DEFAULT_FONT };
 const NO_SELECTION = { selectedIds: [], cells: undefined, isTyping: false };
+
+const contentOf = (element: EditorElement) => textLayoutOf(element)?.content;
 
 export const elementPlainText = (element: EditorElement | undefined) => (element ? elementText(element) : '');
 
@@ -112,6 +114,35 @@ export class SlideEditor {
     this.store.setState({ slides: withSourceIds(this.state.slides, ids) });
   }
 
+  /**
+   * Makes later edits start from what a save wrote. A rewritten paragraph has lost its mixed formats in the file, so an
+   * undo brings back only its words: the next save would have to refuse the formats.
+   */
+  acceptSave(built: EditorSlide[], { onlyTexts }: { onlyTexts: boolean }): void {
+    const { origins } = this.drawings;
+    const contents = new Map<string, string | undefined>();
+    for (const element of built.flatMap(({ elements }) => elements)) {
+      const origin = origins.get(element.id);
+      if (!origin || origin.saved === element) continue;
+      const content = contentOf(element);
+      if (content !== contentOf(origin.saved)) contents.set(element.id, content);
+      origins.set(element.id, origin.afterSave(onlyTexts ? withTextLayout(origin.saved, { content }) : element));
+    }
+
+    const isStale = (one: EditorElement) => contents.has(one.id) && contentOf(one) !== contents.get(one.id);
+    const hasStale = ({ elements }: EditorSlide) => elements.some(isStale);
+    const reword = (one: EditorElement) =>
+      withTextLayout(one, { content: withPlainText(contents.get(one.id), plainTextOf(readRichText(contentOf(one)))) });
+    const rewrite = (slides: EditorSlide[]) =>
+      slides.map((slide) =>
+        hasStale(slide)
+          ? { ...slide, elements: slide.elements.map((one) => (isStale(one) ? reword(one) : one)) }
+          : slide,
+      );
+    this.#history.rewrite(rewrite);
+    if (this.state.slides.some(hasStale)) this.store.setState({ slides: rewrite(this.state.slides) });
+  }
+
   setSlideEditorSlideIndex(slideIndex: number): void {
     if (slideIndex === this.state.slideIndex || !this.state.slides[slideIndex]) return;
     this.#history.flush();
@@ -169,7 +200,7 @@ export class SlideEditor {
 
   setText(slideIndex: number, element: EditorElement, text: string, cell?: TableCellPosition): void {
     // Starting from the file's content lets a paragraph get its formats back when its words are restored.
-    const template = textLayoutOf(this.drawings.origins.get(element.id)?.element ?? element)?.content;
+    const template = contentOf(this.drawings.origins.get(element.id)?.saved ?? element);
     const change = (current: EditorElement) =>
       cell
         ? withCells(current, { from: cell, to: cell }, (old) => ({ ...old, text }))

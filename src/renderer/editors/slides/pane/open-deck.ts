@@ -12,7 +12,7 @@ export type OpenDeck = Awaited<ReturnType<typeof openDeck>>;
 /** Pairs an editor with the baseline of its file. Rejects with a message for the user. */
 export async function openDeck(
   loaded: ArrayBuffer,
-  document: Pick<EditorTab, 'save' | 'markDirty'>,
+  document: Pick<EditorTab, 'save' | 'markDirty' | 'getState'>,
   onContextComment: SlideEditorMountOptions['onContextComment'],
 ) {
   const buffer = withoutTrailingLineBreaks(loaded);
@@ -24,11 +24,17 @@ export async function openDeck(
 
   async function save(host: SaveHost): Promise<boolean> {
     let produced: ProducedSave | undefined;
-    const produce = async () => (produced = await produceSave(editor, baseline, host))?.bytes;
+    async function produce() {
+      // A save that waited for a reload would replace the newer file without a conflict.
+      if (document.getState().loadedBuffer !== loaded) return undefined;
+      produced = await produceSave(editor, baseline, host);
+      return produced?.bytes;
+    }
     if (!(await document.save(produce, { backup: true })) || !produced) return false;
     isAssigningIds = true;
     editor.assignSlideEditorElementSourceIds(produced.assignedSourceIds);
     isAssigningIds = false;
+    editor.acceptSave(produced.slides, { onlyTexts: produced.isPartial === true });
     baseline = produced.nextBaseline();
     if (produced.isPartial && hasUnsavedChanges(baseline, editor.getSlideEditorSlides())) document.markDirty();
     return true;

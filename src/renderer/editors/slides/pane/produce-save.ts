@@ -16,6 +16,8 @@ export interface SaveHost {
 
 export interface ProducedSave {
   bytes: Uint8Array;
+  /** What the bytes were built from. */
+  slides: EditorSlide[];
   assignedSourceIds?: Record<string, string>;
   /** Some changes may be missing from the bytes. */
   isPartial?: boolean;
@@ -42,6 +44,7 @@ export async function produceSave(
     const written = withSourceIds(slides, assignedSourceIds);
     return {
       bytes,
+      slides,
       assignedSourceIds,
       nextBaseline: () => refreshSurgicalBaseline(bytes, written, theme, viewportRatio),
     };
@@ -59,6 +62,7 @@ async function producePartialSave(
 ): Promise<ProducedSave | undefined> {
   const produced = (bytes: Uint8Array, operations?: PptEditOperation[]): ProducedSave => ({
     bytes,
+    slides,
     isPartial: true,
     nextBaseline: () =>
       refreshSurgicalBaseline(bytes, slides, previous.theme, previous.viewportRatio, { previous, operations }),

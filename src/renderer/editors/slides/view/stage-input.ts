@@ -49,6 +49,23 @@ export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boole
   return true;
 }
 
+function copyInto(data: DataTransfer, editor: SlideEditor): void {
+  copySelection(editor);
+  data.setData(COPY_TYPE, clipboardKey()!);
+  data.setData('text/plain', editor.selection.map(elementText).join('\n'));
+}
+
+/** Also fills the system's clipboard, or the paste shortcut would insert whatever that held before. */
+export function copyFromMenu(editor: SlideEditor): void {
+  function write(event: ClipboardEvent): void {
+    event.preventDefault();
+    copyInto(event.clipboardData!, editor);
+  }
+  document.addEventListener('copy', write);
+  if (!document.execCommand('copy')) copySelection(editor);
+  document.removeEventListener('copy', write);
+}
+
 /** Clipboard events go to the document when the focused element can't be edited. */
 export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -61,9 +78,7 @@ export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElem
         else if (data.files[0]) void insertPictureFile(editor, data.files[0]);
         else if (data.getData('text/plain').trim()) insertTextBox(editor, data.getData('text/plain'));
       } else if (editor.selection.length > 0) {
-        copySelection(editor);
-        data.setData(COPY_TYPE, clipboardKey()!);
-        data.setData('text/plain', editor.selection.map(elementText).join('\n'));
+        copyInto(data, editor);
         if (event.type === 'cut') removeSelection(editor);
       }
     }

@@ -1,7 +1,8 @@
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../../../ui/menu.tsx';
-import { clipboardKey, copySelection, insertTextBox, pasteElements, removeSelection } from '../model/commands.ts';
+import { clipboardKey, insertTextBox, pasteElements, removeSelection } from '../model/commands.ts';
 import type { SlideCommentTarget } from '../model/slide-editor.ts';
 import { useEditor } from './context.ts';
+import { copyFromMenu } from './stage-input.ts';
 
 export interface StageMenuRequest {
   at: Point;
@@ -13,7 +14,7 @@ export function StageMenu({ at, target, onClose }: StageMenuRequest & { onClose(
   const editor = useEditor();
   const comment = editor.requestSlideEditorContextComment;
   function cut(): void {
-    copySelection(editor);
+    copyFromMenu(editor);
     removeSelection(editor);
   }
   return (
@@ -25,7 +26,7 @@ export function StageMenu({ at, target, onClose }: StageMenuRequest & { onClose(
         </>
       )}
       {target && <MenuItem onSelect={cut}>剪切</MenuItem>}
-      {target && <MenuItem onSelect={() => copySelection(editor)}>复制</MenuItem>}
+      {target && <MenuItem onSelect={() => copyFromMenu(editor)}>复制</MenuItem>}
       <MenuItem disabled={!clipboardKey()} onSelect={() => pasteElements(editor)}>
         粘贴
       </MenuItem>
