@@ -67,6 +67,8 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
   await input.send('Input.insertText', { text: '你好' });
   await page.keyboard.press('Enter');
   await page.keyboard.type('next');
+  await editor.showTab('符号');
+  await editor.button('★').click();
   await page.keyboard.press('Escape');
   await audit('slide editor');
   await editor.append(editor.element('季度总结'), '错字');
@@ -76,7 +78,7 @@ test('text is typed, undone, saved without touching other paragraphs, and there 
 
   const slide = await slideOnDisk('文字.pptx', 1);
   expect(slide).toContain(KEPT);
-  expect(slide).toMatch(/<a:t>末段你好<\/a:t>.*<a:t>next<\/a:t>/);
+  expect(slide).toMatch(/<a:t>末段你好<\/a:t>.*<a:t>next★<\/a:t>/);
   expect(await onDisk('文字.pptx.bak')).toEqual(DECK);
   await open('文字.pptx');
   await editor.element(/末段你好\s*next/).waitFor();
@@ -128,6 +130,7 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.thumbnail(2).click();
   await editor.stage.getByText('华东').locator('xpath=ancestor::td').click();
   await set('填充', '#ffff00');
+  await set('字号', '28');
   await editor.button('插入文本框').click();
   await page.keyboard.insertText('新文本');
   await editor.button('加粗').click();
@@ -149,7 +152,8 @@ test('every kind of change that a save can write is there on reopening', async (
   await editor.ofType('image').dispatchEvent('dblclick');
   expect(await valueOf('形状')).toBe('ellipse');
   await editor.stage.locator('[data-cell-index="1_0"]').click({ position: { x: 3, y: 3 } });
-  expect(await valueOf('填充')).toBe('#ffff00');
+  expect([await valueOf('填充'), await valueOf('字号')]).toEqual(['#ffff00', '28']);
+  expect(await slideOnDisk('全部.pptx', 2)).toMatch(/sz="2800"(?:(?!<a:t>).)*<a:t>华东/);
   await editor.thumbnail(2).click();
   expect(await editor.notes.inputValue()).toBe('提到 <word> 与 &amp;');
   expect([await valueOf('切换效果'), await valueOf('渐变角度')]).toEqual(['fade', '45']);
@@ -248,12 +252,14 @@ test('table text is saved by the office application, whose failure leaves the fi
 
 test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {
   await open('拒绝.pptx', DECK);
-  await editor.thumbnail(2).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '删除页面' }).click();
-  await editor.button('保存').click();
-  await editor.dialog.getByText('无法安全保存：页数已变化（基线 2 页，当前 1 页）。').waitFor();
-  await answer('确定');
-  await editor.button('撤销').click();
+  for (const [name, count] of Object.entries({ 删除页面: 1, 复制页面: 3 })) {
+    await editor.thumbnail(2).click({ button: 'right' });
+    await page.getByRole('menuitem', { name }).click();
+    await editor.button('保存').click();
+    await editor.dialog.getByText(`无法安全保存：页数已变化（基线 2 页，当前 ${count} 页）。`).waitFor();
+    await answer('确定');
+    await editor.button('撤销').click();
+  }
 
   await editor.thumbnail(2).press('Alt+ArrowUp');
   await editor.thumbnail(1).click();

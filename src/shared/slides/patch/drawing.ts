@@ -5,7 +5,7 @@ import { CANVAS_WIDTH } from '../model.ts';
 
 /** The width of a 16:9 slide, in EMU. */
 export const DEFAULT_SLIDE_CX = 12_192_000;
-const EMU_PER_POINT = 12_700;
+export const EMU_PER_POINT = 12_700;
 
 export const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'];
 // The children of a shape's properties have a fixed order.

@@ -1,6 +1,7 @@
 import type { SlideData, SlideHandle } from '@aiden0z/pptx-renderer';
 import { editChildren, editFirst, findElement, withContent } from '#shared/files/xml-text';
 import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
+import { EMU_PER_POINT } from '#shared/slides/patch/drawing';
 import { createNewImageShapeXml } from '#shared/slides/patch/new-shapes';
 import { parseImageDataUrl } from '#shared/slides/patch/package';
 import { patchPictureImageStyle } from '#shared/slides/patch/picture';
@@ -50,6 +51,7 @@ const NO_BACKGROUND = '<p:bg><p:bgPr><a:noFill/></p:bgPr></p:bg>';
  */
 export class DeckDrawings {
   readonly scale: number;
+  readonly pointsPerUnit: number;
   /** By element id. */
   readonly origins = new Map<string, Origin>();
   readonly #source: Source;
@@ -60,6 +62,7 @@ export class DeckDrawings {
     this.#source = source;
     this.scale = CANVAS_WIDTH / source.model.width;
     this.#slideCx = source.model.width * EMU_PER_PIXEL;
+    this.pointsPerUnit = this.#slideCx / CANVAS_WIDTH / EMU_PER_POINT;
     for (const [index, loaded] of slides.entries()) {
       const data = source.model.slides.find(({ slidePath }) => slidePath === paths[index]);
       if (!data) throw new Error(`${paths[index]} can't be drawn`);

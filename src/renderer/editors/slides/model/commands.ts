@@ -77,7 +77,7 @@ export function insertTextBox(editor: SlideEditor, text = ''): void {
     content: uniformContent(text),
     defaultColor: '#333333',
     defaultFontName: DEFAULT_FONT,
-    fontSize: 24,
+    fontSize: 24 / editor.drawings.pointsPerUnit,
     lineHeight: 1.2,
     paragraphSpace: 0,
   };

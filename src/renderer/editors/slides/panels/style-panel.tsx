@@ -57,6 +57,13 @@ export function StylePanel({ selection }: { selection: EditorElement[] }) {
   );
 }
 
+/** Shows a size of canvas units in points, as presentation programs do. */
+function FontSizeField({ value, onChange }: { value: number; onChange(size: number): void }) {
+  const { pointsPerUnit } = useEditor().drawings;
+  const setPoints = (points: number) => onChange(points / pointsPerUnit);
+  return <NumberField label="字号" min={6} max={400} value={value * pointsPerUnit} onChange={setPoints} />;
+}
+
 /** A text box takes these formats only until it is first saved. */
 function NewTextFields({ box }: { box: EditorElement }) {
   const editor = useEditor();
@@ -67,10 +74,7 @@ function NewTextFields({ box }: { box: EditorElement }) {
   }
   return (
     <>
-      <NumberField
-        label="字号"
-        min={6}
-        max={400}
+      <FontSizeField
         value={box.fontSize ?? 20}
         onChange={(fontSize) => editor.updateSelection((one) => ({ ...one, fontSize }))}
       />
@@ -107,10 +111,7 @@ function TablePanel({ table }: { table: EditorElement }) {
     <>
       <ColorField label="文字颜色" value={style.color ?? '#000'} onChange={(color) => set({ color })} />
       <FontField value={style.fontname ?? DEFAULT_FONT} onChange={(fontname) => set({ fontname })} />
-      <NumberField
-        label="字号"
-        min={6}
-        max={400}
+      <FontSizeField
         value={Number.parseFloat(style.fontsize ?? '18')}
         onChange={(size) => set({ fontsize: `${size}px` })}
       />
