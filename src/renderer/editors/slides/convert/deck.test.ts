@@ -2,7 +2,7 @@ import type { Fill } from 'pptxtojson';
 import { expect, test } from 'vitest';
 import { convertCssUnits, minFontSizeFromHtml } from './css-units.ts';
 import { convertFillToBackground, convertPptxJsonToSlides, noteHtmlToText, transitionToTurningMode } from './deck.ts';
-import type { ParsedGroup, ParsedObject } from './parsed.ts';
+import type { ParsedElement, ParsedGroup, ParsedObject } from './parsed.ts';
 
 const chart = (id: string, order: number): ParsedObject => {
   return { type: 'object', kind: 'chart', id, order, left: 0, top: 0, width: 20, height: 10, rotate: 0 };
@@ -40,6 +40,14 @@ test.each([
   ['zoom', 'l', undefined],
 ])('the transition %s %s is %s', (type, direction, mode) => {
   expect(transitionToTurningMode({ type, direction, duration: 1 })).toBe(mode);
+});
+
+test("a text's colour and font are those of its first words, not of a blank line before them", () => {
+  const line = (style: string, text: string) => `<p><span style="${style}">${text}</span></p>`;
+  const content = line('color: #000000; font-family: Arial', ' ') + line('color: #ff0000; font-family: 宋体', '字');
+  const box = { ...chart('2', 0), type: 'text', content } as unknown as ParsedElement;
+  const [slide] = convertPptxJsonToSlides({ slides: [{ elements: [box] }] }).slides;
+  expect(slide!.elements).toMatchObject([{ defaultColor: '#ff0000', defaultFontName: '宋体' }]);
 });
 
 test('a gradient keeps its outer colours, and needs two', () => {

@@ -101,9 +101,10 @@ function fillOf({ fill }: Shape | Text): string | undefined {
   return fill?.type === 'color' ? readColor(fill.value) : undefined;
 }
 
-/** The first value that the rich text gives the property. */
+/** The first value that the rich text gives the property. Blank runs count only if there are no others. */
 function firstStyle(html: string, property: string): string | undefined {
-  const styles = Array.from(html.matchAll(/<\w+ style="([^"]*)"/g), ([, style]) => decodeHtmlEntities(style!));
+  const shown = htmlToText(html) ? html.replace(/<span\b[^<>]*>\s*<\/span>/g, '') : html;
+  const styles = Array.from(shown.matchAll(/<\w+ style="([^"]*)"/g), ([, style]) => decodeHtmlEntities(style!));
   return new RegExp(`(?:^|;)\\s*${property}:\\s*([^;]+)`).exec(styles.join(';'))?.[1];
 }
 
