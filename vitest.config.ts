@@ -7,6 +7,8 @@ export default defineConfig({
   test: {
     projects: [
       {
+        // Node would load this package's browser bundle, which has no named exports.
+        resolve: { alias: { pptxtojson: 'pptxtojson/dist/index.js' } },
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts', 'scripts/**/*.test.mjs'],

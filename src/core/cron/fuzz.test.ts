@@ -1,6 +1,9 @@
+import { expect, test } from 'vitest';
 import { cronMatchesMinute, nextCronFireAt } from '#shared/cron/cron-expression';
+import { itemsOf } from '#shared/lib/fields';
 import { fuzz } from '#shared/testing/fuzz';
-import { mutatedText } from '#shared/testing/mutate';
+import { mutatedJson, mutatedText } from '#shared/testing/mutate';
+import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun } from './protocol/cloud-records.ts';
 import { cronExprToSchedule, parseCronExprToTaskSchedule, toGatewayFiveFieldCron } from './schedules.ts';
 
 const NOW = Date.UTC(2026, 0, 1);
@@ -16,3 +19,32 @@ fuzz(
     parseCronExprToTaskSchedule({ expression });
   },
 );
+
+const run = { jobId: 'j', ts: NOW, runAtMs: NOW, durationMs: 5, status: 'ok', summary: '好' };
+const schedules = [
+  { kind: 'every', everyMs: 60_000 },
+  { kind: 'at', at: '2026-02-01T09:00:00' },
+  { kind: 'cron', expr: '0 9 24 12 *', tz: 'Asia/Shanghai' },
+];
+const jobs = schedules.map((schedule) => ({
+  id: 'j',
+  name: '报',
+  schedule,
+  createdAtMs: NOW,
+  state: { nextRunAtMs: NOW },
+}));
+
+fuzz('cloud jobs and runs', mutatedJson({ jobs, runs: [{ day: [run, run] }] }), (reply) =>
+  JSON.stringify([itemsOf(reply.jobs).map(mapCloudCronJob), flattenQueryTimeListAns(reply.runs).map(mapCloudCronRun)]),
+);
+
+test.each([
+  ['a creation time beyond the calendar', { createdAtMs: 1e308 }],
+  ['an object as its interval', { schedule: { kind: 'every', everyMs: { toString: 0 } } }],
+])('a cloud job with %s is still listed', (_, members) => {
+  expect(mapCloudCronJob({ ...jobs[2], ...members })?.id).toBe('j');
+});
+
+test('a run whose time is no number is sorted last', () => {
+  expect(flattenQueryTimeListAns([{ day: [{ ts: { toString: 0 } }, run] }])[0]).toBe(run);
+});

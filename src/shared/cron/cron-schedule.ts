@@ -128,7 +128,8 @@ export function fixedDateExpression(runAt: number, now: number): string {
 
 /** Goes back one day, because the gateway also updates a job's timestamp while the job runs. */
 export function fixedDateReference(writtenAt = Date.now()): number {
-  return writtenAt - DAY_MS;
+  // A peer's time can be too large for a date.
+  return (Math.abs(writtenAt) < 1e15 ? writtenAt : Date.now()) - DAY_MS;
 }
 
 function stepOf(field: string, max: number): number | undefined {

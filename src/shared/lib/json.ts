@@ -14,3 +14,16 @@ export function limitDepth(value: unknown, levels = 32): unknown {
   if (Array.isArray(value)) return value.map((item) => limitDepth(item, levels - 1));
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, limitDepth(item, levels - 1)]));
 }
+
+const MAX_DEPTH = 200;
+
+/** `JSON.parse` accepts any depth, but serialising or walking a very deep value overflows the stack. */
+export function isTooDeep(value: unknown, depth = 0): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return depth >= MAX_DEPTH || Object.values(value).some((member) => isTooDeep(member, depth + 1));
+}
+
+/** Returns the value itself, or a copy without its deepest levels if it is too deep. */
+export function withinDepth(value: unknown): unknown {
+  return isTooDeep(value) ? limitDepth(value, MAX_DEPTH) : value;
+}

@@ -4,17 +4,43 @@ import { unzipSync, zipSync } from 'fflate';
 
 /** Deep enough to overflow the stack of a recursive reader. */
 const DEPTH = 12_000;
+export const DEEP_JSON = '['.repeat(DEPTH) + ']'.repeat(DEPTH);
 const NUMBERS = ['0', '-1', '0.5', '2147483648', '99999999999999999999', '1e308', '-1e308'];
 const TEXTS = [
   ...NUMBERS,
-  ...['', ' ', 'NaN', '__proto__', 'constructor', '../..', '%', '\0', '\ud800', '{', '[null]', 'null', 'https://%'],
-  ...['&#x110000;', 'A0', 'A1:XFD1048576', '*/0', ' '.repeat(30_000) + 'x', '<'.repeat(30_000)],
+  '',
+  ' ',
+  'NaN',
+  '__proto__',
+  'constructor',
+  '../..',
+  '%',
+  '\0',
+  '\ud800',
+  '{',
+  '[null]',
+  'null',
+  'https://%',
+  '&#x110000;',
+  'A0',
+  'A1:XFD1048576',
+  '*/0',
+  ' '.repeat(30_000) + 'x',
+  '<'.repeat(30_000),
 ];
 const JSON_TEXTS = [
   ...NUMBERS,
   ...TEXTS.map((text) => JSON.stringify(text)),
-  ...['null', 'true', '[]', '{}', '[null]', '[{}]', '[[]]', '{"toString":0}', '{"__proto__":{"a":1}}'],
-  '['.repeat(DEPTH) + ']'.repeat(DEPTH),
+  'null',
+  'true',
+  '[]',
+  '{}',
+  '[null]',
+  '[{}]',
+  '[[]]',
+  '{"toString":0}',
+  '{"__proto__":{"a":1}}',
+  DEEP_JSON,
   '{"a":'.repeat(DEPTH) + '0' + '}'.repeat(DEPTH),
 ];
 
@@ -34,7 +60,7 @@ function mutants<T>(samples: T[], apply: (input: T, edit: Edit, note: (change: s
   return fc.tuple(fc.nat(samples.length - 1), edits).map(([index, list]): Mutant<T> => {
     const changes = [`sample ${index}`];
     const note = (change: string) => void changes.push(change.slice(0, 200));
-    return { input: list.reduce((input, edit) => apply(input, edit, note), samples[index]!), changes };
+    return { input: list.reduce<T>((input, edit) => apply(input, edit, note), samples[index]!), changes };
   });
 }
 

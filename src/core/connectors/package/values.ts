@@ -86,7 +86,10 @@ export function platforms(value: unknown): PackagePlatform[] {
   return list;
 }
 
-/** Throws for bytes that are not UTF-8. */
 export function decodeJson(bytes: Uint8Array): unknown {
-  return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  try {
+    return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  } catch {
+    return refuse('连接器包的描述文件已损坏');
+  }
 }

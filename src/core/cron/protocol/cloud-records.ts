@@ -60,7 +60,7 @@ export function mapCloudCronRun(row: Fields): CronRun | undefined {
 
 /** Returns the run rows of all buckets, newest first. */
 export function flattenQueryTimeListAns(ans: unknown): Fields[] {
-  const timeOf = ({ ts }: Fields) => Number(ts) || 0;
+  const timeOf = ({ ts }: Fields) => numberOf(ts) ?? 0;
   return itemsOf(ans)
     .flatMap((bucket) => Object.values(bucket).flatMap(itemsOf))
     .sort((a, b) => timeOf(b) - timeOf(a));

@@ -7,7 +7,7 @@ import {
   CLOUD_ONETIME_NAME_SUFFIX,
   stripCronScheduleNameSuffix,
 } from '#shared/cron/job-names';
-import { type Fields, textOf } from '#shared/lib/fields';
+import { type Fields, idOf, textOf } from '#shared/lib/fields';
 import { type StoredSchedule, parseCronExprToTaskSchedule } from '../schedules.ts';
 
 /** Always at UTC+08:00, the offset with which the cloud's times are written. */
@@ -40,7 +40,7 @@ export function cloudScheduleToTaskSchedule(
   const kind = textOf(schedule.kind)?.toLowerCase();
   const timezone = textOf(schedule.tz) ?? textOf(hints.timezone) ?? DEFAULT_CLOUD_CRON_TIMEZONE;
   if (kind === 'every') {
-    const everyMs = Number(schedule.everyMs);
+    const everyMs = Number(idOf(schedule.everyMs));
     return Number.isFinite(everyMs) && everyMs > 0
       ? { kind: 'interval', everyMs }
       : { kind: 'cron', expr: '', timezone };

@@ -4,7 +4,7 @@ import { extractSyncTopicFileBlocks } from '#core/reports';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
+import { isTooDeep, parseJson } from '#shared/lib/json';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
 import {
@@ -24,7 +24,6 @@ import {
   mobileFrameNeedsDefaultWorkspace,
   mobileFrameSenderDeviceType,
 } from '../frames/inbound.ts';
-import { isTooDeep } from '../frames/parse-frame.ts';
 import { messageParts, STREAM_METHOD, textFromParts } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
 import type { MobileMirrorSignal, SignalOf } from '../frames/signals.ts';

@@ -1,11 +1,12 @@
 import { errorMessage } from '#shared/lib/errors';
 import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib/fields';
+import { isTooDeep } from '#shared/lib/json';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import { BoundedMap } from '../bounded-map.ts';
 import type { MobileChatStore } from '../chat-store.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';
 import { extractOutboundAgentMirror } from '../frames/outbound.ts';
-import { isTooDeep, resultOfAgentResponse } from '../frames/parse-frame.ts';
+import { resultOfAgentResponse } from '../frames/parse-frame.ts';
 import { textFromParts } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';

@@ -1,5 +1,6 @@
 // Every parser returns undefined for a response that it can't read.
 import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { withinDepth } from '#shared/lib/json';
 import {
   isSoftDeletedStatus,
   DELETE_TOPIC_EVENT,
@@ -25,7 +26,7 @@ import type { InteractionsPage, TopicRow } from './types.ts';
 const succeeded = ({ code }: Fields) => code === undefined || code === null || code === 0 || code === '0';
 
 function dataOf(response: unknown, event: string): Fields | undefined {
-  const fields = fieldsOf(response);
+  const fields = fieldsOf(withinDepth(response));
   return fields.event === event && succeeded(fields) && isFields(fields.data) ? fields.data : undefined;
 }
 
@@ -37,7 +38,7 @@ function pagingOf({ page, page_size: pageSize, has_more: hasMore }: Fields) {
 const idsOf = (value: unknown) => (Array.isArray(value) ? value.flatMap((id) => textOf(id) ?? []) : []);
 
 export function parseQueryTopicsResponse(response: unknown) {
-  const fields = fieldsOf(response);
+  const fields = fieldsOf(withinDepth(response));
   const { event, data } = fields;
   if (event !== QUERY_TOPICS_EVENT || !isFields(data)) return undefined;
   // An error must not pass for an empty list, because the caller deletes the topics that the list lacks.

@@ -45,7 +45,7 @@ export function mapChipsPage(reply: unknown): ChipsPage {
       categories: itemsOf(column.subColumns).map(mapChipsCategory),
     };
   });
-  return { pageId, version: Number(page.version) || 1, scenes };
+  return { pageId, version: Number(idOf(page.version)) || 1, scenes };
 }
 
 function mapChipsCategory(column: Fields): ChipsCategory {

@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, firstText, itemsOf, textOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
+import { parseJson, withinDepth } from '#shared/lib/json';
 import { COLUMN_QUERY_PATH, PAGE_QUERY_PATH, PAGE_TYPE } from '#shared/skills/gallery';
 import type {
   MarketColumnPage,
@@ -107,7 +107,7 @@ export function parseExampleEntries(raw: unknown): MarketExample[] {
 export function pickExampleImage(raw: unknown): string {
   if (typeof raw === 'object' && raw) return Object.values(raw).map(pickExampleImage).find(Boolean) ?? '';
   const text = textOf(raw) ?? '';
-  if (text.startsWith('[')) return pickExampleImage(parseJson(text));
+  if (text.startsWith('[')) return pickExampleImage(withinDepth(parseJson(text)));
   return WEB_ADDRESS.test(text) ? text : '';
 }
 

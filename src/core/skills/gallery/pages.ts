@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
+import { parseJson, withinDepth } from '#shared/lib/json';
 import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
 
 /** What the gallery's catalogs have in common. */
@@ -12,7 +12,7 @@ const MAX_SLICES = 20;
 type MapItem<Item> = (item: Fields, columnName: string) => Item;
 
 export function firstPage(reply: unknown): Fields {
-  return itemsOf(itemsOf(fieldsOf(reply).contents)[0]?.pages)[0] ?? {};
+  return itemsOf(itemsOf(fieldsOf(withinDepth(reply)).contents)[0]?.pages)[0] ?? {};
 }
 
 /** Throws `emptyText` if the reply has no page. */
@@ -34,7 +34,7 @@ export function mapPage<Item>(reply: unknown, mapItem: MapItem<Item>, emptyText:
 
 /** Without `hasMore` in the reply, a full slice is taken to have a successor. */
 export function mapSlice<Item>(reply: unknown, limit: number, mapItem: MapItem<Item>): GallerySlice<Item> {
-  const { contents, columnName, hasMore } = fieldsOf(reply);
+  const { contents, columnName, hasMore } = fieldsOf(withinDepth(reply));
   const items = itemsOf(contents).map((item) => mapItem(item, textOf(columnName) ?? ''));
   return { contents: items, hasMore: typeof hasMore === 'boolean' ? hasMore : items.length >= limit };
 }

@@ -55,7 +55,7 @@ export class AgentExperts implements ExpertsFacet {
         const mapped = mapTeamPayloadToEvent(textOf(event_type), fieldsOf(event), conversationId, at);
         if (mapped) events.push(mapped);
       }
-      const next = Number(page.next_cursor);
+      const next = Number(idOf(page.next_cursor));
       // Stop if the cursor doesn't advance, to avoid an infinite loop.
       if (page.has_more !== true || !(next > cursor)) return events;
       cursor = next;

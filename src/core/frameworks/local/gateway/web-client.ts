@@ -84,7 +84,7 @@ export class GatewayWebClient {
       return this.#acknowledgement.resolve(ACKNOWLEDGEMENT, undefined);
     }
     const { type, event, id, ok, payload, error, code } = fieldsOf(message);
-    if (type === 'event') return this.#events.onEvent({ event: String(event), payload: fieldsOf(payload) });
+    if (type === 'event') return this.#events.onEvent({ event: textOf(event) ?? '', payload: fieldsOf(payload) });
     if (type !== 'res' || typeof id !== 'string') return;
     if (ok !== false) return this.#replies.resolve(id, fieldsOf(payload));
     this.#replies.reject(id, new FrameworkError(textOf(error) ?? 'request failed', textOf(code) ?? 'CRON_RPC_FAILED'));

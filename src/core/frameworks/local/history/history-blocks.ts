@@ -1,6 +1,6 @@
 import { CANCELLED_TOOL_RESULT } from '#shared/agent/agent-record';
 import type { BlockOf, ChatBlock, CompactStats, FileBlock } from '#shared/chat/chat';
-import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
 import { parseExpertToolResult } from '../experts/expert-results.ts';
 import {
   extractBlocks,
@@ -59,7 +59,7 @@ function toolUseBlock(record: Fields): BlockOf<'tool_use'> {
   const input = parseHistoryToolInput(call.arguments ?? call.args ?? call.input ?? {});
   return {
     type: 'tool_use',
-    toolName: String(call.name ?? call.tool_name ?? record.tool_name ?? 'tool'),
+    toolName: idOf(call.name ?? call.tool_name ?? record.tool_name) ?? 'tool',
     // Apply the same redaction as during streaming.
     toolInput: redactSensitiveToolArgs(input),
     ...(toolCallId && { toolCallId }),
@@ -71,7 +71,7 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   const call = fieldsOf(record.tool_call);
   const nested = fieldsOf(record.tool_result);
   const toolCallId = textOf(record.tool_call_id ?? nested.tool_call_id ?? call.tool_call_id ?? call.tool_id);
-  const toolName = String(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name ?? 'tool');
+  const toolName = idOf(record.tool_name ?? nested.tool_name ?? call.name ?? call.tool_name) ?? 'tool';
   const raw = record.result ?? record.tool_output ?? nested.result ?? '';
   const isCancelled = raw === CANCELLED_TOOL_RESULT;
   const toolOutput = isCancelled ? STOPPED_TOOL_TEXT : outputText(raw, TOOL_RESULT_LENGTH);

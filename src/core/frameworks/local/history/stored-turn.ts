@@ -90,7 +90,7 @@ export class StoredTurn {
   #addContent(record: Fields, member?: string): ChatBlock[] {
     const { event_type: eventType } = record;
     // The team's own events are read from the team history.
-    if (String(eventType).startsWith('team.')) return [];
+    if (textOf(eventType)?.startsWith('team.')) return [];
     const last = this.parts.at(-1)?.blocks.at(-1);
     const chunk = record.content ?? record.message;
     const continues = this.#previous?.eventType === eventType && this.#previous?.member === member;

@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
+import { withinDepth } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
 
 /** A request from the core to the agent. */
@@ -73,7 +74,7 @@ export function isConnectionAck(message: unknown): boolean {
 
 /** Returns undefined if the message isn't a response to a request. */
 export function readResponseFrame(message: unknown): E2aResponseFrame | undefined {
-  const frame = fieldsOf(message);
+  const frame = fieldsOf(withinDepth(message));
   const requestId = textOf(frame.request_id);
   if (!requestId || frame.type === 'event') return undefined;
   const body = fieldsOf(frame.body);

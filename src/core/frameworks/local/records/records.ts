@@ -1,6 +1,6 @@
 import type { BlockOf, ChatBlock, FileBlock } from '#shared/chat/chat';
 import { type Fields, fieldsOf, idOf, isFields, textOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
+import { parseJson, withinDepth } from '#shared/lib/json';
 
 /** Converts agent records to message blocks. Unknown content is skipped instead of throwing. */
 
@@ -48,10 +48,10 @@ function partBlocks(part: unknown): ChatBlock[] {
       return [toolUseBlock(part)];
     case 'toolresult':
       return [toolResultBlock(part)];
-    case 'image':
-      return part.url
-        ? [{ type: 'image', url: String(part.url), ...(part.mimeType ? { mimeType: String(part.mimeType) } : {}) }]
-        : [];
+    case 'image': {
+      const [url, mimeType] = [textOf(part.url), textOf(part.mimeType)];
+      return url ? [{ type: 'image', url, ...(mimeType && { mimeType }) }] : [];
+    }
     case 'file': {
       const file = mapChatFileEntry(part);
       return file ? [file] : [];
@@ -85,8 +85,7 @@ function toolResultBlock(part: Fields): BlockOf<'tool_result'> {
 }
 
 function toolNameOf(part: Fields): string | undefined {
-  const name = part.name ?? part.toolName ?? part.tool_name;
-  return name ? String(name) : undefined;
+  return idOf(part.name ?? part.toolName ?? part.tool_name);
 }
 
 /** Returns a string unchanged, and any other value as truncated JSON. */
@@ -97,7 +96,7 @@ export function outputText(output: unknown, jsonLength: number): string {
 /** Parses tool arguments given as a JSON object or array string. Returns anything else unchanged. */
 export function parseHistoryToolInput(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value;
-  return parseJson(value) ?? value;
+  return withinDepth(parseJson(value)) ?? value;
 }
 
 /** Maps a file delivered by the agent, preferring its local path to its download URL. */
