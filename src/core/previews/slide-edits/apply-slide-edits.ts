@@ -1,10 +1,10 @@
-import { BUILD_FLAVOR } from '#core/base';
+import { debugSetting } from '#core/base';
 import type { SlideAutomation } from '#shell/platform/office';
 import type { PptComEditorDeps, PptComOutcome } from './ppt-com-editor-service.ts';
 
 /** In a debug build, a Node program can take the place of the office application. */
 function developmentAutomation(): SlideAutomation | undefined {
-  const runner = BUILD_FLAVOR === 'debug' ? process.env.ZARN_OFFICE_RUNNER : undefined;
+  const runner = debugSetting('OFFICE_RUNNER');
   if (!runner) return undefined;
   return { script: '', command: (_script, job) => [process.execPath, [runner, job]], spareTempFolders: [] };
 }
