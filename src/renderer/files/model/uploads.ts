@@ -1,6 +1,6 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { zarn } from '../../bridge/zarn.ts';
-import { showToast, userSwitch, useToastStore } from '../../store/index.ts';
+import { showToast, userSwitch } from '../../store/index.ts';
 import {
   cards,
   failureOf,
@@ -17,13 +17,16 @@ const DROP_MAX_DEPTH = 20;
 
 type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskId'>;
 
-/** Uploads the files one by one under one card. Returns false if the user cancelled or the drive is full. */
+/** 'stopped': the user cancelled or the drive is full. 'failed': some files failed, and a toast says so. */
+type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
+
+/** Uploads the files one by one under one card. */
 async function uploadAll(
   items: UploadItem[],
   titleOf: (progress: string | undefined, error: string) => string,
-): Promise<boolean> {
+): Promise<UploadOutcome> {
   const [first] = items;
-  if (!first) return true;
+  if (!first) return 'uploaded';
   const taskId = cards.begin({
     name: items.length > 1 ? `${items.length}个文件` : first.name || '文件',
     total: items.length,
@@ -42,23 +45,25 @@ async function uploadAll(
     cards.setDone(taskId, index + 1);
   }
   finishTransfer();
-  if (forgetCancelledTransferTask(taskId)) return false;
+  if (forgetCancelledTransferTask(taskId)) return 'stopped';
   if (!failure) {
     const isRenamed = items.length === 1 && storedName && storedName !== first.name;
     cards.succeed(taskId, isRenamed ? { label: `已成功上传：云空间里已存在同名文件，另存为「${storedName}」` } : {});
-    return true;
+    return 'uploaded';
   }
   cards.drop(taskId);
-  if (failure.spaceFull) handleSpaceFull();
-  else
-    warnToast(titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error), failure.error);
-  return !failure.spaceFull;
+  if (failure.spaceFull) {
+    handleSpaceFull();
+    return 'stopped';
+  }
+  warnToast(titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error), failure.error);
+  return 'failed';
 }
 
 const retryTitle = (progress: string | undefined) =>
   progress ? `部分文件上传失败，请重试${progress}` : '文件上传失败，请重试';
 
-function uploadFilesToCloudFolder(parentId: string, files: NamedPath[]): Promise<boolean> {
+function uploadFilesToCloudFolder(parentId: string, files: NamedPath[]): Promise<UploadOutcome> {
   return uploadAll(
     files.map((file) => ({ ...file, parentId })),
     retryTitle,
@@ -132,10 +137,14 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   const reusedDirs: string[] = [];
   const problems: string[] = [];
   const hidden: string[] = [];
+  let hasFailedFiles = false;
 
   /** Returns false once the whole drop has to stop. */
   async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
-    if (signal.aborted || !(await uploadFilesToCloudFolder(parentId, files))) return false;
+    if (signal.aborted) return false;
+    const outcome = await uploadFilesToCloudFolder(parentId, files);
+    if (outcome === 'stopped') return false;
+    hasFailedFiles ||= outcome === 'failed';
     for (const { name, path } of folders) {
       // A link may lead in a circle.
       const content = depth < DROP_MAX_DEPTH ? await listLocalFolder(path) : undefined;
@@ -164,8 +173,8 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   finishTransfer();
   if (!isComplete) return;
   if (problems[0]) return warnToast(problems[0], problems.join('\n'));
-  // The warning about a failed file matters more.
-  if (useToastStore.getState().toast) return;
+  // The warning about a failed file matters more than the notices below.
+  if (hasFailedFiles) return;
   if (hidden.length > 0)
     warnToast(`已跳过 ${hidden.length} 个以“.”开头的隐藏文件或文件夹`, hidden.slice(0, 10).join('、'));
   else if (reusedDirs[0]) showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
