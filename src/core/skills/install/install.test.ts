@@ -25,6 +25,7 @@ describe('the swap', () => {
     // What a kill leaves behind is the folder as it is between two renames.
     const snapshots: string[] = [];
     await installSkillFromDir(userRoot, 'a.b', source, log, {
+      mark: (folder) => writeSkillOrigin(folder, { source: 'market' }),
       async rename(from, to) {
         snapshots.push(join(dir, `killed-${snapshots.length}`));
         cpSync(skillsDir, snapshots.at(-1)!, { recursive: true });
@@ -36,6 +37,8 @@ describe('the swap', () => {
     for (const snapshot of snapshots) await sweepStaleSkillDirs(snapshot, log);
     const versions = snapshots.map((snapshot) => readFileSync(join(snapshot, 'a.b/SKILL.md'), 'utf8'));
     expect(versions).toEqual(['old', 'old', 'new', 'new']);
+    const origins = await Promise.all(snapshots.map((snapshot) => readSkillOrigin(join(snapshot, 'a.b'))));
+    expect(origins.map((origin) => origin?.source)).toEqual([undefined, undefined, 'market', 'market']);
   });
 
   test.each([[[0]], [[1]], [[1, 2]]])('keeps the old version when the renames %j fail', async (failing) => {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { formatError, isHttpsUrl, stripUrlQuery } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 import type { MarketSkillInstallInput } from '#shared/skills/skills';
-import { type SkillLog, assertValidSkillSlug, rmInBackground, skillDir } from '../folders.ts';
+import { type SkillLog, assertValidSkillSlug, rmInBackground } from '../folders.ts';
 import { md5File } from '../packs/digests.ts';
 import { writeSkillOrigin } from '../packs/origin.ts';
 import { checkPack } from '../packs/signature.ts';
@@ -14,6 +14,8 @@ export type Downloader = (url: string, file: string) => Promise<void>;
 export interface InstallHooks {
   /** Vets the unpacked skill. Throwing cancels the install. */
   beforeInstall?(stagedPath: string): Promise<void>;
+  /** Writes the origin marker, see `SwapOptions`. */
+  mark?(folder: string): Promise<void>;
 }
 
 export function signatureMismatch(): ZarnError {
@@ -48,10 +50,11 @@ export async function installMarketSkill(
 
     const packMd5 = await md5File(pack);
     const signed = verdict === 'verified' || undefined;
-    await installSkillZip(userRoot, slug, pack, log, hooks);
-    await writeSkillOrigin(skillDir(userRoot, slug), { source: 'market', sourceUrl: packUrl, packMd5, signed }).catch(
-      (error: unknown) => log.warn(`[skill-market] ${slug} 写来源标记失败（技能已安装）: ${formatError(error)}`),
-    );
+    const mark = (folder: string) =>
+      writeSkillOrigin(folder, { source: 'market', sourceUrl: packUrl, packMd5, signed }).catch((error: unknown) =>
+        log.warn(`[skill-market] ${slug} 写来源标记失败（技能已安装）: ${formatError(error)}`),
+      );
+    await installSkillZip(userRoot, slug, pack, log, { ...hooks, mark });
     return { targets: ['rezuvevoviz'] };
   } finally {
     rmInBackground(workDir, log);
@@ -70,7 +73,7 @@ export async function installSkillZip(
   try {
     const skillRoot = await extractSkillZip(zipFile, workDir);
     await hooks.beforeInstall?.(skillRoot);
-    await installSkillFromDir(userRoot, slug, skillRoot, log);
+    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark: hooks.mark });
   } finally {
     rmInBackground(workDir, log);
   }

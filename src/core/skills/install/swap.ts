@@ -26,12 +26,14 @@ const changes = new SerialQueue();
 export interface SwapOptions {
   /** "copy" deletes the old version first. It is for disks on which folders can't be renamed. */
   mode?: 'rename' | 'copy';
+  /** Writes the origin marker into the new version before it takes its place, so that a kill can't separate them. */
+  mark?(folder: string): Promise<void>;
   rename?(from: string, to: string): Promise<void>;
 }
 
 const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
 
-/** Replaces a skill's folder by a copy of `skillRoot`, without its origin marker. A failure keeps the old version. */
+/** Replaces a skill's folder by a copy of `skillRoot`, without the origin marker that it may contain. A failure keeps the old version. */
 export async function installSkillFromDir(
   userRoot: string,
   slug: string,
@@ -39,7 +41,7 @@ export async function installSkillFromDir(
   log: SkillLog,
   options: SwapOptions = {},
 ): Promise<void> {
-  const { mode = process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase(), rename: move = renameDir } = options;
+  const { mode = process.env.ZARN_SKILL_INSTALL_MODE?.trim().toLowerCase(), rename: move = renameDir, mark } = options;
   assertValidSkillSlug(slug);
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   const target = join(skillsDir, slug);
@@ -50,8 +52,9 @@ export async function installSkillFromDir(
     if (mode === 'copy') {
       await removeDir(target);
       await copySkill(skillRoot, target);
+      await mark?.(target);
     } else {
-      isReused = await swap({ skillsDir, slug, skillRoot, log, move });
+      isReused = await swap({ skillsDir, slug, skillRoot, log, move, mark });
     }
     log.info(`[skill-market] ${slug} 已安装到 dovrin: ${target}${isReused ? `（复用 ${NODE_MODULES}）` : ''}`);
   });
@@ -64,10 +67,11 @@ interface Swap {
   skillRoot: string;
   log: SkillLog;
   move(from: string, to: string): Promise<void>;
+  mark?(folder: string): Promise<void>;
 }
 
 /** Returns whether the old version's packages were carried over. */
-async function swap({ skillsDir, slug, skillRoot, log, move }: Swap): Promise<boolean> {
+async function swap({ skillsDir, slug, skillRoot, log, move, mark }: Swap): Promise<boolean> {
   const suffix = uniqueInstallSuffix();
   const target = join(skillsDir, slug);
   const stage = join(skillsDir, `.${slug}.stage-${suffix}`);
@@ -75,6 +79,7 @@ async function swap({ skillsDir, slug, skillRoot, log, move }: Swap): Promise<bo
   let isMovedAside = false;
   try {
     await copySkill(skillRoot, stage);
+    await mark?.(stage);
     if (await exists(target)) {
       await move(target, old);
       isMovedAside = true;

@@ -1,6 +1,6 @@
-import { writeFile } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import { stripUrlQuery } from '#core/base';
+import { stripUrlQuery, writeFileAtomic } from '#core/base';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { readJson } from '../folders.ts';
 
@@ -43,7 +43,8 @@ export async function writeSkillOrigin(skillDir: string, origin: SkillOrigin): P
     signed,
     updatedAt,
   };
-  await writeFile(join(skillDir, SKILL_ORIGIN_FILE), JSON.stringify(marker, null, 2));
+  await access(skillDir);
+  await writeFileAtomic(join(skillDir, SKILL_ORIGIN_FILE), JSON.stringify(marker, null, 2));
 }
 
 export function md5Of(value: unknown): string | undefined {

@@ -44,10 +44,11 @@ export async function applyUpdate(
       log.info(`[skill-update] ${slug} 内容未变（仅包元数据差异），已推进基线`);
       return 'unchanged';
     }
-    await installSkillFromDir(userRoot, slug, skillRoot, log);
-    await writeSkillOrigin(dir, origin).catch((error: unknown) =>
-      log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
-    );
+    const mark = (folder: string) =>
+      writeSkillOrigin(folder, origin).catch((error: unknown) =>
+        log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
+      );
+    await installSkillFromDir(userRoot, slug, skillRoot, log, { mark });
     log.info(`[skill-update] ${slug} 已更新（${reason}）`);
     return 'updated';
   } finally {
