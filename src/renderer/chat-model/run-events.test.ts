@@ -129,6 +129,15 @@ test('events of another run and late events are ignored', () => {
   expect(play(undefined, [{ type: 'done' }])).toBeUndefined();
 });
 
+test('a keep-alive neither opens a run nor renames one', () => {
+  const keepAlive: Piece = { type: 'status', text: '', runId: 'r0' };
+  const placeholder: ChatRun = { ...sentRun, userMessageId: 'pending' };
+  expect(play(undefined, [keepAlive])).toBeUndefined();
+  expect(play(placeholder, [keepAlive])).toBe(placeholder);
+  const running = play(sentRun, [{ type: 'status', text: '正在检查' }])!;
+  expect(play(running, [{ type: 'status', text: '' }])).toMatchObject({ statusText: '正在检查', lastEventAt: 2000 });
+});
+
 test('a scheduled turn replaces a finished run but not an active one', () => {
   const begin: ChatStreamEvent = {
     type: 'lifecycle',

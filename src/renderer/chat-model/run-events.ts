@@ -42,6 +42,10 @@ export function applyRunEvent(run: ChatRun | undefined, event: ChatStreamEvent, 
       return run;
     case 'stopping':
       return isRunActive(run) && ownRun(run, event.runId) ? { ...run, status: 'stopping' } : run;
+    case 'status':
+      if (event.text || event.warning) break;
+      // An empty status is a keep-alive. The check of an old turn's video sends it too, so it must not open a run.
+      return isRunActive(run) && run.runId === event.runId ? { ...run, lastEventAt: now } : run;
   }
   // A scheduled task starts a new run after a finished one, without a send from this window.
   const isNext = event.type === 'lifecycle' && !isRunActive(run) && event.runId !== run?.runId;
