@@ -50,7 +50,15 @@ test('checks a file that has a cloud URL without uploading it', async () => {
   await files.check([{ type: 'file', name: 'a', url: path, sourceUrl: 'https://x/a' }], TURN);
   expect(uploaded).toEqual([]);
   expect(checked).toEqual([
-    { name: 'a', url: 'https://x/a', localPath: path, sessionId: 'c1', interactionId: 'r1', mimeType: undefined },
+    {
+      name: 'a',
+      url: 'https://x/a',
+      localPath: path,
+      source: 'model',
+      sessionId: 'c1',
+      interactionId: 'r1',
+      mimeType: undefined,
+    },
   ]);
 });
 

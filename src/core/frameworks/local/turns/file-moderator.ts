@@ -109,7 +109,7 @@ export class FileModerator {
     localPath: string | undefined,
   ): Promise<Verdict | undefined> {
     const { safety, upload, log } = this.#deps;
-    const file = { name, mimeType, localPath, sessionId: conversationId, interactionId: runId };
+    const file = { name, mimeType, localPath, source: 'model', sessionId: conversationId, interactionId: runId };
     const judge = async (target: ModerationTarget, type = mimeType) =>
       (await safety.checkFile({ ...file, url: target.reportUrl, mimeType: type })) === 'reject' ? 'reject' : target;
     try {
