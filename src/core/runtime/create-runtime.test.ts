@@ -61,6 +61,8 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  // Waits for the areas' pending writes.
+  for (const area of runtime.userAreas.toReversed()) await area.leave();
   await runtime.dispose();
   log.dispose();
   await rm(root, { recursive: true, force: true });
@@ -147,7 +149,9 @@ test('a source checkout never falls back to the installed agent', async () => {
   await copyFile(await installTestAgent(join(root, 'resources'), deps.platform), python);
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1), 5000);
-  expect(startedAgents()[0]?.env).toMatchObject({ ZARN_RUNTIME_SOURCE: 'source', ZARN_PYTHON_EXE: python });
+  const { env } = startedAgents()[0]!;
+  expect(env).toMatchObject({ ZARN_RUNTIME_SOURCE: 'source', ZARN_PYTHON_EXE: python });
+  expect(env.PATH?.startsWith(dirname(python))).toBe(true);
 });
 
 test("a conversation's permission limit survives a restart and never grants more than a turn requests", async () => {

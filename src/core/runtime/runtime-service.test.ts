@@ -105,6 +105,7 @@ test('starts the agent and gateway, and passes secrets only on stdin', async () 
     expect(env).not.toHaveProperty('CORE_TOKEN');
     expect(env).not.toHaveProperty('REZUVEVOVIZ_INHERITED');
     expect(env.REZUVEVOVIZ_HOME).toBe(runtime.workspaceDir());
+    expect(env.REZUVEVOVIZ_EXPERT_REPO_URL).toBe('pipe://expertRepo');
   }
   expect(lines.join('\n')).not.toContain('never-shown');
 });
@@ -131,6 +132,18 @@ test('restarts the agent and gateway immediately when they die, and requests a c
   process.kill(gateway.pid, 'SIGKILL');
   await started('gateway', 2);
   expect(runs('agent')).toHaveLength(2);
+});
+
+test('while tasks go to the cloud, only the gateway is restarted', async () => {
+  await runtime.ensureRunning();
+  runtime.setCloudActive(true);
+  process.kill((await started('gateway')).pid, 'SIGKILL');
+  await started('gateway', 2);
+
+  process.kill(runtime.getAgentChild()!.pid!, 'SIGKILL');
+  await vi.waitFor(() => expect(runtime.isRunning()).toBe(false));
+  await runtime.settled();
+  expect(runs('agent')).toHaveLength(1);
 });
 
 test('two quick restarts run sequentially', async () => {

@@ -122,7 +122,7 @@ export class RuntimeService implements AgentControl, UserArea {
     this.#health.acceptFrameworkHealth(health);
   }
 
-  /** While new tasks go to the cloud, the agent is neither checked nor restarted. */
+  /** While new tasks go to the cloud, the agent server is neither checked nor restarted. */
   setCloudActive(isActive: boolean): void {
     this.#isCloudActive = isActive;
   }
@@ -225,14 +225,18 @@ export class RuntimeService implements AgentControl, UserArea {
   /** Restarts any process that has exited. */
   #checkNow(): void {
     void this.#run(async (session) => {
-      if (!session || session.signal.aborted || this.#isCloudActive) return;
-      const { phase } = await this.probe();
-      const waits = session.processes.msUntilStartable();
-      if ((phase === 'stopped' || phase === 'error') && waits.agent === 0) await this.#startAndConnect(session);
-      if (phase !== 'connecting' && phase !== 'running') return;
-      if (phase === 'connecting') this.#deps.onConnectionNeeded();
-      if (waits.gateway === 0) await session.processes.ensureGateway();
+      if (!session || session.signal.aborted) return;
+      if (!this.#isCloudActive) await this.#checkAgent(session);
+      // A running agent always needs its gateway, which also serves the phone and the scheduled tasks.
+      if (session.processes.msUntilStartable().gateway === 0) await session.processes.ensureGateway();
     });
+  }
+
+  async #checkAgent(session: Session): Promise<void> {
+    const { phase } = await this.probe();
+    const isDown = phase === 'stopped' || phase === 'error';
+    if (isDown && session.processes.msUntilStartable().agent === 0) await this.#startAndConnect(session);
+    if (phase === 'connecting') this.#deps.onConnectionNeeded();
   }
 
   async #startAndConnect(session: Session): Promise<RuntimeHealth> {

@@ -37,7 +37,7 @@ export class ExpertRepoConfig implements UserArea {
     if (url && !/^https?:\/\/[\w.~:/?#@!$&()*+,;=%-]{1,200}$/.test(url)) {
       throw new Error('仓库地址格式不正确（如 http://repo.example.com:8080），留空 = 内置云端专家仓库');
     }
-    await writeFileAtomic(this.#file(), JSON.stringify(url ? { url } : {}));
+    await writeFileAtomic(this.#file(), JSON.stringify(url ? { url } : {}, null, 2));
     this.#log.info(url ? `[dovrin] 专家包仓库已指向外部仓库: ${url}` : '[dovrin] 专家包仓库已恢复内置云端适配器');
     if (!this.#agent.isRunning()) return;
     this.#log.info('[dovrin] 重启子进程使专家包仓库地址生效…');

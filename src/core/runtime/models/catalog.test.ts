@@ -92,7 +92,8 @@ test('the remote model list replaces the catalogue', async () => {
   const auto = { name: 'Auto', value: 'Auto-Model' };
 
   const mine = { ...named('mine'), gray: true };
-  const first = await offer(mine, named('a'), named('a b'), auto, { ...named('a'), rate: 1 });
+  const unusable = { name: 'x'.repeat(201), value: 'a' };
+  const first = await offer(mine, unusable, named('a'), named('a b'), auto, { ...named('a'), rate: 1 });
   expect(first).toEqual({ models: [mine, named('a'), auto], defaultModel: 'Auto-Model' });
   expect((await offer(named('a'), auto)).defaultModel).toBe('Auto-Model');
   expect((await offer({ ...auto, gray: true }, named('a'))).defaultModel).toBe('a');

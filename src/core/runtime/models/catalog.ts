@@ -98,7 +98,7 @@ export class ModelCatalogs implements UserArea {
   /** Replaces the catalogue with the models that the cloud offers the account. */
   applyRemoteModelCatalog(offered: unknown[]): Promise<ModelCatalog> {
     return this.#change((current) => {
-      const models = distinctEntries(offered.map(parseCatalogEntry)).filter((entry) => this.#isUsable(entry));
+      const models = distinctEntries(offered.map(parseCatalogEntry).filter((entry) => entry && this.#isUsable(entry)));
       if (!models[0]) throw new Error('远端模型目录为空（无有效条目）');
       const selectable = models.filter((entry) => !entry.gray);
       const chosen =

@@ -1,4 +1,4 @@
-import { delimiter, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { type BuildFlavor, type DeviceInfo, buildRuntimeEnv, logDayKey } from '#core/base';
 import type { LaunchForm } from './launch-form.ts';
 
@@ -23,6 +23,8 @@ export interface EnvironmentSource {
   runtimes: Record<string, string>;
   /** Variables for the memory sidecar. Empty if it isn't installed. */
   memory: Record<string, string>;
+  /** The repository that both children get expert packages from. */
+  expertRepoUrl: string;
   /** Addresses of the core's local proxies, for the agent server. */
   services: Record<string, string>;
 }
@@ -34,7 +36,7 @@ const LOOPBACK = '127.0.0.1';
  * agent's tools can't get any other way.
  */
 function buildEnv(source: EnvironmentSource) {
-  const { workspaceDir, resourcesDir, logDir, form, flavor, ports, proxy, runtimes, memory } = source;
+  const { workspaceDir, resourcesDir, logDir, form, flavor, ports, proxy, runtimes, memory, expertRepoUrl } = source;
   const dayLogDir = join(logDir, logDayKey(new Date()));
   return buildRuntimeEnv({
     REZUVEVOVIZ_DATA_DIR: workspaceDir,
@@ -48,8 +50,8 @@ function buildEnv(source: EnvironmentSource) {
     REZUVEVOVIZ_WEB_PORT: String(ports.web),
     AGENT_SERVER_HOST: LOOPBACK,
     AGENT_SERVER_PORT: String(ports.agent),
+    REZUVEVOVIZ_EXPERT_REPO_URL: expertRepoUrl,
     ...runtimes,
-    ...(form.kind === 'source' && sourceEnvironment(form.command, runtimes)),
     ZARN_APP_RESOURCES_DIR: resourcesDir,
     ZARN_SHADOW_HOST_EXE: join(resourcesDir, 'ruzuza-zeri/ruzuza-zeri.exe'),
     ZARN_SHADOW_HOST_PROTOCOL: '1',
@@ -65,20 +67,6 @@ function buildEnv(source: EnvironmentSource) {
     LC_ALL: 'C.UTF-8',
     ...memory,
   });
-}
-
-/** A checkout's interpreter comes first on the PATH, and stands in for the bundled Python if that is missing. */
-function sourceEnvironment(python: string, runtimes: Record<string, string>): Record<string, string> {
-  return {
-    ZARN_RUNTIME_SOURCE: 'source',
-    PATH: [dirname(python), runtimes.PATH].filter(Boolean).join(delimiter),
-    ...(runtimes.ZARN_RUNTIME_PYTHON_READY !== 'true' && {
-      ZARN_PYTHON_HOME: dirname(dirname(python)),
-      ZARN_PYTHON_BASE_EXE: python,
-      ZARN_PYTHON_EXE: python,
-      ZARN_RUNTIME_PYTHON_READY: 'true',
-    }),
-  };
 }
 
 export function buildAgentEnv(source: EnvironmentSource): Record<string, string> {

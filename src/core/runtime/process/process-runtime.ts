@@ -225,9 +225,9 @@ export class DovrinProcessRuntime {
     await this.#verify(form);
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
-    const expertRepo = (await this.#deps.expertRepoUrl?.()) || EXPERT_REPO_PIPE_BASE;
-    const services = { ...this.#deps.agentEnvironment(), REZUVEVOVIZ_EXPERT_REPO_URL: expertRepo };
-    const runtimes = this.#deps.runtimes.environment(this.#skillPython, this.#session.userRoot);
+    const expertRepoUrl = (await this.#deps.expertRepoUrl?.()) || EXPERT_REPO_PIPE_BASE;
+    const sourcePython = form.kind === 'source' ? form.command : undefined;
+    const runtimes = this.#deps.runtimes.environment(this.#skillPython, this.#session.userRoot, sourcePython);
     const memoryEnvironment = await memory.environment();
     this.#ports ??= await choosePorts();
     const { args, ...launch } = describe({
@@ -241,7 +241,8 @@ export class DovrinProcessRuntime {
       proxy,
       runtimes,
       memory: memoryEnvironment,
-      services,
+      expertRepoUrl,
+      services: this.#deps.agentEnvironment(),
     });
     return {
       ...launch,

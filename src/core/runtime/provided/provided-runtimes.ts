@@ -97,13 +97,21 @@ export class ProvidedRuntimes {
     });
   }
 
-  /** Environment variables that point the agent and its tools at the runtimes and the connectors' commands. */
-  environment({ interpreter, siteDir }: SkillPython = {}, userRoot = this.#deps.dataDir): Record<string, string> {
+  /**
+   * Environment variables that point the agent and its tools at the runtimes and the connectors' commands. The Python of
+   * a source checkout stands in for a missing bundled one.
+   */
+  environment(
+    { interpreter, siteDir }: SkillPython = {},
+    userRoot = this.#deps.dataDir,
+    sourcePython?: string,
+  ): Record<string, string> {
     const { node, git, python } = this.#deps.platform.runtimes;
     const program = <P extends string>(name: RuntimeName, layout: RuntimeLayout<P>, key: P) =>
       join(this.#root, name, layout.programs[key]);
     const isReady = (name: RuntimeName) => String(this.#ready.has(name));
-    const pythonExe = interpreter ?? program('python', python, 'python');
+    const venvPython = interpreter ?? (this.#ready.has('python') ? undefined : sourcePython);
+    const pythonExe = venvPython ?? program('python', python, 'python');
     const bash = program('git', git, 'bash');
     const commands = join(userRoot, CONNECTOR_COMMANDS_DIR);
     const legacy = join(this.#deps.dataDir, LEGACY_CONNECTORS_DIR);
@@ -113,7 +121,7 @@ export class ProvidedRuntimes {
       ...CONNECTOR_CATALOG.filter((row) => !row.retired).map(({ id }) => join(legacy, id)),
     ];
     return {
-      ZARN_PYTHON_HOME: interpreter ? dirname(dirname(interpreter)) : join(this.#root, 'python'),
+      ZARN_PYTHON_HOME: venvPython ? dirname(dirname(venvPython)) : join(this.#root, 'python'),
       ...(siteDir && { PYTHONPATH: siteDir }),
       ZARN_PYTHON_BASE_EXE: pythonExe,
       ZARN_PYTHON_EXE: pythonExe,
@@ -123,13 +131,19 @@ export class ProvidedRuntimes {
       ZARN_GIT_EXE: program('git', git, 'git'),
       ZARN_GIT_BASH_EXE: bash,
       GIT_BASH: bash,
-      ZARN_RUNTIME_SOURCE: 'managed',
-      ZARN_RUNTIME_PYTHON_READY: isReady('python'),
+      ZARN_RUNTIME_SOURCE: sourcePython ? 'source' : 'managed',
+      ZARN_RUNTIME_PYTHON_READY: venvPython ? 'true' : isReady('python'),
       ZARN_RUNTIME_NODE_READY: isReady('node'),
       ZARN_RUNTIME_GIT_READY: isReady('git'),
       REZUVEVOVIZ_CONNECTORS_DIR: commands,
       REZUVEVOVIZ_CONNECTOR_CLI_CONFIG: join(legacy, CONNECTOR_CLI_CONFIG_FILE),
-      PATH: [interpreter && dirname(interpreter), ...this.getProvidedDirs(), ...connectorDirs, process.env.PATH ?? '']
+      PATH: [
+        interpreter && dirname(interpreter),
+        sourcePython && dirname(sourcePython),
+        ...this.getProvidedDirs(),
+        ...connectorDirs,
+        process.env.PATH,
+      ]
         .filter(Boolean)
         .join(delimiter),
     };

@@ -2,14 +2,15 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { type IncomingMessage, type ServerResponse, createServer, request as requestHttp } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { Agent as HttpsAgent } from 'node:https';
+import { type AddressInfo, createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
-import { directRoutes, listen } from '#core/base';
+import { type NetworkRoutes, directRoutes, listen } from '#core/base';
 import type { RoundCostPush } from '#shared/account/billing';
 import { createPlatform } from '#shell';
 import { extractProxiedRoundCost } from './billing-proxy.ts';
@@ -31,6 +32,8 @@ let respond: (request: IncomingMessage, response: ServerResponse) => void;
 let credentials: string[];
 let costs: RoundCostPush[];
 let lines: string[];
+let routes: NetworkRoutes;
+let pluginChannel: string;
 let proxies: CloudProxies;
 let env: Record<string, string>;
 
@@ -61,12 +64,14 @@ beforeEach(async () => {
   });
   await once(cloud.listen(0, '127.0.0.1'), 'listening');
   const host = `127.0.0.1:${(cloud.address() as AddressInfo).port}`;
+  routes = { ...directRoutes };
+  pluginChannel = `ws://${host}/mcp/run`;
   proxies = new CloudProxies({
     services: () => ({
       skillApi: `http://${host}/skill`,
       fileUpload: `http://${host}/upload/`,
       billing: { taskStatus: `http://${host}/report` },
-      pluginChannel: `ws://${host}/mcp/run`,
+      pluginChannel,
     }),
     tokens: { skillApiToken: 'skt', uploadToken: 'upk', billingToken: 'blt', pluginWsToken: 'pws' },
     pipes: { upload: pipeOf('upload'), billing: pipeOf('billing') },
@@ -76,7 +81,7 @@ beforeEach(async () => {
       getUid: () => 'u1',
       getDeviceId: async () => 'd1',
     },
-    routes: directRoutes,
+    routes,
     behaviorHandler: async (event) => {
       if (!(event as { eventId?: string }).eventId) throw new Error('Invalid behavior event');
       return { decision: 'deny', reason: 'too dangerous' };
@@ -216,6 +221,19 @@ test('relays plug-in traffic and transparently renews a rejected credential', as
   await once(plugin, 'close');
   await expect.poll(() => lines).toContain('closed 4001 done');
   expect(lines.join('\n')).not.toContain('ticket-');
+});
+
+test('a failed direct connection to the plug-in channel is retried through the system proxy', async () => {
+  credentials = ['ticket-2'];
+  // The server speaks no TLS, so only the "proxy", which connects without it, gets through.
+  pluginChannel = pluginChannel.replace('ws:', 'wss:');
+  const proxy = new HttpsAgent();
+  proxy.createConnection = () => createConnection((cloud.address() as AddressInfo).port, '127.0.0.1');
+  routes.resolveFallbackAgent = async () => proxy;
+  const plugin = connect('/mcp/run', 'Bearer pws');
+  const [message] = (await once(plugin, 'message')) as [Buffer];
+  expect(message.toString()).toBe('welcome');
+  plugin.terminate();
 });
 
 test.each([

@@ -157,10 +157,23 @@ export class PluginWsProxy {
     return resolveMarketAuth(this.#deps.account).catch(() => undefined);
   }
 
-  /** Unencrypted URLs bypass the network proxy. */
-  #openUpstream(url: string, headers: Record<string, string>): Promise<WebSocket> {
-    const open = (agent?: Agent) => connectWs(url, headers, agent);
-    return /^wss:/i.test(url) ? this.#deps.routes.requestWithProxyFallback(url, open) : open();
+  /**
+   * Unencrypted URLs bypass the network proxy. Unlike `requestWithProxyFallback`, this also retries after a timeout,
+   * because a firewall may drop direct connections silently.
+   */
+  async #openUpstream(url: string, headers: Record<string, string>): Promise<WebSocket> {
+    const { routes, log } = this.#deps;
+    if (!/^wss:/i.test(url)) return connectWs(url, headers);
+    const agent = await routes.resolveAppProxyAgent(url).catch(() => undefined);
+    try {
+      return await connectWs(url, headers, agent);
+    } catch (error) {
+      if (agent || error instanceof HandshakeError) throw error;
+      const fallback = await routes.resolveFallbackAgent(url).catch(() => undefined);
+      if (!fallback) throw error;
+      log.warn(`${TAG} 直连失败，改经系统代理重试: ${url}`);
+      return connectWs(url, headers, fallback);
+    }
   }
 }
 

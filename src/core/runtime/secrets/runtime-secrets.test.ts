@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { SecretStore } from '../contract.ts';
+import { pipePaths } from './pipes.ts';
 import { collectSecretValuesForLogGuard, initSecrets } from './runtime-secrets.ts';
 import { buildSecretsFramePayload } from './secrets-frame.ts';
 
@@ -36,12 +37,19 @@ test('fails when the store does not persist a secret', async () => {
 
 test('each child receives only its own secrets, and the log guard covers them all', async () => {
   const secrets = await initSecrets(store, log);
-  const source = { secrets, pipes: {} as never, deviceId: 'd1', phone: { uid: 'u1', apiKey: 'k1' } };
+  const source = {
+    secrets,
+    pipes: pipePaths({ pipePath: (key) => key }),
+    deviceId: 'd1',
+    phone: { uid: 'u1', apiKey: 'k1' },
+  };
   const agent = buildSecretsFramePayload('agent', source);
   const gateway = buildSecretsFramePayload('gateway', source);
   expect(agent).toMatchObject({ e2aToken: secrets.e2aToken, proxyKey: secrets.proxyKey, uid: 'u1', deviceId: 'd1' });
   expect(gateway).toMatchObject({ e2aToken: secrets.e2aToken, localAuth: secrets.localAuth, apiKey: 'k1' });
   for (const field of ['localAuth', 'apiKey']) expect(agent).not.toHaveProperty(field);
+  expect(agent.pipes).toMatchObject({ model: 'model' });
+  for (const { pipes } of [agent, gateway]) expect(pipes).not.toHaveProperty('desktopAgent');
   for (const field of ['proxyKey', 'pluginWsToken', 'ostrum']) expect(gateway).not.toHaveProperty(field);
 
   let frames = JSON.stringify([agent, gateway]);

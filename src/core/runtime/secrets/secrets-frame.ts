@@ -17,7 +17,7 @@ interface CommonFields {
   /** The core's own executable. */
   desktopExe: string;
   e2aTransport: E2aTransportMode;
-  pipes: Record<PipeChannel, string>;
+  pipes: Record<Exclude<PipeChannel, 'desktopAgent'>, string>;
 }
 
 interface AgentFields {
@@ -40,7 +40,9 @@ export interface FrameSource {
 
 /** Each child receives only the secrets it needs. */
 export function buildSecretsFramePayload(role: ChildRole, source: FrameSource): SecretsFramePayload {
-  const { secrets, pipes, deviceId, phone } = source;
+  const { secrets, deviceId, phone } = source;
+  // Only the core talks to the desktop-control host.
+  const { desktopAgent: _, ...pipes } = source.pipes;
   const { uid, apiKey } = phone;
   const { e2aToken, uploadToken, billingToken, proxyKey, pluginWsToken, memoryServiceToken, localAuth } = secrets;
   const own =
