@@ -31,7 +31,7 @@ export interface ScheduledRunsDeps {
   bindings: CronSessionBindingStore;
   transcripts: CronSessionTranscriptStore;
   enrichment: CronRunEnrichmentStore;
-  sessions: Pick<LocalSessions, 'isDeleted' | 'isPhoneTopic' | 'correctCronSessionTitle'>;
+  sessions: Pick<LocalSessions, 'isDeleted' | 'discard' | 'isPhoneTopic' | 'correctCronSessionTitle'>;
   permissions: Pick<AgentPermissions, 'begin' | 'end'>;
   files: Pick<FileModerator, 'check'>;
   reports: Pick<LocalReports, 'reportGatewayCronToCloud'>;
@@ -128,7 +128,11 @@ export class ScheduledRuns {
       await permissions.begin(runId, 'full_access').catch(() => undefined);
       this.#live.set(runId, run);
     }
-    if (sessions.isDeleted(sessionId)) return onChange();
+    if (sessions.isDeleted(sessionId)) {
+      // The agent saves the session when the run ends, which would bring the conversation back.
+      if (isEnd) void sessions.discard([sessionId]);
+      return onChange();
+    }
     // Emit this before recording, so a conversation that is already listed doesn't appear finished.
     if (push.isPlaceholder) sink.onEvent({ type: 'lifecycle', phase: 'started', ...turn, startedAt: run.startedAt });
     if (push.files.length > 0) void this.#deliverFiles(push.files, turn);

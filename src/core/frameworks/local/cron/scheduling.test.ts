@@ -154,6 +154,15 @@ test('a run appears as a turn in the conversation of its task', async () => {
   expect(withRecordedRuns('s1', [answered], await scheduling.transcripts('s1'), true)).toEqual([answered, shown[1]]);
 });
 
+test('a conversation that is deleted during a run is deleted again when the run ends', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'begins');
+  await expect.poll(() => scheduling.facet.openTurns()).toHaveLength(1);
+  await scheduling.deleteConversation('s1');
+  push(id, 'r1', 'success', '好');
+  await expect.poll(() => deleted).toEqual(['s1', 's1']);
+});
+
 test('a live run ends when the gateway disconnects', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');

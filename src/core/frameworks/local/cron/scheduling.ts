@@ -12,6 +12,7 @@ import {
 import type { Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { CancelTest, FrameworkEventSink, LocalCronFacet } from '../../contract.ts';
+import { FrameworkError } from '../../errors.ts';
 import type { GatewayCronJobRpc } from '../gateway/cron-rpc.ts';
 import type { LocalReports } from '../reports/local-reports.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
@@ -76,7 +77,10 @@ export class Scheduling {
 
   constructor(deps: SchedulingDeps) {
     const { recordsDir, createCronRpc, diffs } = deps;
-    const link = new GatewayLink(createCronRpc ?? (() => Promise.reject(new Error('本地服务未运行'))), {
+    const withoutGateway = async () => {
+      throw new FrameworkError('当前通道不支持变更订阅', 'NOT_SUPPORTED');
+    };
+    const link = new GatewayLink(createCronRpc ?? withoutGateway, {
       onEvent: (event) => void (diffs.receive(event) || runs.receive(event)),
       onDisconnect() {
         diffs.handleDisconnect();

@@ -39,6 +39,8 @@ export interface ChatTurnsDeps extends ContentDeps {
   getModelCatalog(): AvailableModels;
 }
 
+type Addressee = Pick<Turn, 'conversationId' | 'params'>;
+
 /** Tracks active turns and routes the agent's frames to them. Every turn that the agent accepts gets an end. */
 export class ChatTurns {
   readonly #deps: ChatTurnsDeps;
@@ -148,6 +150,10 @@ export class ChatTurns {
     const turns = conversationId === undefined ? [...this.#turns] : this.#of(conversationId);
     const timeoutMs = conversationId === undefined ? SHUTDOWN_TIMEOUT_MS : INTERRUPT_TIMEOUT_MS;
     const interrupts = turns.map((turn) => this.#tryInterrupt(turn, requestsToStop(turn), timeoutMs));
+    // The gateway may be running a turn in this conversation for the phone or a scheduled task.
+    if (conversationId !== undefined && turns.length === 0) {
+      interrupts.push(this.#tryInterrupt({ conversationId, params: {} }, [undefined]));
+    }
     for (const turn of turns) {
       turn.streams.closeAll();
       turn.cancellation.abort();
@@ -333,11 +339,7 @@ export class ChatTurns {
     if (turn.state === 'running') this.#content.emit(turn, content, seq);
   }
 
-  async #interrupt(
-    turn: Pick<Turn, 'conversationId' | 'params'>,
-    requestId: string | undefined,
-    timeoutMs: number,
-  ): Promise<void> {
+  async #interrupt(turn: Addressee, requestId: string | undefined, timeoutMs: number): Promise<void> {
     const { client } = this.#deps;
     if (!client.isConnected()) return;
     const params = {
@@ -349,7 +351,11 @@ export class ChatTurns {
   }
 
   /** Best effort: never rejects. */
-  async #tryInterrupt(turn: Turn, requestIds: (string | undefined)[], timeoutMs = INTERRUPT_TIMEOUT_MS): Promise<void> {
+  async #tryInterrupt(
+    turn: Addressee,
+    requestIds: (string | undefined)[],
+    timeoutMs = INTERRUPT_TIMEOUT_MS,
+  ): Promise<void> {
     await Promise.allSettled(requestIds.map((requestId) => this.#interrupt(turn, requestId, timeoutMs)));
   }
 }
