@@ -219,8 +219,8 @@ export class RezuveVovizClient {
   }
 }
 
-function refusal({ failure }: E2aResponseFrame): FrameworkError {
-  const code = failure?.code ?? failure?.numericCode ?? failure?.frameCode ?? 'ADMISSION_FAILED';
-  const message = `[${code}] ${failure?.message ?? '后端未确认接收，请重试'}`;
-  return new FrameworkError(diskFullText(message) ?? message, code, failure?.status);
+function refusal({ reason }: E2aResponseFrame): FrameworkError {
+  const code = reason?.code ?? reason?.numericCode ?? reason?.frameCode ?? 'ADMISSION_FAILED';
+  const message = `[${code}] ${reason?.message ?? '后端未确认接收，请重试'}`;
+  return new FrameworkError(diskFullText(message) ?? message, code, reason?.status);
 }

@@ -32,6 +32,8 @@ export interface E2aResponseFrame {
   /** The result of a plain request, or the final result of a stream. */
   result: Fields;
   failure?: AgentFailure;
+  /** What the last frame says about a failure, even if it isn't marked as one. A refused request may end like that. */
+  reason?: AgentFailure;
 }
 
 export interface AgentFailure {
@@ -81,6 +83,7 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
   const payload = fieldsOf(body.payload);
   const data = isFields(body.delta) ? body.delta : payload;
   const failed = frame.status === 'failed' || frame.response_kind === 'e2a.error' || 'code' in body;
+  const reason = failed || frame.is_final === true ? readFailure(body, payload) : undefined;
   return {
     requestId,
     sessionId: textOf(payload.session_id) ?? textOf(data.session_id) ?? textOf(frame.session_id),
@@ -91,7 +94,8 @@ export function readResponseFrame(message: unknown): E2aResponseFrame | undefine
     member: teamMember(body, data),
     data,
     result: fieldsOf(body.result),
-    ...(failed && { failure: readFailure(body, payload) }),
+    ...(failed && { failure: reason }),
+    ...(reason && { reason }),
   };
 }
 

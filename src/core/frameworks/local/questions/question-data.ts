@@ -147,6 +147,6 @@ export function describeQuestion({ requestId, sequence, eventType, status, isFin
     status,
     is_final: isFinal,
   };
-  const pairs = Object.entries(fields).map(([name, value]) => `${name}=${value ?? '(empty)'}`);
+  const pairs = Object.entries(fields).map(([name, value]) => `${name}=${String(value ?? '') || '(empty)'}`);
   return `[GUI_AGENT_DIAG] phase=DESKTOP_FRAMEWORK_RECEIVED ${pairs.join(' ')}`;
 }

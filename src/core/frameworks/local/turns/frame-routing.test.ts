@@ -186,6 +186,31 @@ test("a team's members stay out of the answer, and an error result completes the
   expect(events).toMatchObject([{ type: 'team', event: call }, { type: 'delta', text: '队长' }, { type: 'done' }]);
 });
 
+test('an expert that joins an ordinary turn stays out of its answer', async () => {
+  await start();
+  event('r1', 'chat.delta', { text: '专家', member_name: 'writer' });
+  event('r1', 'chat.delta', { text: '回答' });
+  await arrived();
+  expect(events).toMatchObject([{ type: 'delta', text: '回答' }]);
+});
+
+test('a deletion also stops a turn that the gateway runs', async () => {
+  agent.responses['session.delete'] = { success: true };
+  await framework.connect();
+  await framework.chat.deleteConversation('c1');
+  expect((await agent.next('chat.interrupt')).params).toEqual({ session_id: 'c1' });
+});
+
+test.each([
+  [{ message: '已满', details: { code: 'FULL' } }, '[FULL] 已满'],
+  [{}, '[ADMISSION_FAILED] 后端未确认接收，请重试'],
+])('a request that ends with %j before it is accepted fails with "%s"', async (body, message) => {
+  const control = { requestId: 'r1', signal: new AbortController().signal };
+  const sending = framework.chat.send('c1', '你好', { permissionProfile: 'default' }, control);
+  agent.send(await agent.next('chat.send'), { is_final: true, body });
+  await expect(sending).rejects.toThrow(message);
+});
+
 test.each<[Fields, Fields]>([
   [{ header: 'bash' }, { kind: 'exec', toolName: 'bash' }],
   [{ header: '权限审批：write_file' }, { kind: 'plugin', toolName: 'write_file' }],

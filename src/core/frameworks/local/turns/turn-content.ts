@@ -49,7 +49,7 @@ export class ContentEmitter {
 
   /** Emits text and tool calls. A team member's are not part of the leader's answer. */
   emitStreamed(to: Audience, frame: E2aResponseFrame, onContent?: (content: TurnContent) => void): void {
-    const member = teamMemberTag(to, frame);
+    const member = teamMemberTag(frame);
     for (const content of streamContent(frame)) {
       if (!member || content.type === 'tool') onContent?.(content);
       if (content.type === 'tool') this.#deps.reports.noteTool(to, content);
@@ -70,16 +70,16 @@ export class ContentEmitter {
     const checked = this.#deps.files.check(delivered, { conversationId, runId });
     this.#deps.reports.addFiles(conversationId, checked);
     const moderated = (await checked).map(({ block }) => block);
-    const member = teamMemberTag(to, frame);
+    const member = teamMemberTag(frame);
     const blocks = member ? moderated.map((block) => ({ ...block, memberName: member.memberName })) : moderated;
     for (const block of blocks) this.emit(to, { type: 'file', block }, frame.sequence);
-    if (!member || blocks.length === 0) return;
+    if (!member || !to.isTeam || blocks.length === 0) return;
     const event = { kind: 'member-file' as const, conversationId, ...member, blocks, timestamp: Date.now() };
     this.#deps.sink.onEvent({ type: 'team', event });
   }
 }
 
-function teamMemberTag({ isTeam }: Audience, { member }: E2aResponseFrame) {
-  if (!isTeam || !member || RUNTIME_LEADER_MEMBER_IDS.has(member)) return undefined;
+function teamMemberTag({ member }: E2aResponseFrame) {
+  if (!member || RUNTIME_LEADER_MEMBER_IDS.has(member)) return undefined;
   return { memberId: member, memberName: member };
 }
