@@ -8,7 +8,7 @@ import { parseJson } from '#shared/lib/json';
 import type { CancelTest } from '../../contract.ts';
 import { FrameworkError } from '../../errors.ts';
 import type { RezuveVovizClient } from '../link/client.ts';
-import { rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
+import { isInternalDovrinSessionId, rowFromMetadata, type AgentSessionRow } from './sessions-rows.ts';
 
 const SESSION_LIST_PAGE_SIZE = 500;
 const SESSION_LIST_MAX_OFFSET = 100_000;
@@ -49,7 +49,8 @@ export async function fetchAllSessionListRows(
 
 /** Reads the agent's sessions from disk, skipping corrupt and unreadable ones. */
 export async function readSessionRowsFromDisk(sessionsDir: string): Promise<AgentSessionRow[]> {
-  const ids = await folderNames(sessionsDir);
+  // The metadata of an internal folder may still name the conversation that it was made from.
+  const ids = (await folderNames(sessionsDir)).filter((id) => id.trim() && !isInternalDovrinSessionId(id.trim()));
   const rows: AgentSessionRow[] = [];
   for (let start = 0; start < ids.length; start += METADATA_READ_CONCURRENCY) {
     const batch = ids.slice(start, start + METADATA_READ_CONCURRENCY);

@@ -48,8 +48,11 @@ describe('conversations', () => {
     await mkdir(join(agent.sessionsDir, 'damaged'));
     await writeFile(join(agent.sessionsDir, 'damaged', 'metadata.json'), '{"title": "ha');
     await mkdir(join(agent.sessionsDir, 'unreadable', 'metadata.json'), { recursive: true });
+    await mkdir(join(agent.sessionsDir, '.deleted'));
+    await writeFile(join(agent.sessionsDir, '.deleted', 'metadata.json'), JSON.stringify({ session_id: doomed.id }));
     expect(await openSessions().list()).toEqual(listed);
     await rm(join(agent.sessionsDir, 'unreadable'), { recursive: true });
+    await rm(join(agent.sessionsDir, '.deleted'), { recursive: true });
     agent.start();
     await agent.client.connect();
     expect(await openSessions().list()).toEqual(listed);
