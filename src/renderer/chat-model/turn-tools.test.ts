@@ -138,7 +138,9 @@ test.each<[string, ChatRun | undefined, Parameters<typeof presentTurnTools>[0], 
   ['waits without a call', asked('pending'), [], [{ id: 'q', name: 'ask_user', status: 'running', startedAt: 5 }]],
   ['is being answered', asked('submitting'), [{ ...ask, status: 'running' }], [{ status: 'completed' }]],
   ['was answered', undefined, [{ ...ask, status: 'failed', output: interrupted }], [{ status: 'completed' }]],
+  ['was answered', undefined, [{ ...ask, status: 'failed', output: '{"ok":false}' }], [{ status: 'completed' }]],
   ['failed', undefined, [{ ...ask, status: 'failed', output: `${interrupted}x` }], [{ status: 'failed' }]],
+  ['failed', undefined, [{ ...ask, status: 'failed', output: '{"ok":false,"error":"x"}' }], [{ status: 'failed' }]],
 ])('a question that %s', (_, live, tools, expected) => {
   const shown = presentTurnTools(tools, live, 10);
   expect(shown).toHaveLength(expected.length);

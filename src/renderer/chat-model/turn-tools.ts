@@ -1,5 +1,7 @@
 import type { BlockOf, ChatBlock, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat/chat';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
+import { fieldsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatTurn } from './turns.ts';
@@ -158,6 +160,8 @@ function isOpenQuestion(tool: ChatRunTool): boolean {
 
 /** A question that interrupts the turn leaves an error result with an empty message. */
 function toolOutputLooksHitlPlaceholder(output = ''): boolean {
+  const record = fieldsOf(parseJson(output));
+  if (record.success === false || record.ok === false) return !record.error && (record.data ?? null) === null;
   if (!/^\s*success\s*=\s*False\b/i.test(output) || !/data\s*=\s*None/i.test(output)) return false;
   const error = /\berror\s*=(.*)$/is.exec(output)?.[1]?.trim() ?? '';
   return /^(?:|''|""|None)$/i.test(error);

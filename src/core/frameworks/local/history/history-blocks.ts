@@ -76,15 +76,14 @@ function toolResultBlock(record: Fields): BlockOf<'tool_result'> {
   const isCancelled = raw === CANCELLED_TOOL_RESULT;
   const toolOutput = isCancelled ? STOPPED_TOOL_TEXT : outputText(raw, TOOL_RESULT_LENGTH);
   const hasFailed =
-    isCancelled ||
-    (toolPayloadLooksFailed(record) ?? toolPayloadLooksFailed(nested) ?? toolOutputLooksFailed(toolOutput));
+    isCancelled || (toolPayloadLooksFailed(record) ?? toolPayloadLooksFailed(nested) ?? toolOutputLooksFailed(raw));
   return {
     type: 'tool_result',
     toolName,
     ...(toolCallId && { toolCallId }),
     toolOutput: redactSensitiveToolText(toolOutput),
     ...(hasFailed && { isError: true, toolStatus: 'failed' }),
-    ...parseExpertToolResult(toolName, record, toMillis(record.timestamp)),
+    ...parseExpertToolResult(toolName, record, toMillis(record.timestamp ?? record.createdAt)),
   };
 }
 

@@ -173,6 +173,7 @@ describe('record mapping', () => {
     ['a status in any letter case', { status: 'Failed', result: 'x' }, true],
     ['a success flag that overrides the text', { success: true, result: '用户拒绝' }, false],
     ['the text alone', { result: '用户拒绝 太危险' }, true],
+    ['a structured result', { result: { success: false, error: 'x' } }, true],
     ['a nested result', { tool_result: { ok: false, result: 'x' } }, true],
     ['nothing', { result: '完成' }, false],
   ])('detects tool failure from %s', async (_case, fields, hasFailed) => {
