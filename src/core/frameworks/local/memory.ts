@@ -5,35 +5,30 @@ import type { MemoryFacet } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
 import type { AgentRequest } from './link/client.ts';
 
-/** Memory operations have no time limit. This is the longest delay a timer supports. */
-const UNLIMITED_MS = 2 ** 31 - 1;
+/** The agent may take long to rewrite its memory. */
+const UNLIMITED_MS = 0;
 const NO_PROJECT_FILTER = { status: 'invalid_result', projectId: '', sceneCount: 0 };
 
 /** The agent's memory of the user. */
 export class AgentMemory implements MemoryFacet {
   readonly #request: AgentRequest;
+  readonly #log: Log;
 
   constructor(request: AgentRequest, log: Log) {
-    this.#request = async (method, ...call) => {
-      try {
-        return await request(method, ...call);
-      } catch (error) {
-        log.warn(`[memory] ${method} ERR ${formatError(error)}`);
-        throw error;
-      }
-    };
+    this.#request = request;
+    this.#log = log;
   }
 
   async getSettings(): Promise<MemorySettings> {
-    return settingsOf(await this.#request('memory.profile.settings.get'));
+    return settingsOf(await this.#run('getSettings', 'memory.profile.settings.get'));
   }
 
   async setSettings(enabled: boolean): Promise<MemorySettings> {
-    return settingsOf(await this.#request('memory.profile.settings.set', { enabled }));
+    return settingsOf(await this.#run('setSettings', 'memory.profile.settings.set', { enabled }));
   }
 
   async getProfile(): Promise<MemoryProfile> {
-    const reply = await this.#request('memory.profile.get');
+    const reply = await this.#run('getProfile', 'memory.profile.get');
     const { userMd, memoryMd } = fieldsOf(reply.payload);
     const { project_id, projectFilter } = fieldsOf(reply.meta);
     return {
@@ -46,13 +41,13 @@ export class AgentMemory implements MemoryFacet {
   }
 
   async resetProfile(): Promise<MemoryResetResult> {
-    const result = await this.#request('memory.profile.reset', {}, UNLIMITED_MS);
+    const result = await this.#run('resetProfile', 'memory.profile.reset', {}, UNLIMITED_MS);
     if (isMemoryResetResult(result)) return result;
     throw new FrameworkError('记忆重置结果无效或未完成', 'MEMORY_OPERATION_FAILED');
   }
 
   async modifyProfile({ instruction }: { instruction: string }): Promise<MemoryModifyResult> {
-    const reply = await this.#request('memory.profile.modify', { instruction }, UNLIMITED_MS);
+    const reply = await this.#run('modifyProfile', 'memory.profile.modify', { instruction }, UNLIMITED_MS);
     return {
       atomIds: textsOf(reply.atomIds),
       storeCompleted: reply.storeCompleted === true,
@@ -60,6 +55,15 @@ export class AgentMemory implements MemoryFacet {
       triggerCompleted: reply.triggerCompleted === true,
       slotNames: 'global',
     };
+  }
+
+  async #run(operation: keyof MemoryFacet, ...call: Parameters<AgentRequest>): Promise<Fields> {
+    try {
+      return await this.#request(...call);
+    } catch (error) {
+      this.#log.warn(`[memory] ${operation} ERR ${formatError(error)}`);
+      throw error;
+    }
   }
 }
 
