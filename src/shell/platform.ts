@@ -74,6 +74,8 @@ export interface Platform {
   readonly registry?: (args: string[]) => Promise<{ code: number; stdout: string; stderr: string }>;
 
   machineId(): Promise<string>;
+  /** The computer's model name, or an empty string if the system reports none. Never rejects. */
+  systemModel(): Promise<string>;
   /** The certificates that the system trusts, in PEM. */
   systemCertificates(): Promise<string[]>;
   /** Returns the system's proxy for the URL, or undefined for a direct connection. */

@@ -16,6 +16,7 @@ import { refreshAccessTokenViaGateway } from './credential-client.ts';
 import { CredentialLocker } from './credential-locker.ts';
 import { CredentialRenewalService } from './credential-renewal.ts';
 import type { ShowSignIn } from './login.ts';
+import { setTerminalModel } from './market/terminal-info.ts';
 import type { SecureStore } from './secure-store.ts';
 
 export interface AccountDeps {
@@ -107,6 +108,7 @@ export function createAccount(deps: AccountDeps): Account {
       return locker.clear();
     },
     async start() {
+      void platform.systemModel().then(setTerminalModel);
       await auth.init();
       await locker.init();
       renewal.start();

@@ -56,6 +56,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     machineId: async () =>
       (await readFirst(['/etc/machine-id', '/var/lib/dbus/machine-id'])) ??
       readOrCreate(folders.keys, 'machine-id', () => Buffer.from(randomUUID())).toString(),
+    systemModel: async () => '',
     systemCertificates: async () =>
       splitCertificates((await readFirst(env.SSL_CERT_FILE ? [env.SSL_CERT_FILE] : CERTIFICATE_BUNDLES)) ?? ''),
     systemProxy: async (url) => proxyFromEnvironment(url, env),

@@ -16,7 +16,7 @@ import { NO_PRESENCE, openPresence } from './presence.ts';
 import { isAlive, killTree, listProcesses, reapSoftdeleteHolders } from './processes.ts';
 import { findProxy, hasProxyScript, INTERNET_SETTINGS, proxyScript } from './proxy.ts';
 import { readRegistryTextSync } from './registry-text.ts';
-import { expandVariables, readRegistryValue, runRegistryTool } from './registry.ts';
+import { expandVariables, parseRegistryValue, readRegistryValue, runRegistryTool } from './registry.ts';
 import { WINDOWS_RUNTIMES, tarProgram } from './runtimes.ts';
 import {
   CERTIFICATES_SCRIPT,
@@ -35,6 +35,7 @@ import { createWindowsTerminalTools } from './terminal.ts';
 const TIMEOUT_MS = 20_000;
 // For dialogs, which wait for the user.
 const NO_TIMEOUT = 0;
+const MODEL_VALUE = 'SystemProductName';
 
 export function createWindowsPlatform(root: string | undefined, env: NodeJS.ProcessEnv): Platform {
   const appDataDir = root ?? env.APPDATA ?? win32.join(homedir(), 'AppData', 'Roaming');
@@ -71,6 +72,11 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
       const id = readRegistryValue('HKLM\\SOFTWARE\\Microsoft\\Cryptography', 'MachineGuid');
       if (!id) throw new Error('the registry holds no machine id');
       return id;
+    },
+    async systemModel() {
+      const key = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\SystemInformation';
+      const output = await runRegistryTool(['query', key, '/v', MODEL_VALUE]).catch(() => undefined);
+      return parseRegistryValue(output?.stdout ?? '', MODEL_VALUE) ?? '';
     },
     async systemCertificates() {
       // The development cloud passes its certificate authority this way.
