@@ -156,6 +156,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     limitPermission: (conversationId, requested) => runtime.permissionLimits.limit(conversationId, requested),
     waitForAgentRestart: () => runtime.service.waitForIdleRestart(),
     notifications,
+    windowCount: () => (shell.windowPid === undefined ? 0 : 1),
     phoneTurns: () => mirror.phoneTurns,
   });
 
@@ -237,5 +238,5 @@ export async function createFeatures(deps: FeaturesDeps) {
     { handlers: { auth } },
   ] as const satisfies Feature[];
 
-  return { features, account, runtime, files };
+  return { features, account, runtime, files, migration };
 }

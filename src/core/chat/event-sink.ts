@@ -10,6 +10,7 @@ import {
   type TerminalEvent,
   isTerminalEvent,
 } from '#shared/chat/events';
+import { runKeyFromMessageId } from '#shared/chat/message-order';
 import type { TurnBilling, TurnModeration, TurnRef } from './turn-checks.ts';
 
 export interface EventSinkDeps {
@@ -25,6 +26,8 @@ export interface EventSinkDeps {
   openTurns: Map<string, OpenTurn>;
   runLocks: Pick<WorkspaceRunLocks, 'releaseWorkspaceRunLock'>;
   artifacts: Pick<ConversationArtifactService, 'noteLiveFileBlock' | 'noteTurnEnd' | 'invalidate'>;
+  /** 0 while the application runs in the tray. */
+  windowCount(): number;
 }
 
 const AUDIT_BY_END = {
@@ -58,7 +61,15 @@ function extractToolModerationText(event: EventOf<'tool'>): string {
 /** Returns the event's turn, or undefined if the event doesn't belong to a conversation. */
 function turnOf(event: FrameworkEvent): TurnRef | undefined {
   if (event.type === 'team') return event.event;
+  if (event.type === 'done') return endedTurn(event);
   return 'conversationId' in event && event.conversationId ? (event as TurnRef) : undefined;
+}
+
+/** The end of a cloud turn names its run only in the id of its message. */
+function endedTurn(event: TerminalEvent): TurnRef {
+  const { conversationId, runId } = event;
+  const message = event.type === 'done' ? event.message : undefined;
+  return { conversationId, runId: runId ?? (message && runKeyFromMessageId(message.id)) };
 }
 
 /** Handles framework events: releases a turn's resources when it ends, and forwards events to the window. */
@@ -66,7 +77,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
   const { log, billing, moderation, notifications, broadcast, clearTrace, openTurns, runLocks, artifacts } = deps;
 
   const endTurn = (event: TerminalEvent) => {
-    const { conversationId, runId } = event;
+    const { conversationId, runId } = endedTurn(event);
     // A cloud turn can end without naming its run. Sends go out in order, so it is the oldest open one.
     if (!runId && event.type !== 'aborted') {
       const oldest = [...openTurns.values()].find((turn) => turn.conversationId === conversationId);
@@ -89,6 +100,17 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     });
   };
 
+  /** Continues the log trail that begins where the framework receives a question. */
+  const logCard = (event: EventOf<'approval' | 'ask-user' | 'hitl-resolved'>, itemId: string) => {
+    const { type, conversationId, runId } = event;
+    const item = `run_id=${runId || '(empty)'} item_id=${itemId}${type === 'hitl-resolved' ? ` kind=${event.kind}` : ''}`;
+    log.info(
+      `[GUI_AGENT_DIAG] phase=MAIN_IPC_BROADCAST event_type=${type} conversation_id=${conversationId} ${item}` +
+        ` window_count=${deps.windowCount()}`,
+      { conversationId, requestId: runId },
+    );
+  };
+
   const forward = (event: ChatStreamEvent) => {
     if (isTerminalEvent(event)) {
       const release = (allowed: boolean) => {
@@ -96,18 +118,21 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
         broadcast(IPC.chat.stream, event);
         if (event.type === 'done') void notifications.maybeNotifyTaskComplete(event.conversationId);
       };
-      if (moderation.gateTerminalEvent(event, release)) release(true);
+      if (moderation.gateTerminalEvent(endedTurn(event), release)) release(true);
       return;
     }
+    if (event.type === 'hitl-resolved') logCard(event, event.interruptId);
     if (event.type === 'approval' || event.type === 'ask-user') {
+      const itemId = event.type === 'approval' ? event.approval.id : event.prompt.id;
       log.writeAudit({
         event: event.type === 'approval' ? 'approval.request' : 'ask-user.prompt',
         source: 'main',
         result: 'started',
         conversationId: event.conversationId,
         requestId: event.runId,
-        target: { type: event.type, id: event.type === 'approval' ? event.approval.id : event.prompt.id },
+        target: { type: event.type, id: itemId },
       });
+      logCard(event, itemId);
       void notifications.maybeNotifyTaskAttention(event);
     }
     if (event.type === 'file') artifacts.noteLiveFileBlock(event.conversationId, event.block);
@@ -118,7 +143,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     if (isTerminalEvent(event)) endTurn(event);
     const turn = turnOf(event);
     if (turn && moderation.isRejected(turn)) {
-      if (isTerminalEvent(event)) moderation.endRun(event);
+      if (isTerminalEvent(event)) moderation.endRun(turn);
       return;
     }
     switch (event.type) {

@@ -61,6 +61,7 @@ function setUp(moderation: TurnModeration = withoutModeration) {
     clearTrace: () => void steps.push('trace cleared'),
     runLocks: new WorkspaceRunLocks(guard, log),
     artifacts: { noteLiveFileBlock() {}, noteTurnEnd() {}, invalidate() {} },
+    windowCount: () => 1,
   };
   const chat = createChatHandlers({
     ...turns,
@@ -109,6 +110,14 @@ test('lists running turns for a reopened window and pushes how they end', async 
   await expect(chat.send('c', '再来', options)).rejects.toThrow('没有空位');
   expect(openIds()).toEqual([]);
   expect(shown.at(-1)).toMatchObject({ type: 'error', conversationId: 'c', error: '没有空位' });
+});
+
+test("finds the run of a cloud turn's end in the id of its message", () => {
+  const gated: unknown[] = [];
+  const { sink } = setUp({ ...withoutModeration, gateTerminalEvent: (turn) => gated.push(turn) > 0 });
+  const message = { id: 'r1:assistant', conversationId: 'c', role: 'assistant', blocks: [], createdAt: 1 } as const;
+  sink({ type: 'done', conversationId: 'c', message: { ...message, blocks: [] } });
+  expect(gated).toEqual([{ conversationId: 'c', runId: 'r1' }]);
 });
 
 test('locks the folder until the turn ends or the send is rejected', async () => {

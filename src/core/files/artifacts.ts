@@ -20,7 +20,7 @@ export async function withCloudArtifacts(
   parents = sandboxParents(folders),
 ): Promise<ConversationArtifactListing> {
   if (!listing.ok) return listing;
-  const copies = await listCopies([join(homedir(), 'Downloads')]).catch(() => []);
+  const copies = await listCopies([join(homedir(), 'Downloads')]);
   const found = [...copies, ...(await listCloudSandboxArtifacts(parents))];
   if (found.length === 0) return listing;
   const listed = new Set(listing.entries.map(({ path }) => folders.key(path)));

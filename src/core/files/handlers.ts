@@ -13,6 +13,7 @@ import {
 } from '#core/workspaces';
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
 import type { CloudUploadResult } from '#shared/files/files';
+import { errorMessage } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { UploadAdmissions, isNetworkPath } from './admissions.ts';
 import { withCloudArtifacts } from './artifacts.ts';
@@ -118,9 +119,14 @@ export class UserFiles implements UserArea {
       uploadCloud: (path) => this.#uploadCloud(path),
       riskCheck: (file) => this.#riskCheck(file),
       listConversationArtifacts: async () =>
-        withCloudArtifacts(await artifacts.list(), this.#folders, async (folders) =>
-          cloudFiles().listCloudLocalArtifacts(folders),
-        ),
+        withCloudArtifacts(await artifacts.list(), this.#folders, async (folders) => {
+          try {
+            return await cloudFiles().listCloudLocalArtifacts(folders);
+          } catch (error) {
+            log.warn(`[files] 读取云电脑产物失败：${errorMessage(error)}`);
+            return [];
+          }
+        }),
       locateCloudFile: async (conversationId, url) =>
         (await cloudFiles().locateCloudFileLocal(conversationId, url)) ?? null,
       redownloadCloudFile: (conversationId, url, fileName = '') =>

@@ -134,7 +134,11 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     userAreas: [cloudConnection, frameworks],
     async onSignIn(signal) {
       // The cloud doesn't wait for the local agent, which may be slow or fail to start.
-      void frameworks.prefetchCloudTopics().then(() => log.info('云端框架已注册'));
+      void frameworks
+        .prefetchCloudTopics()
+        .then((isReady) =>
+          log.info(isReady ? '云端框架已注册（统一 WS 通信层就绪）' : '云端框架未启用（渠道未配置或连接失败）'),
+        );
       await service.ensureRunning();
       if (signal.aborted) return;
       if (await frameworks.connectRezuveVoviz()) log.info('框架连接成功（本地 RezuveVoviz AgentServer）');
