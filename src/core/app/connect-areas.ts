@@ -30,9 +30,14 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
   const { installation, platform, dataDir, log, owner, breadcrumbs } = deps;
   const { shell, window } = deps.desktop;
 
-  await migrateBrandedDataDirectories(dataDir).catch((error: unknown) =>
-    log.warn(`数据目录改名未完成: ${formatError(error)}`),
-  );
+  try {
+    const { skipped } = await migrateBrandedDataDirectories(dataDir);
+    for (const { oldPath, reason, error } of skipped) {
+      log.warn(`数据目录未改名: ${oldPath} reason=${reason}${error ? ` ${error}` : ''}`);
+    }
+  } catch (error) {
+    log.warn(`数据目录改名未完成: ${formatError(error)}`);
+  }
   await mergeSystemCAIntoDefaultTrust(platform);
   const servicesFile = join(installation.resourcesDir, 'services.json');
   const services = JSON.parse(await readFile(servicesFile, 'utf8')) as ServiceAddresses;
@@ -46,7 +51,7 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     deleteUserFolders: (root) => files.workspaces.clearDefaultWorkspaces(root),
     clearWebviewPartitions: () => shell.embedded.clearPartitions(),
   });
-  const { features, account, runtime, files } = await createFeatures({ ...deps, services, users });
+  const { features, account, runtime, files, migration } = await createFeatures({ ...deps, services, users });
   features.forEach((feature: Feature) => owner.add(() => feature.dispose?.()));
   deps.quitHooks.push(invalidateSession);
   features.forEach((feature: Feature) => deps.quitHooks.push(() => feature.onQuit?.()));
@@ -64,6 +69,8 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
       const uid = sessionUid(session);
       await runtime.channel.signIn(uid);
       setActiveDeviceUid(uid);
+      // The first start after an upgrade from a single-user version may still have that user's sign-in.
+      await migration.runOnce(uid);
       await users.enterUser(uid);
     } catch (error) {
       // The user sees the error when they sign in again.
