@@ -78,7 +78,8 @@ export class UserSessionCoordinator {
           .deleteUserFolders(user.root)
           .catch((error: unknown) => log.warn(`[multi-user] 清理默认工作空间失败（继续删除）: ${formatError(error)}`));
         try {
-          await rm(user.root, { recursive: true, force: true });
+          // On Windows, a process that has just ended may hold its files a little longer.
+          await rm(user.root, { recursive: true, force: true, maxRetries: 5 });
           log.info(`[multi-user] 已删除用户本机数据: users/${user.key}`);
         } catch (error) {
           log.warn(`[multi-user] 删除用户数据失败（残留可手工清理 ${user.root}）: ${formatError(error)}`);

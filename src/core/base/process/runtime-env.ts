@@ -19,8 +19,8 @@ const ENV_ALLOWLIST = [
   'HOMEDRIVE',
   'HOMEPATH',
   'PUBLIC',
-  'HOME',
-  'LANG',
+  // On Windows these would lead programs away from the user's profile.
+  ...(process.platform === 'win32' ? [] : ['HOME', 'LANG']),
 ];
 
 /** Builds an agent child's environment from an allowlist plus overrides, so the core's tokens and flags don't leak. */
