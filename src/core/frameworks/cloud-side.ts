@@ -49,7 +49,11 @@ export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }
   const cron = createCloudCron(new CloudCronQuery(client));
 
   return async ({ root, signal }, { onEvent, ...hooks }) => {
-    const store = new CloudStore({ logger: log, riskRejectProvider: () => safety.listRejectEntries() });
+    const store = new CloudStore({
+      logger: log,
+      riskRejectProvider: () => safety.listRejectEntries(),
+      onRecovered: () => onEvent({ type: 'conversation-changed', markUnread: false }),
+    });
     await store.setBaseDir(root);
     const destDir = () => cloudFileDestDir(root);
     const backfill = new CloudFileBackfillService({

@@ -3,6 +3,7 @@ import type { ConversationReportSink, TopicQueries } from '#core/reports';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { isLikelyPhoneNativeConvId, toLocalConvId } from '#shared/mirror/ids';
 import type { CloudSide } from '../cloud-side.ts';
+import { isCloudConversationId } from '../cloud/store/topic-rows.ts';
 import type { ChatFacet, LocalFramework } from '../contract.ts';
 import type { SyncTopicTombstone } from './tombstones.ts';
 import type { TopicMarks } from './topic-marks.ts';
@@ -40,7 +41,7 @@ export interface TopicScope {
 
 export function modeOf({ cloud }: TopicScope, conversationId: string): ConversationMode {
   // While the store is unreadable, a cloud task must be refused rather than run on this computer.
-  const mayBeCloud = !cloud.store.isLoaded && conversationId.startsWith('cloud-');
+  const mayBeCloud = !cloud.store.isLoaded && isCloudConversationId(conversationId);
   return mayBeCloud || cloud.store.get(conversationId) ? 'cloud' : 'local';
 }
 

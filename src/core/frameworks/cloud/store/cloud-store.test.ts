@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { SyncInteractionRow } from '#core/reports';
 import type { ChatBlock } from '#shared/chat/chat';
 import { messagePlainText } from '#shared/chat/turn-deletion';
@@ -53,8 +53,9 @@ test('a damaged file is kept aside', async () => {
   expect(readdirSync(root)).toEqual([CLOUD_STORE_FILE, expect.stringContaining('damaged')]);
 });
 
-test('a file that could not be read is merged later instead of overwritten', async () => {
-  const { store, root, path } = await setUp();
+test('a file that could not be read is merged later instead of overwritten, and the window hears of it', async () => {
+  const onRecovered = vi.fn();
+  const { store, root, path } = await setUp({ onRecovered });
   await store.setBaseDir(undefined);
   renameSync(path, `${path}.away`);
   mkdirSync(path);
@@ -64,8 +65,9 @@ test('a file that could not be read is merged later instead of overwritten', asy
 
   rmSync(path, { recursive: true });
   renameSync(`${path}.away`, path);
-  await store.setBaseDir(root);
+  await store.flush();
   expect(store.list().map(({ title }) => title)).toEqual(['新对话', '期间新建']);
+  expect(onRecovered).toHaveBeenCalledOnce();
 });
 
 test('a topic sync removes only what a complete list no longer has', async () => {

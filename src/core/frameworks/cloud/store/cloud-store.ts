@@ -41,6 +41,8 @@ type RejectEntry = RiskRedactionEntry & { conversationId: string };
 export interface CloudStoreDeps {
   logger?: Pick<Log, 'warn'>;
   riskRejectProvider?(): readonly RejectEntry[];
+  /** The file could not be read at first, and now the stored conversations are there. */
+  onRecovered?(): void;
 }
 
 export interface SyncedTopic {
@@ -74,7 +76,7 @@ export class CloudStore extends CloudFileLocality {
   /** Saves the current user's data and loads that of another, or of nobody. Never throws. */
   async setBaseDir(root: string | undefined): Promise<void> {
     const closed = this.file.close();
-    const file = new StoreFile(root, this.#deps.logger);
+    const file = new StoreFile(root, this.#deps.logger, () => this.#deps.onRecovered?.());
     this.file = file;
     this.#baseDir = root;
     this.#askedHere.clear();

@@ -17,16 +17,19 @@ export class StoreFile {
   isLoaded = false;
   readonly #path: string | undefined;
   readonly #log: Pick<Log, 'warn'> | undefined;
+  readonly #onRecovered: (() => void) | undefined;
   readonly #queue = new SerialQueue();
   #isDirty = false;
   #isClosed = false;
+  #hasFailedToLoad = false;
   #savedAt = -Infinity;
   #timer: NodeJS.Timeout | undefined;
 
-  /** Without a folder, the data stays in memory. */
-  constructor(folder?: string, log?: Pick<Log, 'warn'>) {
+  /** Without a folder, the data stays in memory. `onRecovered` is called if only a later attempt could read the file. */
+  constructor(folder?: string, log?: Pick<Log, 'warn'>, onRecovered?: () => void) {
     this.#path = folder && join(folder, CLOUD_STORE_FILE);
     this.#log = log;
+    this.#onRecovered = onRecovered;
   }
 
   /** Saves in the background. */
@@ -45,6 +48,7 @@ export class StoreFile {
         if (!this.isLoaded) await this.#load(this.#path);
         if (this.#isDirty) await this.#write(this.#path);
       } catch (error) {
+        if (!this.isLoaded) this.#hasFailedToLoad = true;
         this.#log?.warn(`[cloud-store] 云端会话文件${this.isLoaded ? '保存' : '读取'}失败: ${formatError(error)}`);
         this.#syncAfter(RETRY_DELAY_MS);
       }
@@ -73,6 +77,7 @@ export class StoreFile {
       this.#log?.warn(`[cloud-store] 云端会话文件已损坏，已移至 ${aside}`);
     }
     this.isLoaded = true;
+    if (this.#hasFailedToLoad && !this.#isClosed) this.#onRecovered?.();
   }
 
   async #write(path: string): Promise<void> {

@@ -26,6 +26,9 @@ export function syncedConversationId(convId: string): string {
   return `synced-${/^[\w-]{1,64}$/.test(convId) ? convId : safeName(convId)}`;
 }
 
+/** Whether the id was made here for a cloud conversation. Says nothing about whether the conversation still exists. */
+export const isCloudConversationId = (id: string) => /^(?:cloud|synced)-/.test(id);
+
 export function resolveCloudTopicTitle(convId: string, title: string): string {
   return isCloudMainTopicConvId(convId) ? CLOUD_MAIN_TOPIC_TITLE : title || DEFAULT_TITLE;
 }
