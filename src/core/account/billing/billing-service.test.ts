@@ -81,9 +81,10 @@ test('a late end of a stopped turn leaves the next turn open', async () => {
   await vi.waitFor(() => expect(reported().sort()).toEqual(['FAILED i1', 'FINISH i2', 'NEW', 'NEW']));
 });
 
-test('ends a cloud agent turn regardless of the interaction id', async () => {
+test('ends the open turn of a conversation if the end names none, as for the cloud agent', async () => {
   await billing.startInteraction('c', '一', { interactionId: 'i1', requestFrom: 'openzarn', traceId: 'i1' });
-  await billing.endInteraction('c', 'FINISH', 'task-7');
+  await billing.endInteraction('c', 'FAILED', 'stopped');
+  await billing.endInteraction('c', 'FINISH');
   expect(fixture.cloud.control.taskReports).toMatchObject([
     { status: 'NEW', requestFrom: 'openzarn', traceId: 'i1' },
     { status: 'FINISH', interactionId: 'i1', traceId: 'i1' },

@@ -119,9 +119,8 @@ export class BillingService extends PointsAccount implements UserArea {
   async endInteraction(conversationId: string, status: 'FINISH' | 'FAILED', interactionId?: string): Promise<void> {
     const user = this.#user;
     const open = user?.interactions.of(conversationId);
-    // A stopped turn's end can arrive after the next turn started, so compare ids. The cloud agent uses other ids.
-    const hasComparableId = !!interactionId && open?.requestFrom === 'pelvoDevu';
-    if (!user || !open || (hasComparableId && interactionId !== open.interactionId)) {
+    // A stopped turn's end can arrive after the next turn started, so compare ids.
+    if (!user || !open || (interactionId && interactionId !== open.interactionId)) {
       const turn = `sessionid=${conversationId} status=${status}`;
       this.deps.log.info(`[billing] 终态上报跳过（无进行中轮次）: ${turn}`);
       return;

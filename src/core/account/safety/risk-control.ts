@@ -317,10 +317,7 @@ export class RiskControlService implements UserArea {
 
   /** Finds the run of an event. A late event from an earlier turn must not affect the current one. */
   #runOf({ conversationId, runId }: TurnRef): RiskRun | undefined {
-    const named = runId !== undefined && this.#runs.get(runId);
-    if (named) return named;
-    const latest = this.#latestRun(conversationId);
-    return runId === undefined || latest?.mode === 'cloud' ? latest : undefined;
+    return runId === undefined ? this.#latestRun(conversationId) : this.#runs.get(runId);
   }
 
   #latestRun(conversationId: string): RiskRun | undefined {
