@@ -345,3 +345,19 @@ test('a file without slides, or a damaged one, is refused with a message', async
   await files.open('损坏.pptx', DECK.subarray(0, 500));
   await editor.pane.getByText('演示文稿解析失败').waitFor();
 });
+
+test('signing out and deleting the task ask about unsaved changes first', async () => {
+  await open('未存.pptx', DECK);
+  await editor.append(editor.element('季度总结'), '!');
+  const question = page.getByRole('dialog', { name: '保存修改？' });
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await question.getByRole('button', { name: '取消' }).click();
+  await editor.element('季度总结!').waitFor();
+
+  await page.getByRole('link', { name: '目录.md' }).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await question.getByRole('button', { name: '保存', exact: true }).click();
+  await page.getByRole('dialog', { name: '删除任务' }).getByRole('button', { name: '取消' }).click();
+  expect(await slideOnDisk('未存.pptx', 1)).toContain('季度总结!');
+});

@@ -1,6 +1,7 @@
 import { Gem, LogOut, Settings } from 'lucide-react';
 import { useState } from 'react';
 import { zarn } from '../bridge/zarn.ts';
+import { UnsavedFirst } from '../dock/view/unsaved-first.tsx';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { formatPoints, isMembershipKnown } from '../membership/membership.ts';
 import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
@@ -51,7 +52,11 @@ export function AccountRow({ onSettings }: { onSettings(): void }) {
         <Settings />
         {!isUpdateNoticeShown && <UpdateBadge />}
       </button>
-      {isLogoutOpen && <LogoutConfirmDialog onClose={() => setLogoutOpen(false)} />}
+      {isLogoutOpen && (
+        <UnsavedFirst onCancel={() => setLogoutOpen(false)}>
+          <LogoutConfirmDialog onClose={() => setLogoutOpen(false)} />
+        </UnsavedFirst>
+      )}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { Conversation } from '#shared/chat/chat';
+import { UnsavedFirst } from '../dock/view/unsaved-first.tsx';
 import { showToast, useAppStore } from '../store/index.ts';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
 import { NoticeModal } from '../ui/notice-modal.tsx';
@@ -28,7 +29,33 @@ async function deleteGroup({ key, items }: SidebarGroup): Promise<void> {
   if (failed.length > 0) showToast(deletionFailureText(failed), 4000);
 }
 
+/** The tasks that confirming the dialog deletes. */
+function deletedTaskIds(dialog: SidebarDialog): string[] {
+  switch (dialog.kind) {
+    case 'delete':
+      return [dialog.task.id];
+    case 'delete-selection':
+      return dialog.tasks.map(({ id }) => id);
+    case 'delete-group':
+      return dialog.group.items.map(({ id }) => id);
+    case 'remove-workspace': {
+      const { conversations } = useAppStore.getState();
+      return conversations.flatMap(({ id, workspaceId }) => (workspaceId === dialog.workspaceId ? [id] : []));
+    }
+    default:
+      return [];
+  }
+}
+
 export function SidebarDialogs({ dialog, onClose }: SidebarDialogsProps) {
+  return (
+    <UnsavedFirst taskIds={deletedTaskIds(dialog)} onCancel={onClose}>
+      <RequestedDialog dialog={dialog} onClose={onClose} />
+    </UnsavedFirst>
+  );
+}
+
+function RequestedDialog({ dialog, onClose }: SidebarDialogsProps) {
   switch (dialog.kind) {
     case 'rename':
       return <TaskRenameDialog task={dialog.task} onClose={onClose} />;

@@ -1,0 +1,27 @@
+import { type ReactNode, useState } from 'react';
+import { dockKeyOf, useDockStore } from '../index.ts';
+import { useUnsavedTabs } from '../unsaved-tabs.ts';
+import { UnsavedDialog } from './unsaved-dialog.tsx';
+
+interface UnsavedFirstProps {
+  /** The tasks whose tabs are about to close. Without it, all tabs are. */
+  taskIds?: readonly string[];
+  onCancel(): void;
+  /** The dialog that confirms the action which closes the tabs. */
+  children: ReactNode;
+}
+
+/** Asks about unsaved changes before it shows a dialog whose action would discard them. */
+export function UnsavedFirst({ taskIds, onCancel, children }: UnsavedFirstProps) {
+  const [tabIds, setTabIds] = useState(() => unsavedTabsOf(taskIds));
+  if (tabIds.length === 0) return children;
+  return <UnsavedDialog tabIds={tabIds} onProceed={() => setTabIds([])} onCancel={onCancel} />;
+}
+
+function unsavedTabsOf(taskIds: readonly string[] | undefined): string[] {
+  const unsaved = useUnsavedTabs.getState();
+  if (!taskIds) return Object.keys(unsaved);
+  const { byConversation } = useDockStore.getState();
+  const tabs = taskIds.flatMap((id) => byConversation[dockKeyOf(id)]?.tabs ?? []);
+  return tabs.flatMap(({ id }) => (id in unsaved ? [id] : []));
+}
