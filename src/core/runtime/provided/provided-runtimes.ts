@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { type Log, formatError, readTextFile, writeFileAtomic } from '#core/base';
@@ -199,10 +200,10 @@ export class ProvidedRuntimes {
     const isComplete = await hasRequiredFiles(folder, layout);
     if (version !== current || !isComplete) {
       if (await isFile(archive)) {
-        const reason =
-          version === current
-            ? '关键文件缺失（上次解压产物不完整）'
-            : `版本标记不一致（${current || '无'} -> ${version}）`;
+        const program = layout.required[0]!;
+        let reason = '关键模块缺失（上次解压产物不完整）';
+        if (version !== current) reason = `版本标记不一致（${current || '无'} -> ${version}）`;
+        else if (!(await isFile(join(folder, program)))) reason = `${program} 缺失`;
         log.info(`[runtime] ${title} 运行时${reason}，重新解压…`);
         onUnpack();
         await extractAndReplace({ archive, folder, layout, platform, signal });
@@ -234,18 +235,26 @@ export class ProvidedRuntimes {
 
     const library = join(resourcesDir, 'python', MSVCP140_DLL);
     if (await isFile(library)) {
-      await copyFile(library, join(folder, MSVCP140_DLL)).catch((error: unknown) =>
-        log.warn(
-          `[runtime] 无法写入 ${MSVCP140_DLL}（C++ 扩展如 greenlet 在未装 VC++ 的机器上会加载失败）: ${errorMessage(error)}`,
-        ),
-      );
+      const target = join(folder, MSVCP140_DLL);
+      const isNew = !(await isFile(target));
+      try {
+        await copyFile(library, target);
+        if (isNew) log.info(`[runtime] 已随 Python 运行时附带 ${MSVCP140_DLL}`);
+      } catch (error) {
+        const effect = 'C++ 扩展如 greenlet 在未装 VC++ 的机器上会加载失败';
+        log.warn(`[runtime] 无法写入 ${MSVCP140_DLL}（${effect}）: ${errorMessage(error)}`);
+      }
     }
 
     for (const name of LEGACY_PYTHON_RUNTIME_DIRS) {
       const legacy = join(this.#root, name);
-      await forceRemoveDir(legacy).catch((error: unknown) =>
-        log.warn(`[runtime] 清理旧 Python 运行时失败（不影响新运行时）: ${legacy}: ${errorMessage(error)}`),
-      );
+      if (!existsSync(legacy)) continue;
+      try {
+        await forceRemoveDir(legacy);
+        log.info(`[runtime] 已清理旧 Python 运行时: ${legacy}`);
+      } catch (error) {
+        log.warn(`[runtime] 清理旧 Python 运行时失败（不影响新运行时）: ${legacy}: ${errorMessage(error)}`);
+      }
     }
   }
 }
