@@ -38,12 +38,12 @@ test.each<[string, Fields[]]>([
   });
 });
 
-test('a query without its answer times out, leaves nothing in flight and does not block the next', async () => {
+test('a query without its answer times out and does not block the next, and neither stays in flight', async () => {
   const { cron, inFlight } = cloudThatSends([answer({ action: 'runs' })], [answer({ action: 'run', ans: {} })]);
   const [listing, running] = [cron.list(), cron.runNow('j')];
   await expect(listing).rejects.toThrow('云端定时任务 list 查询超时');
   await running;
-  expect(inFlight.size).toBe(1);
+  expect(inFlight.size).toBe(0);
 });
 
 test('the list ends when its offset stops moving', async () => {

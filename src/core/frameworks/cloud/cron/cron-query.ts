@@ -58,13 +58,14 @@ export class CloudCronQuery {
         buildCloudChatFrame(context, { sessionId, id, parts: [{ kind: 'data', data: { events } }] }),
       );
       return await withTimeout(answer, this.#timeoutMs, () => {
-        // Left in flight, the query would keep the socket open and hide whose a final reply without an id is.
-        client.discardInFlight(id);
-        client.closeIfIdle();
         throw new FrameworkError(`云端定时任务 ${action} 查询超时`, 'CRON_QUERY_TIMEOUT');
       });
     } finally {
       stopListening();
+      // Not every answer is marked final. Left in flight, the query would keep the socket open and hide whose a final
+      // reply without an id is.
+      client.discardInFlight(id);
+      client.closeIfIdle();
     }
   }
 }
