@@ -50,8 +50,9 @@ export class AccountClient {
 
   /** Returns the raw response, whatever its status. */
   requestRefresh(refreshToken: string): Promise<HttpResponse> {
-    const { token, clientId } = this.#deps.services();
-    return this.#postForm(token, { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId });
+    const { token, clientId, clientSecret } = this.#deps.services();
+    const form = { grant_type: 'refresh_token', refresh_token: refreshToken, client_id: clientId };
+    return this.#postForm(token, { ...form, ...(clientSecret && { client_secret: clientSecret }) });
   }
 
   async fetchUidFromTokenInfo(openid: string, accessToken: string, signal: AbortSignal): Promise<string> {

@@ -65,6 +65,8 @@ export interface BillingAddresses {
 /** Contents of "services.json" in the installation's resources. */
 export interface ServiceAddresses {
   clientId: string;
+  /** Sent when tokens are refreshed, if the account service requires one. */
+  clientSecret?: string;
   redirectUri: string;
   userScope: string;
   skillScope: string;
