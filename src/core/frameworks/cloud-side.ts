@@ -34,10 +34,11 @@ export interface CloudSideDeps {
   routes: NetworkRoutes;
   client: CloudChatClient;
   safety: Pick<RiskControlService, 'checkFile' | 'isRejectedFilePath' | 'recordFileReject' | 'listRejectEntries'>;
-  getModelCatalog(): AvailableModels;
+  /** Undefined while the user's own model service supplies the models. */
+  accountModels(): AvailableModels | undefined;
 }
 
-export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }: CloudSideDeps): OpenCloudSide {
+export function cloudSideOpener({ log, routes, client, safety, accountModels }: CloudSideDeps): OpenCloudSide {
   const downloader = createCloudFileDownloader({
     agentProvider: (url) => routes.resolveAppProxyAgent(url),
     fallbackAgentProvider: (url) => routes.resolveFallbackAgent(url),
@@ -81,9 +82,8 @@ export function cloudSideOpener({ log, routes, client, safety, getModelCatalog }
         conn: client,
         store,
         cron,
-        modelProvider: () => getModelCatalog().defaultModel,
-        modelInputProvider: (name) =>
-          getModelCatalog().models.find(({ value, gray }) => value === name && !gray)?.input,
+        modelProvider: () => accountModels()?.defaultModel,
+        modelInputProvider: (name) => accountModels()?.models.find(({ value, gray }) => value === name && !gray)?.input,
         downloadCloudFile: download,
         fileDestDir: destDir,
         fileModerator,

@@ -90,7 +90,13 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     runtime: service,
     withholdRejected: deps.withholdRejected,
     onEvent: deps.onEvent,
-    openCloudSide: cloudSideOpener({ log, routes, client: cloudChatClient, safety: deps.safety, getModelCatalog }),
+    openCloudSide: cloudSideOpener({
+      log,
+      routes,
+      client: cloudChatClient,
+      safety: deps.safety,
+      accountModels: () => runtime.accountModels(),
+    }),
     createLocalFramework: (sink, user) =>
       new RezuveVovizFramework({
         sink,

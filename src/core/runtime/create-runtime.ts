@@ -23,6 +23,7 @@ import { PermissionLimits } from './config/permission-limits.ts';
 import type { GatewayWebEndpoint } from './contract.ts';
 import type { SecretStore } from './contract.ts';
 import {
+  type ModelCatalog,
   MemoryModelProxy,
   ModelCatalogs,
   ModelGateways,
@@ -89,6 +90,8 @@ export interface Runtime extends Feature {
   channel: ChannelSettings;
   modelProxy: ModelProxy;
   catalogs: ModelCatalogs;
+  /** The models that the cloud offers the account. Undefined while the catalogue lists those of the user's own service. */
+  accountModels(): ModelCatalog | undefined;
   permissions: TurnPermissions;
   permissionLimits: PermissionLimits;
   provided: ProvidedRuntimes;
@@ -266,6 +269,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     channel,
     modelProxy,
     catalogs,
+    accountModels: () =>
+      gateways.isGateway(settings.getModelProxyConfig().apiBase) ? catalogs.getModelCatalog() : undefined,
     permissions: new TurnPermissions((profile) => agentConfig.applyPermissionProfile(profile)),
     provided,
     expertRepo,

@@ -102,6 +102,14 @@ test('a turn streams text, steps and references in all reply shapes, and is stor
   expect(deltas).toEqual(['+甲', '+乙', '=丙', '+丁']);
 });
 
+test("the cloud isn't asked for a model of the user's own service", async () => {
+  const { cloud, framework, id } = await setUp();
+  const control = { requestId: 't', signal: new AbortController().signal };
+  await framework.chat.send(id, '问题', { permissionProfile: 'default', interactionId: 't', model: 'mine' }, control);
+  await expect.poll(() => cloud.frames).toHaveLength(1);
+  expect(JSON.stringify(cloud.frames)).not.toContain('mine');
+});
+
 test('files are moderated and downloaded before the turn ends, and none of them fails it', async () => {
   const { cloud, store, id, ask, answer } = await setUp({
     async fileModerator({ name, localPath }) {

@@ -24,7 +24,7 @@ export interface CloudFrameworkOptions {
   store: CloudStore;
   /** The cloud's scheduled tasks, over the same client. */
   cron: CronFacet;
-  /** Returns the name of the default model. */
+  /** Returns the name of the default model. Without one, the cloud chooses the model. */
   modelProvider?(): string | undefined;
   /** Returns the model's normalized input modes, unless the catalog lacks the model or has greyed it out. */
   modelInputProvider?(modelName: string): string[] | undefined;
@@ -169,9 +169,12 @@ export class CloudFramework implements AgentFramework {
   }
 
   #resolveModel(requested: string | undefined): TurnModel {
+    const defaultModel = textOf(this.#options.modelProvider?.());
+    // The window then offers the models of the user's own service, which the cloud doesn't know.
+    if (!defaultModel) return {};
     const chosen = textOf(requested);
-    const modelName = chosen && chosen !== 'auto' ? chosen : textOf(this.#options.modelProvider?.());
-    const modelInput = modelName ? this.#options.modelInputProvider?.(modelName) : undefined;
+    const modelName = chosen && chosen !== 'auto' ? chosen : defaultModel;
+    const modelInput = this.#options.modelInputProvider?.(modelName);
     return { modelName, ...(modelInput?.length ? { modelInput } : {}) };
   }
 

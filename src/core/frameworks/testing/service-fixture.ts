@@ -73,7 +73,7 @@ export async function setUpService() {
         recordFileReject() {},
         listRejectEntries: () => [],
       },
-      getModelCatalog: () => ({ models: [], defaultModel: '' }),
+      accountModels: () => ({ models: [], defaultModel: '' }),
     }),
   });
 

@@ -1,5 +1,5 @@
 export { createModelConfigHandlers, createModelsHandlers } from './handlers.ts';
-export { ModelCatalogs } from './catalog.ts';
+export { type ModelCatalog, ModelCatalogs } from './catalog.ts';
 export { ModelGateways } from './gateways.ts';
 export { MemoryModelProxy } from './memory-model-proxy.ts';
 export { ModelProxy } from './model-proxy.ts';
