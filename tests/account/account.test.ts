@@ -1,9 +1,20 @@
+import { readdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
 import { computer, control, page, restartApp, setUpJourney, startApp } from '../support/journey.ts';
 import { askToSignIn, authorize, headline, signIn, startTask } from '../support/person.ts';
 
 setUpJourney({ app: 'signed-out' });
+
+/** Moves the only user's files to where versions without accounts kept them. */
+async function restoreSingleUserLayout(dataDir: string): Promise<void> {
+  const users = join(dataDir, 'users');
+  const [user = ''] = await readdir(users);
+  for (const name of await readdir(join(users, user))) await rename(join(users, user, name), join(dataDir, name));
+  await rm(users, { recursive: true });
+  await rm(join(dataDir, 'migrations.json'));
+}
 
 test('a user signs in, stays signed in after a restart, and their data is hidden from the next account', async () => {
   const loginButton = () => page.getByRole('button', { name: '登录 Quendra 账号' });
@@ -27,6 +38,11 @@ test('a user signs in, stays signed in after a restart, and their data is hidden
   await restartApp();
   await page.getByText('第一个账号的任务').first().waitFor();
   expect(await loginButton().count()).toBe(0);
+
+  await computer.closeWindow(page);
+  await restoreSingleUserLayout(join(computer.dataDir, 'pelvoDevuDebug'));
+  await startApp();
+  await page.getByText('第一个账号的任务').first().waitFor();
 
   await page.getByRole('button', { name: '账号：林晓' }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
