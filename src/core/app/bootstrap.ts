@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { SecureStore } from '#core/account';
-import { BUILD_FLAVOR, Owner, createLogger, reapOwnedChildren, resolveDataDir } from '#core/base';
+import { BUILD_FLAVOR, DATA_DIR_NAME, Owner, createLogger, reapOwnedChildren, resolveDataDir } from '#core/base';
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime';
 import { claimInstance, createPlatform } from '#shell';
@@ -34,10 +34,11 @@ const REAP_TIMEOUT_MS = 40_000;
 export async function bootstrapApp(installation: Installation): Promise<void> {
   const { version, appDir, resourcesDir, installDir, headless, debugPort } = installation;
   const platform = createPlatform();
+  const instance = await claimInstance(platform, join(platform.appDataDir, DATA_DIR_NAME));
+  if (!instance) return;
+  // Only now, because this moves an earlier version's data, which a running instance may still be using.
   const movedData: string[] = [];
   const dataDir = resolveDataDir(platform.appDataDir, (message) => movedData.push(message));
-  const instance = await claimInstance(platform, dataDir);
-  if (!instance) return;
 
   const log = createLogger(join(dataDir, 'logs'));
   const crashed = watchUncaughtErrors(log);
