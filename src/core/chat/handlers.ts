@@ -6,11 +6,17 @@ import type { SearchOperation } from './search/create-search.ts';
 import { type SendDeps, createSend } from './send.ts';
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
-export function createTurnsArea({ sends, openTurns }: Pick<SendDeps, 'sends' | 'openTurns'>): UserArea {
+export function createTurnsArea({
+  sends,
+  openTurns,
+  clearTrace,
+}: Pick<SendDeps, 'sends' | 'openTurns' | 'clearTrace'>): UserArea {
   return {
     async enter() {},
     async leave() {
       sends.cancelAll();
+      // The next user's model calls must not be billed to these turns.
+      for (const { conversationId, runId } of openTurns.values()) clearTrace(conversationId, runId);
       openTurns.clear();
     },
   };
