@@ -24,6 +24,7 @@ export {
   flattenQueryTimeListAns,
   mapCloudCronJob,
   mapCloudCronRun,
+  mapRunStatus,
   toCloudJobDefinition,
   toCloudPatch,
 } from './protocol/cloud-records.ts';

@@ -89,7 +89,8 @@ export function toCloudPatch({ name: given, prompt, schedule, enabled }: CronTas
   };
 }
 
-function mapRunStatus(value: unknown): CronRunStatus | undefined {
+/** Maps the words that the cloud and the gateway use for a run's status. */
+export function mapRunStatus(value: unknown): CronRunStatus | undefined {
   return RUN_STATUSES.find(([names]) => names.test(textOf(value) ?? ''))?.[1];
 }
 

@@ -9,6 +9,7 @@ import {
   type CronSessionTranscriptStore,
   NEW_JOB_META,
   compactMeta,
+  mapRunStatus,
 } from '#core/cron';
 import type { FileBlock, OpenTurn } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
@@ -95,6 +96,7 @@ export class ScheduledRuns {
     const push = parseGatewayCronPush(event);
     if (!push) return;
     const isEnd = event.event === 'chat.final' && !push.isPlaceholder;
+    if (isEnd && hasFailed(push)) push.content ||= '执行未正常结束';
     void this.#pushQueue.run(() => this.#handlePush(push, isEnd));
   }
 
@@ -112,12 +114,13 @@ export class ScheduledRuns {
   }
 
   async #handlePush(push: GatewayCronPush, isEnd: boolean): Promise<void> {
-    const { sessionId, content } = push;
+    const { content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
     if (signal.aborted) return;
+    const runId = this.#runIdOf(push);
+    const sessionId = push.sessionId ?? this.#live.get(runId)?.conversationId;
     // The run failed before it had a conversation, so it only appears in the run list.
     if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
-    const runId = this.#runIdOf(push);
     const turn = { conversationId: sessionId, runId };
     const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt: Date.now(), text: '' };
     if (isEnd) {
@@ -206,5 +209,5 @@ export class ScheduledRuns {
 }
 
 function hasFailed({ status }: GatewayCronPush): boolean {
-  return status === 'failed';
+  return mapRunStatus(status) === 'failed';
 }

@@ -101,9 +101,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'success', content = ''): void {
+function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'Error' | 'success', content = ''): void {
   const cron = { job_id: jobId, run_id: runId, is_placeholder: state === 'begins', status: state };
-  gateway.onEvent({ event: 'chat.final', payload: { session_id: 's1', content, cron } });
+  const conversation = state === 'Error' ? {} : { session_id: 's1' };
+  gateway.onEvent({ event: 'chat.final', payload: { ...conversation, content, cron } });
 }
 
 const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
@@ -161,6 +162,15 @@ test('a conversation that is deleted during a run is deleted again when the run 
   await scheduling.deleteConversation('s1');
   push(id, 'r1', 'success', '好');
   await expect.poll(() => deleted).toEqual(['s1', 's1']);
+});
+
+test('a run fails even if the gateway gives neither a reason nor the conversation', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, 'r1', 'begins');
+  push(id, 'r1', 'Error');
+  await ended().toBe(1);
+  expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '执行未正常结束' });
+  expect(scheduling.facet.openTurns()).toEqual([]);
 });
 
 test('a live run ends when the gateway disconnects', async () => {
