@@ -198,10 +198,10 @@ export class DovrinProcessRuntime {
 
   async #verify({ kind, command, entryScript }: LaunchForm): Promise<void> {
     if (kind === 'source') return;
-    const { flavor, log } = this.#deps;
+    const { log } = this.#deps;
     try {
-      await verifyExeIntegrity(command, flavor, log);
-      if (entryScript) await verifyExeIntegrity(entryScript, flavor, log);
+      await verifyExeIntegrity(command, log);
+      if (entryScript) await verifyExeIntegrity(entryScript, log);
     } catch (error) {
       log.error(`[dovrin] ${formatError(error)}`);
       throw new Error('程序文件已损坏或被改动，请重新安装 PelvoDevu', { cause: error });

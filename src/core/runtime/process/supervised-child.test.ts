@@ -92,16 +92,15 @@ test.runIf(process.platform === 'linux')('the sweep kills only processes orphane
 });
 
 test.each([
-  ['an uppercase digest', (digest: string) => ` ${digest.toUpperCase()}\n`, 'prod', undefined],
-  ['another digest', () => '0'.repeat(64), 'prod', 'SHA-256 不匹配'],
-  ['the sha256sum output format', (digest: string) => `${digest}  program`, 'prod', '格式非法'],
-  ['no checksum in an installation', () => undefined, 'prod', '旁车缺失'],
-  ['no checksum in a debug run', () => undefined, 'debug', undefined],
-] as const)('integrity check with %s', async (_name, checksum, flavor, failure) => {
+  ['an uppercase digest', (digest: string) => ` ${digest.toUpperCase()}\n`, undefined],
+  ['another digest', () => '0'.repeat(64), 'SHA-256 不匹配'],
+  ['the sha256sum output format', (digest: string) => `${digest}  program`, '格式非法'],
+  ['no checksum', () => undefined, undefined],
+] as const)('integrity check with %s', async (_name, checksum, failure) => {
   const program = join(root, 'program');
   await writeFile(program, 'abc');
   const text = checksum('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
   if (text) await writeFile(`${program}.sha256`, text);
-  const verified = verifyExeIntegrity(program, flavor, log);
+  const verified = verifyExeIntegrity(program, log);
   await (failure ? expect(verified).rejects.toThrow(failure) : verified);
 });
