@@ -67,15 +67,19 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     debugPort,
   });
 
-  const { connectAreas } = await import('./connect-areas.ts');
-  const quitHooks: AreasDeps['quitHooks'] = [];
-  const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
-  await Promise.race([connectAreas({ ...areas, quitHooks }), crashed]);
-
   // SIGHUP means that the console was closed. A signal can arrive twice: from the terminal and from the parent.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, desktop.requestQuit);
+  const ended = Promise.race([desktop.closed, crashed]);
+  const quitHooks: AreasDeps['quitHooks'] = [];
+  const connect = async () => {
+    const { connectAreas } = await import('./connect-areas.ts');
+    const areas = { installation, launch, platform, dataDir, log, owner, breadcrumbs, store, network, desktop };
+    await connectAreas({ ...areas, quitHooks });
+  };
   try {
-    await Promise.race([desktop.closed, crashed]);
+    // The user may quit while the start is slow or hangs.
+    await Promise.race([connect(), ended]);
+    await ended;
   } finally {
     log.info('应用退出，清理运行资源…');
     log.writeAudit({ event: 'app.exit', source: 'main', result: 'started' });
