@@ -189,6 +189,8 @@ export class DovrinProcessRuntime {
       this.#deps.log.warn('[dovrin] Ostrum Sidecar 未确认正常退出，将由进程树终止兜底');
     }
     await Promise.all([this.#agent.stop(), this.#gateway.stop()]);
+    // Another program may have taken a port, which would keep the next start from working.
+    this.#ports = undefined;
   }
 
   async #applyPatches(): Promise<void> {
