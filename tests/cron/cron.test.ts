@@ -23,8 +23,10 @@ async function tracesOf(text: string): Promise<string[]> {
   const roots = [join(computer.dataDir, 'pelvoDevuDebug/users'), join(computer.dataDir, 'Documents')];
   const entries = await Promise.all(roots.map((root) => readdir(root, { recursive: true, withFileTypes: true })));
   const paths = entries.flat().map((entry) => ({ isFile: entry.isFile(), path: join(entry.parentPath, entry.name) }));
-  const holds = async ({ isFile, path }: (typeof paths)[number]) =>
-    path.includes(text) || (isFile && (await readFile(path, 'utf8').catch(() => '')).includes(text));
+  // A database keeps deleted rows in its files until it needs the space.
+  const isText = ({ isFile, path }: (typeof paths)[number]) => isFile && !/\.db(?:-wal|-shm)?$/.test(path);
+  const holds = async (entry: (typeof paths)[number]) =>
+    entry.path.includes(text) || (isText(entry) && (await readFile(entry.path, 'utf8').catch(() => '')).includes(text));
   const found = await Promise.all(paths.map(async (entry) => ((await holds(entry)) ? entry.path : [])));
   return found.flat();
 }
