@@ -67,6 +67,14 @@ it('marks a task that ended in the background, across restarts, until it is open
     [ids[1], undefined, true],
     [ids[0], undefined, undefined],
   ]);
+
+  // A scheduled task may succeed in a later run.
+  await restarted.state().sendMessage('再来', {}, {}, ids[1]);
+  core.lastTurn(ids[1]).emit({ type: 'done' });
+  expect(restarted.state().conversations.find(({ id }) => id === ids[1])).toMatchObject({
+    failed: undefined,
+    unread: true,
+  });
 });
 
 it('marks a new task that ends after the user has moved on', async () => {

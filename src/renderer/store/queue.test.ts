@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { QUEUED_SENDS_MAX } from './queue.ts';
-import { openTask } from './testing/open-window.ts';
+import { openTask, openWindow } from './testing/open-window.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -129,4 +129,18 @@ it.each(['stopped', 'withdrawn', 'failed'])('sends nothing if the entry is %s du
   expect([sent(), waiting()]).toEqual([[], outcome === 'withdrawn' ? ['二'] : ['一', '二']]);
   expect(state().preparingSends).toEqual({});
   expect(state().chatSendNotice).toBe(outcome === 'failed' ? '文件上传失败：网络断开' : undefined);
+});
+
+it('gives the message back if a new task is stopped while its expert is loading', async () => {
+  const { core, state } = await openWindow();
+  const id = await state().newConversation('一', { expertId: 'expert-1', expertType: 'agent' });
+  const onTurnRejected = vi.fn();
+  const sending = state().dispatchComposerEntry(
+    { id: 'first', conversationId: id, createdAt: 1, text: '一' },
+    { onTurnRejected },
+  );
+  await state().abortConversation(id);
+  expect([await sending, onTurnRejected.mock.calls.length, core.turns]).toEqual([false, 1, []]);
+  await settled();
+  expect(core.conversations).toEqual([]);
 });

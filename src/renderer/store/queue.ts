@@ -5,6 +5,7 @@ import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { isRunActive, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
+import { discardConversation } from './new-conversation.ts';
 import { without } from './records.ts';
 import type { SendHooks } from './sending.ts';
 import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from './uploads.ts';
@@ -28,8 +29,18 @@ export interface QueueSlice {
 }
 
 export function createQueueSlice(context: StoreContext): QueueSlice {
-  const { get, set, user, deletedIds, saveUnsentTexts, showToast, reportCommonCall, experts, findConversation } =
-    context;
+  const {
+    get,
+    set,
+    user,
+    deletedIds,
+    saveUnsentTexts,
+    showToast,
+    reportCommonCall,
+    experts,
+    findConversation,
+    stagedConversations,
+  } = context;
   /** The id of the entry to send as soon as the conversation's turn has stopped. */
   const next = user.own(() => new Map<string, string>());
 
@@ -143,7 +154,16 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       const named = entryIds.flatMap((id) => queue.find((entry) => entry.id === id) ?? []);
       if (named.length > 0) setQueue(conversationId, [...new Set([...named, ...queue])]);
     },
-    dispatchComposerEntry: (entry, hooks) => dispatch(entry, hooks),
+    async dispatchComposerEntry(entry, hooks) {
+      const { signal } = user;
+      const isSent = await dispatch(entry, hooks);
+      // A new task that was stopped before its turn was staged would stay empty, and its text would be lost.
+      if (!isSent && !signal.aborted && stagedConversations().has(entry.conversationId)) {
+        hooks?.onTurnRejected?.();
+        discardConversation(context, entry.conversationId);
+      }
+      return isSent;
+    },
     onRunTerminal(conversationId, status) {
       // After a stopped or failed turn the queue waits for the user.
       if (!sendPrioritized(conversationId) && status === 'completed') {

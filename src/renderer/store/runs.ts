@@ -55,7 +55,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     // The turn has changed the task's time. Reading it now keeps the list from reordering at some later refresh.
     void get().refreshConversations();
     if (get().activeConversationId !== conversationId && status !== 'aborted') {
-      bindConversation(conversationId, status === 'error' ? { failed: true } : { unread: true });
+      bindConversation(conversationId, status === 'error' ? { failed: true } : { failed: undefined, unread: true });
     }
     if (run.joinedMidway) void get().refreshConversationMessages(conversationId);
     get().onRunTerminal(conversationId, status);

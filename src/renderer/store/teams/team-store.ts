@@ -147,6 +147,11 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
     };
   });
 
-  userSwitch.register({ reset: () => books.forEach((_, sessionId) => store.getState().clearSession(sessionId)) });
+  userSwitch.register({
+    reset() {
+      books.forEach((_, sessionId) => store.getState().clearSession(sessionId));
+      store.setState({ bySession: {} });
+    },
+  });
   return store;
 }
