@@ -1,20 +1,28 @@
 import { expect, test } from 'vitest';
+import { startCloudTask } from '../support/cloud-tasks.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
-test('a reload during streaming shows the answer without gaps or duplicates', async () => {
-  await startTask(page, '长答案');
-  const sections = () => page.getByTestId('chat-answer').locator('h3').allTextContents();
+test.each([
+  ['local', startTask],
+  ['cloud', startCloudTask],
+])('a reload during streaming shows a %s answer without gaps or duplicates', async (_name, start) => {
+  await start(page, '长答案');
+  const sections = async () => {
+    const titles = await page.getByTestId('chat-answer').locator('h3').allTextContents();
+    return titles.map((title) => Number.parseInt(title, 10));
+  };
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
   await page.reload();
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(20);
   // The last heading may be incomplete.
-  const shown = (await sections()).slice(0, -1).map((title) => Number.parseInt(title, 10));
+  const shown = (await sections()).slice(0, -1);
   expect(shown).toEqual(shown.map((_, index) => index + 1));
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
+  await expect.poll(sections).toEqual(expect.arrayContaining(shown));
 });
 
 test('a reload restores a turn with no output yet, the queued messages and the draft', async () => {

@@ -3,7 +3,7 @@ import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { errorMessage } from '#shared/lib/errors';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
-import { newRun } from '../chat-model/run.ts';
+import { isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 
 /** Attaches to turns that started before this window opened, for example before a reload. */
@@ -13,7 +13,12 @@ export async function joinOpenTurns(context: StoreContext): Promise<void> {
   try {
     const turns = await zarn.chat.listOpenTurns();
     if (signal.aborted) return;
-    for (const turn of turns) if (!(turn.conversationId in get().runs)) join(context, turn);
+    for (const turn of turns) {
+      const run = get().runs[turn.conversationId];
+      // The text of a cloud answer doesn't name its turn, so it may have opened a run that nothing can be matched to.
+      const isNameless = isRunActive(run) && run.joinedMidway && !run.runId;
+      if (!run || isNameless) join(context, turn);
+    }
   } catch (error) {
     warn(`进行中的任务读取失败：${errorMessage(error)}`);
   }

@@ -227,6 +227,12 @@ export class CloudFramework implements AgentFramework {
     } catch {
       // The stored messages are shown, and the next read tries again.
     }
-    return this.#options.store.getMessages(conversationId);
+    const messages = this.#options.store.getMessages(conversationId);
+    // A window that opens during the answer has missed its beginning.
+    const answer = this.#turns.of(conversationId)?.answerSoFar();
+    const isStored = messages.some(
+      ({ role, syncInteractionId }) => role === 'assistant' && syncInteractionId === answer?.syncInteractionId,
+    );
+    return answer && !isStored ? [...messages, answer] : messages;
   }
 }

@@ -1,5 +1,6 @@
 import type {
   ChatBlock,
+  ChatMessage,
   FileBlock,
   ReferenceItem,
   TimelineSegment,
@@ -64,21 +65,46 @@ export class CloudActiveTask {
     const blocks: ChatBlock[] = [];
     if (this.timeline.length > 0) blocks.push({ type: 'timeline', timeline: [...this.timeline] });
     if (this.reasoning) blocks.push({ type: 'thinking', text: this.reasoning });
-    for (const { id, name, status, input, output, displayName } of this.tools) {
-      const call = {
-        toolName: name,
-        toolCallId: id,
-        toolStatus: status === 'running' ? 'completed' : status,
-        ...(status === 'failed' && { isError: true as const }),
-      } as const;
-      blocks.push({
-        type: 'tool_use',
-        ...call,
-        ...(input !== undefined && { toolInput: input }),
-        ...(displayName && { displayName }),
-      });
-      if (output !== undefined) blocks.push({ type: 'tool_result', ...call, toolOutput: output });
+    for (const tool of this.tools) {
+      blocks.push(...toolBlocks({ ...tool, status: tool.status === 'running' ? 'completed' : tool.status }));
     }
     return blocks;
   }
+
+  /** The unfinished answer, in the order in which it came. Undefined while there is none. */
+  answerSoFar(): ChatMessage | undefined {
+    const { conversationId, taskId, startedAt, syncInteractionId, references, files } = this;
+    const content = this.timeline.flatMap((entry): ChatBlock[] => {
+      if (entry.kind === 'thinking' || entry.kind === 'text') return [{ type: entry.kind, text: entry.text }];
+      const tool = this.tools.find(({ id }) => entry.kind === 'tool' && id === entry.toolId);
+      if (!tool) return [];
+      // Without a result, the tool would count as still running.
+      return toolBlocks(tool.status === 'running' ? tool : { ...tool, output: tool.output ?? '' });
+    });
+    const blocks = [...content, ...files];
+    if (blocks.length === 0) return undefined;
+    return {
+      id: `${taskId}:assistant`,
+      conversationId,
+      role: 'assistant',
+      blocks,
+      createdAt: startedAt,
+      syncInteractionId,
+      historyOpen: true,
+      ...(references.length > 0 && { references: [...references] }),
+    };
+  }
+}
+
+function toolBlocks({ id, name, status, input, output, displayName }: CloudToolRecord): ChatBlock[] {
+  const call = {
+    toolName: name,
+    toolCallId: id,
+    toolStatus: status,
+    ...(status === 'failed' && { isError: true as const }),
+  };
+  const use = { ...(input !== undefined && { toolInput: input }), ...(displayName && { displayName }) };
+  const blocks: ChatBlock[] = [{ type: 'tool_use', ...call, ...use }];
+  if (output !== undefined) blocks.push({ type: 'tool_result', ...call, toolOutput: output });
+  return blocks;
 }
