@@ -196,6 +196,15 @@ describe('sending', () => {
     expect(ends()).toMatchObject([{ type: 'done', runId: 'r1' }]);
   });
 
+  test('an agent that has exited is started again to read a history', async () => {
+    await framework.connect();
+    agent.die();
+    isAgentDown = true;
+    agent = new ScriptedAgent();
+    agent.responses['history.get'] = { messages: [{ id: 'r1:user', role: 'user', content: '你好', timestamp: 1 }] };
+    expect((await framework.chat.getHistoryPage('c1', { cursor: null, limit: 9 })).messages).toHaveLength(1);
+  });
+
   test('a refused request rejects with the reason and starts no turn', async () => {
     const refused = expect(send('c1', 'r1')).rejects.toMatchObject({ message: '[BUSY] 忙', code: 'FRAMEWORK_BUSY' });
     agent.fail(await agent.next('chat.send'), '忙', 'BUSY');

@@ -78,12 +78,14 @@ export class RezuveVovizFramework implements LocalFramework {
 
   constructor(deps: RezuveVovizFrameworkDeps) {
     const { sink, log } = deps;
+    let hasConnected = false;
     const client = new RezuveVovizClient({
       createTransport: (events) =>
         deps.transport === 'ws' ? new AgentSocketTransport(deps, events) : new StdioTransport(deps, events),
       onStreamEvent: (frame) => turns.handleStreamEvent(frame),
       onHandshakeStart: () => sink.onHealthChange(this.#health('connecting')),
       onConnect: () => {
+        hasConnected = true;
         sink.onHealthChange(this.#health('running'));
         sink.onEvent({ type: 'conversation-changed', markUnread: false });
         scheduling.start();
@@ -96,6 +98,10 @@ export class RezuveVovizFramework implements LocalFramework {
     /** Restarts the agent if it has exited, so callers don't have to retry. */
     const awaitAgent = async () => {
       if (!deps.getAgent()) await deps.startAgent();
+    };
+    /** Nothing else restarts the agent while the cloud is active. The window waits for the first start by itself. */
+    const reviveAgent = async () => {
+      if (hasConnected && !deps.scheduling.signal.aborted) await awaitAgent();
     };
     const request: AgentRequest = async (...call) => {
       await awaitAgent();
@@ -193,11 +199,13 @@ export class RezuveVovizFramework implements LocalFramework {
       listConversations: (options) => scheduling.listConversations(options?.isCancelled),
       getConversationById: (id) => sessions.find(id),
       async getMessages(id, limit = INTERACTIVE_MESSAGES, options) {
+        await reviveAgent();
         const runs = await scheduling.transcripts(id);
         const read = await readMessages(client, id, limit, { ...options, isRunning: watchRunning(id) });
         return files.withoutPending(withRecordedRuns(id, read, runs, limit <= 0));
       },
       async getHistoryPage(id, page) {
+        await reviveAgent();
         if (page.cursor !== null) return readHistoryPage(client, id, page);
         const runs = await scheduling.transcripts(id);
         let release = () => {};
@@ -216,8 +224,14 @@ export class RezuveVovizFramework implements LocalFramework {
         await awaitAgent();
         return sessions.create(conversation);
       },
-      deleteConversation: (id) => scheduling.deleteConversation(id),
-      renameConversation: (id, title) => sessions.rename(id, title),
+      async deleteConversation(id) {
+        await reviveAgent();
+        return scheduling.deleteConversation(id);
+      },
+      async renameConversation(id, title) {
+        await reviveAgent();
+        return sessions.rename(id, title);
+      },
       resolveConversationProjectDir: (id) => sessions.resolveProjectDir(id),
       getWorkspaceDiff: (request) => diffs.get(request),
       watchWorkspaceDiff: (request) => diffs.watch(request),
