@@ -24,7 +24,7 @@ function setUp(reply: NonNullable<AuxLlmDeps['callModel']>, title = '新对话')
 
 test.each([
   { query: '整理  报销单', before: '整理 报销单', after: '标题', calls: 1 },
-  { query: '整理报销单', before: '我起的名字', after: '我起的名字', calls: 1 },
+  { query: '整理报销单', before: '我起的名字', after: '我起的名字', calls: 0 },
   { query: '你好！', before: '你好！', after: '你好！', calls: 0 },
   {
     query: buildAgentInput('看看这个', { files: [{ name: 'a', path: '/a' }] }),

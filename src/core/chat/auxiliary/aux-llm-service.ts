@@ -61,6 +61,8 @@ export class AuxLlmService {
       logger.info(`[aux] 信息不足且有附件，跳过模型固定标题「附件分析」: session=${id}`);
       return this.#writeBackTitle(id, '附件分析', visibleQuery);
     }
+    // The first question after a restart counts as the first turn of an old conversation too.
+    if (await this.#isNamed(id, visibleQuery)) return;
     try {
       const answer = await this.#call('title', id, () => buildTitleMessages(visibleQuery, hasAttachments));
       if (answer !== undefined) await this.#writeBackTitle(id, parseTitle(answer), visibleQuery);
@@ -111,14 +113,18 @@ export class AuxLlmService {
     return conversationId ? this.#deps.getConversationTurns(conversationId).catch(() => []) : [];
   }
 
-  /** Keeps a title that the user or the agent has set. */
-  async #writeBackTitle(id: string, title: string, visibleQuery: string): Promise<void> {
-    const { logger, getConversationTitle, renameConversation, onTitleRenamed } = this.#deps;
-    const current = (await getConversationTitle(id).catch(() => undefined))?.trim() ?? '';
+  /** Whether the user or the agent has set the conversation's title. */
+  async #isNamed(id: string, visibleQuery: string): Promise<boolean> {
+    const current = (await this.#deps.getConversationTitle(id).catch(() => undefined))?.trim() ?? '';
     const fromQuery = [visibleQuery, initialTaskTitle(visibleQuery)].map(sanitizeDisplayTitle);
-    if (!['', id, '新对话', '新话题', ...fromQuery].includes(sanitizeDisplayTitle(current))) {
-      return logger.info(`[aux] 自动标题放弃写回（标题已被占用）: session=${id} current=${current.slice(0, 20)}`);
-    }
+    if (['', id, '新对话', '新话题', ...fromQuery].includes(sanitizeDisplayTitle(current))) return false;
+    this.#deps.logger.info(`[aux] 自动标题放弃写回（标题已被占用）: session=${id} current=${current.slice(0, 20)}`);
+    return true;
+  }
+
+  async #writeBackTitle(id: string, title: string, visibleQuery: string): Promise<void> {
+    const { logger, renameConversation, onTitleRenamed } = this.#deps;
+    if (await this.#isNamed(id, visibleQuery)) return;
     try {
       await renameConversation(id, title);
       onTitleRenamed?.(id, title);
