@@ -110,7 +110,8 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     const events: ChatStreamEvent[] = [];
     held.set(conversationId, events);
     return () => {
-      held.delete(conversationId);
+      // If history ended the run, a queued message may be on its way already, and its events are held for it.
+      if (held.get(conversationId) === events) held.delete(conversationId);
       if (!signal.aborted) for (const event of events) get().handleStreamEvent(event);
     };
   }

@@ -57,7 +57,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     if (get().activeConversationId !== conversationId && status !== 'aborted') {
       bindConversation(conversationId, status === 'error' ? { failed: true } : { failed: undefined, unread: true });
     }
-    if (run.joinedMidway) void get().refreshConversationMessages(conversationId);
+    if (run.joinedMidway) void get().rereadConversationMessages(conversationId);
     get().onRunTerminal(conversationId, status);
   }
 

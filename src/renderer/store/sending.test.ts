@@ -185,6 +185,38 @@ describe('a window opened during a turn', () => {
     expect(state().runs[id]?.output).toBe('春眠不觉晓');
   });
 
+  it('shows the end of an answer that arrives while history is being read', async () => {
+    const { core, state: first, id } = await openTask();
+    await first().sendMessage('写一首诗');
+    const turn = core.lastTurn(id).emit({ type: 'delta', text: '春眠' });
+    const { state } = await openWindow(core);
+    await state().openConversation(id);
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    core.onReadHistory = () => new Promise((resolve) => setTimeout(resolve, 100));
+    void state().refreshConversationMessages(id);
+    await vi.advanceTimersByTimeAsync(FRAME_MS);
+    turn.emit({ type: 'delta', text: '不觉晓' }).emit({ type: 'done' });
+    await vi.advanceTimersByTimeAsync(300);
+    expect(state().messages[id]).toMatchObject([{}, { blocks: [{ text: '春眠' }, { text: '不觉晓' }] }]);
+  });
+
+  it('sends a queued message once when history ends the turn', async () => {
+    const { core, state: first, id } = await openTask();
+    await first().sendMessage('写一首诗');
+    const { state } = await openWindow(core);
+    await state().openConversation(id);
+    state().enqueueQueuedSend({ id: 'next', conversationId: id, createdAt: 1, text: '继续' });
+    core.lastTurn(id).store({ type: 'delta', text: '春眠不觉晓' }).store({ type: 'done' });
+    core.onSend = async (turn) => {
+      await Promise.resolve();
+      turn.emit({ type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+    };
+    await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
+    const questions = state().messages[id]?.filter(({ role }) => role === 'user');
+    expect(questions?.map((question) => question.id)).toEqual(['run-1:user', 'run-2:user']);
+    expect(state().queuedSends).toEqual({});
+  });
+
   it('shows that the question was rejected', async () => {
     const { core, state: first, id } = await openTask();
     let refuse = () => {};
