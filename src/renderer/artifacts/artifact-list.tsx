@@ -4,7 +4,7 @@ import { isHttpUrl } from '#shared/files/preview-targets';
 import type { Point } from '../ui/menu.tsx';
 import { artifactFileName } from './artifact-paths.ts';
 import { artifactIdentityKey, dedupeDockArtifacts, type DockArtifact, dockArtifactDisplayName } from './artifacts.ts';
-import { FILE_GONE, findLocalFile, showFileGone } from './file-actions.ts';
+import { FILE_GONE, findLocalFile, showFileGone } from './file-actions.tsx';
 import { FileMenu, menuPoint } from './file-menu.tsx';
 import { FileTypeIcon } from './file-type-icon.tsx';
 import styles from './artifact-list.module.css';

@@ -6,7 +6,7 @@ import { reportResultFileAction } from '../analytics/index.ts';
 import { MenuItem, type Point, PointMenu } from '../ui/menu.tsx';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import { artifactIdentityKey, type DockArtifact } from './artifacts.ts';
-import { shareFile } from './file-actions.ts';
+import { shareFile } from './file-actions.tsx';
 import { uploadArtifactToCloud } from './upload-artifact.ts';
 
 /** Claims a right-click, so that the window's copy menu stays closed. */

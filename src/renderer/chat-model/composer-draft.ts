@@ -63,9 +63,13 @@ export function canSubmit({ text, chips, dockElements }: ComposerDraft): boolean
   return /\S/.test(text) || chips.some(({ kind }) => kind === 'file') || hasCommentedDockElement(dockElements);
 }
 
-/** Replaces the text and keeps the chips: the category before the new text, the others after it. */
+/** Replaces the text and keeps the chips. The new text goes after the category chip, or else after all chips. */
 export function withText(draft: ComposerDraft, text: string): ComposerDraft {
-  const chips = draft.chips.map((chip) => ({ ...chip, offset: chip.kind === 'category' ? 0 : text.length }));
+  const hasCategory = draft.chips.some(({ kind }) => kind === 'category');
+  const chips = draft.chips.map((chip) => ({
+    ...chip,
+    offset: hasCategory && chip.kind !== 'category' ? text.length : 0,
+  }));
   return { ...draft, text, chips };
 }
 

@@ -43,7 +43,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const { showError, clearError } = fileError;
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
-  const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, showError);
+  const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, fileError);
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);

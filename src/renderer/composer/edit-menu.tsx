@@ -2,6 +2,7 @@ import { selectAll } from '@codemirror/commands';
 import { Fragment } from 'react';
 import { createPortal } from 'react-dom';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { menuPosition } from '../ui/page-zoom.ts';
 import { useClickOutside } from '../ui/use-click-outside.ts';
 import { selectedText } from './editor/chips.ts';
 import type { ComposerEditor } from './editor/composer-editor.ts';
@@ -9,7 +10,6 @@ import styles from './edit-menu.module.css';
 
 const WIDTH = 120;
 const HEIGHT = 168;
-const MARGIN = 8;
 const LABELS = { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' };
 
 type EditAction = keyof typeof LABELS;
@@ -21,11 +21,7 @@ export interface EditMenuState {
 }
 
 export function openEditMenu({ view }: ComposerEditor, pointer: { clientX: number; clientY: number }): EditMenuState {
-  return {
-    left: Math.min(Math.max(MARGIN, pointer.clientX), innerWidth - WIDTH - MARGIN),
-    top: Math.min(Math.max(MARGIN, pointer.clientY), innerHeight - HEIGHT - MARGIN),
-    hasSelection: !view.state.selection.main.empty,
-  };
+  return { ...menuPosition(pointer, WIDTH, HEIGHT), hasSelection: !view.state.selection.main.empty };
 }
 
 export async function runEditAction(

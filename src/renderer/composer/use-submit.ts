@@ -18,8 +18,13 @@ async function withUploads(draft: ComposerDraft): Promise<ComposerDraft | string
   return { ...draft, chips, uploadStates: await resolveUploads(local.files, draft.uploadStates, undefined) };
 }
 
+interface ErrorLine {
+  showError(text: string): void;
+  clearError(): void;
+}
+
 /** Queues the draft in its conversation, or starts a new conversation with it. */
-export function useSubmit(editor: EditorRef, conversationId: string | undefined, showError: (text: string) => void) {
+export function useSubmit(editor: EditorRef, conversationId: string | undefined, { showError, clearError }: ErrorLine) {
   const { busy: isStarting, error, run } = useAction();
   const [isAwaitingUploads, setAwaitingUploads] = useState(false);
   const cancelWait = useRef(() => {});
@@ -58,6 +63,7 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   async function submit(): Promise<void> {
     const draft = draftOf(conversationId);
     if (!canSubmit(draft) || refuseFailedUpload(draft)) return;
+    clearError();
     if (conversationId) enqueueFromComposer(conversationId);
     else await run(() => startTask(draft), '任务创建失败，请稍后重试');
     requestAnimationFrame(() => editor.current?.view.focus());

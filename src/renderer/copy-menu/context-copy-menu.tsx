@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { pageZoom } from '../ui/page-zoom.ts';
+import { menuPosition } from '../ui/page-zoom.ts';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import styles from './context-copy-menu.module.css';
 
-const MENU_PAD = 8;
 const MENU_WIDTH = 120;
 const MENU_HEIGHT = 44;
 /** Editors have their own context menus. */
@@ -37,11 +36,7 @@ function useContextCopyMenu() {
     event.stopPropagation();
     const text = textToCopy(target);
     if (!text || target.closest('[role="menu"]')) return;
-    const zoom = pageZoom();
-    const place = (at: number, room: number, size: number) =>
-      Math.min(Math.max(MENU_PAD, at / zoom), room / zoom - size - MENU_PAD);
-    const left = place(event.clientX, innerWidth, MENU_WIDTH);
-    setMenu({ left, top: place(event.clientY, innerHeight, MENU_HEIGHT), text, openedAt: event.timeStamp });
+    setMenu({ ...menuPosition(event, MENU_WIDTH, MENU_HEIGHT), text, openedAt: event.timeStamp });
   }, []);
 
   useEffect(() => {

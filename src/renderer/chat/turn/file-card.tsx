@@ -6,7 +6,7 @@ import { isHttpUrl } from '#shared/files/preview-targets';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
 import { artifactFromFileBlock, artifactIdentityKey } from '../../artifacts/artifacts.ts';
-import { fileExists, shareFile } from '../../artifacts/file-actions.ts';
+import { fileExists, shareFile } from '../../artifacts/file-actions.tsx';
 import { FileMenu, menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { zarn } from '../../bridge/zarn.ts';

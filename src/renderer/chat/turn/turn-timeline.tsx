@@ -23,6 +23,7 @@ interface TurnTimelineProps {
 export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessOpen, isGrowing }: TurnTimelineProps) {
   const { isCloud } = useChatScope();
   const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
+  const lastThinking = isRunActive(run) ? timeline.findLastIndex(({ kind }) => kind === 'thinking') : -1;
   const toolsById = new Map(tools.map((tool) => [tool.id, tool]));
   const team = plannedTeamOf(tools);
   const subagents = new Map(collectSubagentTasks(tools, team).map((task) => [task.id, task]));
@@ -34,7 +35,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessO
     const key = `${entry.kind}-${index}`;
     switch (entry.kind) {
       case 'thinking':
-        return isProcessOpen && <ThinkingRow key={key} text={entry.text.trim()} active={isLast} />;
+        return isProcessOpen && <ThinkingRow key={key} text={entry.text.trim()} active={index === lastThinking} />;
       case 'tool': {
         const tool = toolsById.get(entry.toolId);
         if (!isProcessOpen || !tool) return null;

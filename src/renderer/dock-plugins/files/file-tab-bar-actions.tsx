@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName, resolveFileRevealPath } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
-import { FILE_GONE, fileExists } from '../../artifacts/file-actions.ts';
+import { FILE_GONE, fileExists } from '../../artifacts/file-actions.tsx';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';

@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { resolveFileRevealPath } from './artifact-paths.ts';
@@ -5,7 +6,8 @@ import type { DockArtifact } from './artifacts.ts';
 
 export const FILE_GONE = '文件已被重命名或删除';
 
-export const showFileGone = () => showToast(FILE_GONE, 2400);
+export const showFileGone = () =>
+  showToast(FILE_GONE, 2400, { icon: <TriangleAlert color="var(--warn)" aria-hidden />, tone: 'card' });
 
 export async function fileExists(path: string): Promise<boolean> {
   return (await zarn.files.stat(path).catch(() => undefined))?.ok ?? false;
