@@ -34,6 +34,11 @@ async function clickAdd(): Promise<void> {
 }
 
 test('page views, clicks and turns are reported once each', async () => {
+  const violations: string[] = [];
+  page.on(
+    'console',
+    (message) => message.text().includes('Content Security Policy') && violations.push(message.text()),
+  );
   await finishTask('你好');
   await clickAdd();
   await expectEvent({ en: 'page_enter', title: '对话', url: 'app://pelvodevu', idsite: 'pelvodevu-dev' });
@@ -41,6 +46,7 @@ test('page views, clicks and turns are reported once each', async () => {
   await expectEvent({ en: 'exe_time', taskStatus: 'success', taskType: 'chat' });
   await expectEvent({ en: 'click', aid: 'add_click', text: '添加+' });
   expect(events().filter(({ en }) => en === 'exe_time')).toHaveLength(1);
+  expect(violations).toEqual([]);
 });
 
 test('nothing is reported while the switch is off, also after a restart', async () => {

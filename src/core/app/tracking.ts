@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { type Feature, type Log, type NetworkRoutes, type ZoneAddresses, formatError, httpRequest } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
-import { ANALYTICS_SCRIPT_PATH, type TrackingConfig } from '#shared/desktop/tracking';
+import { ANALYTICS_REPORT_PATH, ANALYTICS_SCRIPT_PATH, type TrackingConfig } from '#shared/desktop/tracking';
 import type { Platform, Shell } from '#shell';
 
 const TIMEOUT_MS = 10_000;
@@ -47,7 +47,7 @@ export function createTracking({ log, routes, platform, shell, prefs, addresses 
           const service = await allowedService();
           if (!service) return DISABLED;
           const machineId = await platform.machineId();
-          return { enabled: true, machineId, idsite: service.idsite, serverUrl: service.report };
+          return { enabled: true, machineId, idsite: service.idsite, serverUrl: ANALYTICS_REPORT_PATH };
         },
       },
       tracking: {

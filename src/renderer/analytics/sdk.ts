@@ -62,7 +62,7 @@ export function configureSdk(sdk: OrvashSdk, { idsite, serverUrl, machineId }: T
     .setSessionTimeoutDuration(SESSION_TIMEOUT_MS)
     .setIsUseCookie(true)
     .setIdsite(idsite)
-    .setOnReportUrl(serverUrl)
+    .setOnReportUrl(new URL(serverUrl, location.href).href)
     .setCXX('CN')
     .setTitle('PelvoDevu')
     .setUserId(machineId);

@@ -1,5 +1,5 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { get } from 'node:http';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -59,16 +59,19 @@ test.each([
 });
 
 test.each([
-  ['/', HOST, 200],
-  ['/?from=reload', HOST, 200],
-  ['/', 'evil.example', 403],
-  ['/missing.js', HOST, 404],
-  ['/../../../../../../etc/hosts', HOST, 404],
-  ['/%2e%2e/%2e%2e/%2e%2e/%2e%2e/%2e%2e/etc/passwd', HOST, 404],
-  ['/%zz', HOST, 404],
-])('GET %s with host %s returns %i', async (path, host, status) => {
+  ['GET', '/', HOST, 200],
+  ['GET', '/?from=reload', HOST, 200],
+  ['GET', '/', 'evil.example', 403],
+  ['GET', '/missing.js', HOST, 404],
+  ['GET', '/../../../../../../etc/hosts', HOST, 404],
+  ['GET', '/%2e%2e/%2e%2e/%2e%2e/%2e%2e/%2e%2e/etc/passwd', HOST, 404],
+  ['GET', '/%zz', HOST, 404],
+  ['POST', '/', HOST, 403],
+  ['POST', '/analytics/report', HOST, 204],
+])('%s %s with host %s returns %i', async (method, path, host, status) => {
   const response = await new Promise<{ statusCode?: number }>((resolve) => {
-    get({ port: server.port, host: '127.0.0.1', path, headers: { host } }, (reply) => resolve(reply.resume()));
+    const options = { method, port: server.port, host: '127.0.0.1', path, headers: { host } };
+    request(options, (reply) => resolve(reply.resume())).end();
   });
   expect(response.statusCode).toBe(status);
 });

@@ -3,6 +3,7 @@ import { type IncomingMessage, type ServerResponse, createServer } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { EMBEDDED_PATH } from '#shared/desktop/embedded';
+import { ANALYTICS_REPORT_PATH } from '#shared/desktop/tracking';
 import { BRIDGE_PATH, PAGE_HOST, PAGE_ORIGIN, PAGE_URL } from '../page-origin.ts';
 import { readPageFile, scriptFile } from './page-files.ts';
 
@@ -80,12 +81,18 @@ async function handleRequest(
   response: ServerResponse,
   options: PageServerOptions,
 ): Promise<void> {
+  const { pathname } = new URL(request.url ?? '/', PAGE_URL);
+  const isReport = request.method === 'POST' && pathname === ANALYTICS_REPORT_PATH;
   // The host check prevents DNS rebinding.
-  if (request.headers.host !== PAGE_HOST || request.method !== 'GET') {
+  if (request.headers.host !== PAGE_HOST || (request.method !== 'GET' && !isReport)) {
     response.writeHead(403).end();
     return;
   }
-  const { pathname } = new URL(request.url ?? '/', PAGE_URL);
+  if (isReport) {
+    request.resume();
+    response.writeHead(204).end();
+    return;
+  }
   const script = await options.loadScript?.(pathname);
   const file = script === undefined ? await readPageFile(options.pageDir, pathname) : scriptFile(script);
   if (pathname === '/') await options.beforePage();
