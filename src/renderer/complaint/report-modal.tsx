@@ -34,6 +34,7 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
     if (event.channel === COMPLAIN_BRIDGE.event) {
       return log(`bridge ${readField(event.text, 'eventType')} chars=${event.text.length}`);
     }
+    if (event.channel !== COMPLAIN_BRIDGE.afterSubmit) return;
     const reasonType = parseComplainReasonType(event.text);
     log(`afterSubmit chars=${event.text.length}`);
     showToast(reasonType ? `举报已提交（举报类型 ${reasonType}）` : '举报已提交');

@@ -2,14 +2,14 @@ import { useMemo } from 'react';
 import type { Conversation } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import { useAppStore } from '../store/index.ts';
-import { conversationWorkspaceLabel } from '../store/sidebar-groups.ts';
+import { conversationWorkspaceLabel, isUntitledPhoneTopic } from '../store/sidebar-groups.ts';
 
 export interface Candidate {
   conversation: Conversation;
   workspaceLabel: string;
 }
 
-/** The tasks to search by id, newest first. A task whose folder is known to be missing could not be opened. */
+/** The listed tasks by id, newest first, without those whose folder is known to be missing: they could not be opened. */
 export function useCandidates(): Map<string, Candidate> {
   const conversations = useAppStore((state) => state.conversations);
   const workspaces = useAppStore((state) => state.workspaces);
@@ -19,7 +19,7 @@ export function useCandidates(): Map<string, Candidate> {
     const candidates = new Map<string, Candidate>();
     for (const conversation of conversations.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
       const workspace = envOfConversation(conversation) === '本地' && byId.get(conversation.workspaceId?.trim() ?? '');
-      if (workspace && availability[workspace.id]?.missing) continue;
+      if (isUntitledPhoneTopic(conversation) || (workspace && availability[workspace.id]?.missing)) continue;
       const workspaceLabel = conversationWorkspaceLabel(conversation, workspace ? [workspace] : []);
       candidates.set(conversation.id, { conversation, workspaceLabel });
     }

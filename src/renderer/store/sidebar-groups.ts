@@ -56,6 +56,6 @@ export function groupOf(workspace: Workspace | undefined): Pick<SidebarGroup, 'k
 }
 
 /** An id is never shown as a title, so such a topic appears once it has a real one. */
-function isUntitledPhoneTopic({ id, title }: Conversation): boolean {
+export function isUntitledPhoneTopic({ id, title }: Conversation): boolean {
   return (isPelvoSessionId(id) || isLikelyPhoneNativeConvId(id)) && isPhoneTopicTitlePlaceholder(title, id);
 }
