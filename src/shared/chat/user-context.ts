@@ -16,8 +16,8 @@ import {
 
 /**
  * The text sent to the agent for a user turn: "/skill" prefixes, one line of JSON with the composer's context, a blank
- * line, the user's text, then the blocks of picked elements. History stores all of it, so code that displays or reports a user message parses it with
- * this module.
+ * line, the user's text, then the blocks of picked elements. History stores all of it, so code that displays or reports
+ * a user message parses it with this module.
  */
 
 export interface ComposerContextFile {
