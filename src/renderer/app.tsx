@@ -3,6 +3,7 @@ import { CloseGuard } from './desktop/close-guard.tsx';
 import { PickerHost } from './desktop/picker-host.tsx';
 import { AppFrame } from './frame/app-frame.tsx';
 import { PAGES } from './frame/pages.ts';
+import { RouteErrorBoundary } from './frame/route-error-boundary.tsx';
 import { HomePage } from './home/home-page.tsx';
 import { LoginPage } from './login/login-page.tsx';
 import { ReloginPrompt } from './login/relogin-prompt.tsx';
@@ -16,16 +17,19 @@ export function App() {
   return (
     // Every streamed chunk would interrupt a transition and delay navigation by seconds.
     <HashRouter useTransitions={false}>
-      <Routes>
-        <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
-        <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>
-          <Route index element={<NewTask />} />
-          {PAGES.map(({ path, Page }) => (
-            <Route key={path} path={path} element={<Page />} />
-          ))}
-          <Route path="*" element={<Navigate to="/" replace />} />
-        </Route>
-      </Routes>
+      {/* For errors outside the pages, such as in a dialog. A page has a boundary of its own. */}
+      <RouteErrorBoundary>
+        <Routes>
+          <Route path="/login" element={isSignedIn ? <Navigate to="/" replace /> : <LoginPage />} />
+          <Route element={isSignedIn ? <AppFrame /> : <Navigate to="/login" replace />}>
+            <Route index element={<NewTask />} />
+            {PAGES.map(({ path, Page }) => (
+              <Route key={path} path={path} element={<Page />} />
+            ))}
+            <Route path="*" element={<Navigate to="/" replace />} />
+          </Route>
+        </Routes>
+      </RouteErrorBoundary>
       <ReloginPrompt />
       <CloseGuard />
       <PickerHost />

@@ -34,6 +34,18 @@ test('full access stays withdrawn when the browser loses its latest writes', asy
   await expect.poll(() => page.evaluate(() => zarn.approvals.list()), { timeout: 15_000 }).toHaveLength(1);
 });
 
+test('an error in a dialog does not leave the window blank', async () => {
+  await startApp();
+  await signIn(page);
+  const body = 'throw new Error("broken")';
+  await page.route('**/settings-page-*.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
+  await page.reload();
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('alert').filter({ hasText: '页面出错了' }).waitFor();
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByRole('button', { name: '新建任务' }).waitFor();
+});
+
 test('safe mode lists artifacts without an index', async () => {
   await startApp({}, ['--safe-mode']);
   await signIn(page);

@@ -5,18 +5,18 @@ import styles from './route-error-boundary.module.css';
 
 interface Props {
   /** The error is cleared when the path changes. */
-  path: string;
+  path?: string;
   children: ReactNode;
 }
 
 interface State {
   error?: Error;
-  path: string;
+  path?: string;
 }
 
 const MAX_STACK = 500;
 
-/** Keeps a page's render error from unmounting the whole window. */
+/** Keeps a render error from leaving the window blank. */
 export class RouteErrorBoundary extends Component<Props, State> {
   override state: State = { path: this.props.path };
 
