@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { create } from 'zustand';
+import { userSwitch } from '../store/index.ts';
 import { CloseButton } from '../ui/close-button.tsx';
 import { lazyPage } from '../ui/lazy-page.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
@@ -8,6 +9,7 @@ import styles from './membership-modal.module.css';
 const [MembershipOverview] = lazyPage(async () => (await import('./membership-overview.tsx')).MembershipOverview);
 
 const useMembershipModal = create(() => ({ isOpen: false }));
+userSwitch.register({ reset: close });
 
 /** Opens the dialog with the account's membership, points and purchase link. */
 export function requestMembershipModal(): void {

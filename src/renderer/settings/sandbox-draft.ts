@@ -1,6 +1,9 @@
 import type { SandboxSecurityConfig } from '#shared/agent/sandbox';
+import { userSwitch } from '../store/index.ts';
 
 const DRAFT_KEY = 'zarn:sandbox-security-draft';
+// The next user has rules of their own.
+userSwitch.register({ reset: removeDraft });
 
 /** Unsaved rules survive closing the settings, but not closing the window. */
 export function readDraft(): SandboxSecurityConfig | undefined {

@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { create } from 'zustand';
+import { userSwitch } from '../store/index.ts';
 import { lazyPage } from '../ui/lazy-page.ts';
 
 const [SuperLinkQrDialog] = lazyPage(async () => (await import('./super-link-qr-dialog.tsx')).SuperLinkQrDialog);
@@ -10,6 +11,7 @@ interface SuperLinkRequest {
 }
 
 const useSuperLink = create<{ request?: SuperLinkRequest }>(() => ({}));
+userSwitch.register({ reset: close });
 
 /** Shows the QR code of a link that only a phone can open. */
 export function requestSuperLinkCard(request: SuperLinkRequest): void {
