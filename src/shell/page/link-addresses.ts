@@ -36,5 +36,8 @@ function restoreForClick(event: Event): void {
   const address = link && addresses.get(link);
   if (!link || address === undefined || link.hasAttribute('href')) return;
   link.setAttribute('href', address);
+  // The bubble would show an address that is still there when the click ends, so this doesn't wait for the timer unless
+  // the browser itself has to follow the link. Listeners run in the order in which they were added.
+  addEventListener(event.type, () => event.defaultPrevented && hide(link), { once: true });
   setTimeout(() => hide(link));
 }
