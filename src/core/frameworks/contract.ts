@@ -154,6 +154,8 @@ export interface LocalFramework extends AgentFramework {
   readonly experts: ExpertsFacet;
   readonly memory: MemoryFacet;
   hasActiveRun(): boolean;
+  /** Whether the conversation's turn has stopped for an approval or a question. */
+  isWaitingForUser(conversationId: string): boolean;
   /** Applies the answer that another device gave to a card. Returns whether it was for an open one. */
   applyRemoteInvokeRsp(conversationId: string, answer: RemoteAnswer, localDeviceId: string): Promise<boolean>;
   /** Applies the permission profile of a turn that the gateway runs. `begin` rejects if it can't. */

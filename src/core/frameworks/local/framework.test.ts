@@ -381,8 +381,12 @@ describe('an agent question', () => {
       presentation: { kind: 'exec', title: '权限审批', commandText: 'ls', toolCallId: 't1' },
     });
     expect(approval!.presentation.options.map((option) => option.label)).toContain('拒绝');
+    expect(framework.isWaitingForUser('c1')).toBe(true);
 
-    await framework.approvals.resolve('q1', '拒绝');
+    const resolved = framework.approvals.resolve('q1', '拒绝');
+    // The agent may use a skill before it has confirmed the answer.
+    expect(framework.isWaitingForUser('c1')).toBe(false);
+    await resolved;
     await framework.approvals.resolve('q1', '拒绝');
     const answer = await agent.next('chat.send');
     expect(answer.params).toMatchObject({

@@ -268,6 +268,10 @@ export class RezuveVovizFramework implements LocalFramework {
     return this.#turns.hasActiveRun();
   }
 
+  isWaitingForUser(conversationId: string): boolean {
+    return this.#turns.questions.isWaitingForUser(conversationId);
+  }
+
   tombstonedConversationIds(): ReadonlySet<string> {
     return this.#sessions.deletedIds();
   }

@@ -115,6 +115,12 @@ export class PendingQuestions {
     }
   }
 
+  isWaitingForUser(conversationId: string): boolean {
+    return [...this.#approvals.values(), ...this.#prompts.values()].some(
+      ({ turn, isAnswered }) => turn.conversationId === conversationId && !isAnswered,
+    );
+  }
+
   /** Whether the turn is still waiting for the user after this stream ends. */
   shouldHoldTurnForHitl(turn: Turn, requestId: string, hasAnswer: boolean): boolean {
     const open = [...this.#approvals.values(), ...this.#prompts.values()].filter(
