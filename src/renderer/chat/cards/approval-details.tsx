@@ -12,13 +12,15 @@ interface ApprovalDetailsProps {
 /** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
 export function ApprovalDetails({ toolName, commandText }: ApprovalDetailsProps) {
   const args = parseArguments(commandText);
-  const target = args && getToolPresentation({ name: toolName, input: args }).primary?.value;
+  const presentation = args && getToolPresentation({ name: toolName, input: args });
+  const target = presentation?.primary?.value;
   // Show all other arguments too, since the user approves the whole call.
   const others = args && Object.fromEntries(Object.entries(args).filter(([, value]) => value !== target));
-  const text = others ? readableInput(others) : commandText;
+  const isOnlyCommand = presentation?.kind === 'command' && Object.keys(others!).length === 0;
+  const text = isOnlyCommand ? readableInput(target) : others ? readableInput(others) : commandText;
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target !== undefined && <p className={styles.target}>{readableInput(target)}</p>}
+      {target !== undefined && !isOnlyCommand && <p className={styles.target}>{readableInput(target)}</p>}
       {text && (
         <pre className={styles.command} tabIndex={0} aria-label="详情">
           <FoldedText text={text} />
