@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { cronCreateJob } from './cron-tool.ts';
+import { createWordFile, readWorkbookText } from './office-files.ts';
 import { planExperts } from './plan-experts.ts';
 import { runCommand } from './run-command.ts';
 import type { Level, Permissions } from './settings.ts';
@@ -36,19 +37,21 @@ function readPermission(args: Arguments, context: ToolContext, permissions: Perm
 
 export const TOOLS: Record<string, Tool> = {
   read_file: {
-    description: 'Read a text file. Relative paths start at the project folder.',
+    description:
+      'Read a text file, or the first sheet of an Excel workbook. Relative paths start at the project folder.',
     parameters: { path: TEXT },
     required: ['path'],
     permission: readPermission,
     async run(args, context) {
       const content = await readFile(pathOf(args, context));
+      if (/\.xlsx$/i.test(pathOf(args, context))) return { output: readWorkbookText(content) };
       if (content.includes(0)) throw new Error('不是文本文件');
       const output = content.subarray(0, FILE_LIMIT).toString('utf8');
       return { output: content.length > FILE_LIMIT ? `${output}\n…（共 ${content.length} 字节，其余未读取）` : output };
     },
   },
   write_file: {
-    description: 'Create a text file or replace its content.',
+    description: 'Create a text file or a Word document (.docx), or replace its content.',
     parameters: { path: TEXT, content: TEXT },
     required: ['path', 'content'],
     permission: (args, context, { write, closed }) =>
@@ -57,7 +60,8 @@ export const TOOLS: Record<string, Tool> = {
       const path = pathOf(args, context);
       const isNew = !existsSync(path);
       await mkdir(dirname(path), { recursive: true });
-      await writeFile(path, text(args, 'content'));
+      const content = text(args, 'content');
+      await writeFile(path, /\.docx$/i.test(path) ? createWordFile(content) : content);
       return { output: `已写入 ${path}`, ...(isNew && { file: { name: basename(path), path } }) };
     },
   },

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { parseElementContextBlocks } from '#shared/chat/element-blocks-reader';
+import { parseInjectedContext, restoreVisibleUserText } from '#shared/chat/user-context';
 import { type CloudModule, readJson, requestUrl, sendJson } from './http.ts';
 import { playScene } from './model-scenes.ts';
 import type { SceneAnswer, SceneTurn } from './scene.ts';
@@ -37,12 +38,15 @@ function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   );
   const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const results = since.filter(({ role }) => role === 'tool').map(({ content }) => textOf(content));
-  const prefix = /^(\/skill \S+ )*/.exec(textOf(questions.at(-1)?.content))![0];
+  const sent = textOf(questions.at(-1)?.content);
+  const { dock: elements } = parseElementContextBlocks(sent);
+  const files = parseInjectedContext(sent)?.files;
+  const prefix = /^(\/skill \S+ )*/.exec(sent)![0];
   const skills = prefix.split(/\/skill | /).filter(Boolean);
   const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
-  const instructions = textOf(messages[0]?.content) + textOf(questions.at(-1)?.content);
+  const instructions = textOf(messages[0]?.content) + sent;
   const connectors = [...instructions.matchAll(/（CLI 命令：([\w-]+)/g)].map((match) => match[1]!);
-  return { question: question ?? '', skills, connectors, role, earlier, results };
+  return { question: question ?? '', files, elements, skills, connectors, role, earlier, results };
 }
 
 function toolCalls({ tools = [] }: SceneAnswer) {

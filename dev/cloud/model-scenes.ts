@@ -1,6 +1,7 @@
 import { FAULT_WORDS } from '../agent/faults.ts';
 import { BROWSER_SCENE } from './browser-scene.ts';
 import { CONNECTOR_SCENE } from './connector-scenes.ts';
+import { DOCUMENT_SCENES } from './document-scenes.ts';
 import { DRIVE_SCENE } from './drive-scene.ts';
 import { EXPERT_SCENES } from './expert-scenes.ts';
 import { longAnswer, markdownAnswer } from './model-texts.ts';
@@ -67,6 +68,7 @@ const SCENES: Scene[] = [
   CONNECTOR_SCENE,
   DRIVE_SCENE,
   BROWSER_SCENE,
+  ...DOCUMENT_SCENES,
   {
     trigger: '创建定时任务',
     shows: '创建一个定时任务：问题里有「每月」就在每月 1 日，否则每天，都在 9 点',

@@ -1,6 +1,13 @@
+import type { DockElementContextPayload } from '#shared/chat/elements';
+import type { ComposerContextFile } from '#shared/chat/user-context';
+
 /** The state of the current turn, derived from the request's messages. */
 export interface SceneTurn {
   question: string;
+  /** The files that the user attached to the question. */
+  files?: ComposerContextFile[];
+  /** What the user picked in an open document. */
+  elements?: DockElementContextPayload[];
   /** The skills that the user attached to the question. */
   skills?: string[];
   /** The commands of the connectors that the user picked. */
