@@ -118,7 +118,8 @@ export class Scheduler {
       onEvent: (type, data) => type === 'chat.file' && onFiles((data as { files?: unknown }).files),
     });
     // The question ended the request, and closing the connection stopped the turn.
-    if (result.event_type === 'chat.waiting') throw new Error('执行需要你的确认，已停止');
+    if (result.event_type === 'chat.waiting')
+      throw new Error('定时执行时没有人能确认这一步，已停止。请在对话里重新发送，并选择「永久记住」');
     return String(result.content ?? '');
   }
 

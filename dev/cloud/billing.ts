@@ -36,7 +36,7 @@ export interface BillingControl {
   taskReports: TaskReport[];
 }
 
-/** Charges points for finished turns and reports the balance. All accounts share one balance. */
+/** Charges points for finished turns and reports the balance. All accounts share one balance, but each sees only its own tasks. */
 export const billingService = defineService({
   control: (): BillingControl => ({ points: 1200, isMember: false, taskReports: [] }),
   addresses: ({ http, https }) => ({
@@ -53,12 +53,12 @@ export const billingService = defineService({
 });
 
 function createBillingService({ tickets, control }: ServiceDeps<BillingControl>): CloudModule {
-  const records: object[] = [];
+  const records: { uid?: string; entry: object }[] = [];
   const questions = new Map<string, string>();
 
-  const change = (points: number, title: string, description?: string) => {
+  const change = (points: number, title: string, description?: string, uid?: string) => {
     control.points += points;
-    records.unshift({
+    const entry = {
       bizId: `order-${records.length + 1}`,
       type: points < 0 ? 2 : 1,
       subType: '本地',
@@ -66,7 +66,8 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
       bizTitle: title,
       bizDescription: description,
       createTime: DATE.format(new Date()),
-    });
+    };
+    records.unshift({ uid, entry });
   };
 
   const recordReport = (request: IncomingMessage, body: Record<string, unknown>) => {
@@ -84,7 +85,7 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
     const question = questions.get(traceId);
     const consumedPoints = status === 'FINISH' && question !== undefined ? TURN_POINTS : 0;
     questions.delete(traceId);
-    if (consumedPoints > 0) change(-consumedPoints, '任务消耗', question);
+    if (consumedPoints > 0) change(-consumedPoints, '任务消耗', question, uid);
     return { code: '0', rspMsg: 'success', consumedPoints };
   };
 
@@ -129,8 +130,9 @@ function createBillingService({ tickets, control }: ServiceDeps<BillingControl>)
         sendJson(response, 200, { code: '0', pages: [{ columns: [{ contents }] }] });
       } else {
         const { pageNo, pageSize } = body.operateInfo as { pageNo: number; pageSize: number };
-        const page = records.slice((pageNo - 1) * pageSize, pageNo * pageSize);
-        const detail = { records: page, total: records.length, currentPage: pageNo, pageSize };
+        const own = records.filter(({ uid }) => !uid || uid === request.headers['x-uid']).map(({ entry }) => entry);
+        const page = own.slice((pageNo - 1) * pageSize, pageNo * pageSize);
+        const detail = { records: page, total: own.length, currentPage: pageNo, pageSize };
         sendJson(response, 200, { code: '0', detail });
       }
       return true;

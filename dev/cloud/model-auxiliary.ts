@@ -60,7 +60,10 @@ function replyTo(
 
   if (request.startsWith('请为上面的首条消息生成对话标题')) {
     const query = instructions.split('—— 用户首条消息原文 ——')[1] ?? '';
-    const topic = Array.from(query.trim().slice(0, 20)).slice(0, 10).join('');
+    const topic = Array.from(query.trim().slice(0, 20))
+      .slice(0, 10)
+      .join('')
+      .replace(/[\s\p{P}]+$/u, '');
     return { kind: 'title', text: tagged(hasTitles ? `关于${topic}` : '') };
   }
   if (request.startsWith('对话内容：')) {
