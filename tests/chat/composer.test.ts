@@ -55,6 +55,16 @@ test('a task runs in the selected folder with the selected permissions', async (
   await page.getByRole('button', { name: '权限档位：默认权限' }).waitFor();
 });
 
+test('a quick action fills in its prompt, and its category goes with one task only', async () => {
+  const actions = page.getByRole('group', { name: '快捷指令' });
+  await actions.getByRole('button', { name: '文档处理' }).click();
+  await actions.getByRole('button', { name: '写工作周报' }).click();
+  await page.keyboard.press('Enter');
+  await page.getByTestId('chat-user').getByTitle('分类：文档处理').waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await actions.getByRole('button', { name: '文档处理' }).waitFor();
+});
+
 test('a first message rejected by the agent is restored to the composer', async () => {
   await ask(page, '整理照片 拒收');
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();

@@ -35,7 +35,6 @@ export interface ComposerDraftsSlice {
   updateComposerDraft(key: string, change: (draft: ComposerDraft) => ComposerDraft): void;
   /** Replaces the text and keeps the attachments. */
   setComposerDraft(key: string, text: string): void;
-  /** Empties the draft, except for its category. */
   clearComposerAfterSend(key: string): void;
   /** Attaches and uploads the files. Their chips go to the end, unless `insert` places them. */
   addLocalFiles(key: string, files: NamedPath[], insert?: (chips: Chip[]) => void): void;
@@ -94,12 +93,7 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
     setPendingSkillInvoke: (pendingSkillInvoke) => set({ pendingSkillInvoke }),
     updateComposerDraft,
     setComposerDraft: (key, text) => updateComposerDraft(key, (draft) => withText(draft, text)),
-    clearComposerAfterSend(key) {
-      updateComposerDraft(key, ({ chips }) => ({
-        ...EMPTY_DRAFT,
-        chips: chips.filter(({ kind }) => kind === 'category'),
-      }));
-    },
+    clearComposerAfterSend: (key) => updateComposerDraft(key, () => EMPTY_DRAFT),
     addLocalFiles(key, files, insert = (chips) => updateComposerDraft(key, (draft) => withChipsAtEnd(draft, chips))) {
       const attached = new Set(filesOf(draftOf(key)).map(({ path }) => fileKey(path)));
       const fresh = uniqueBy(files, ({ path }) => fileKey(path)).filter(({ path }) => !attached.has(fileKey(path)));
