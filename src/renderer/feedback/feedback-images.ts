@@ -20,6 +20,12 @@ const MIME_EXT: Record<string, string> = {
   'image/bmp': 'bmp',
 };
 
+/** Returns the files to attach. Copied cells and documents also come as a picture, but the user wants their text. */
+export function pastedFiles(clipboard: Pick<DataTransfer, 'files' | 'types' | 'getData'>): File[] {
+  const isFormattedText = clipboard.types.includes('text/html') && clipboard.getData('text/plain').trim() !== '';
+  return isFormattedText ? [] : [...clipboard.files];
+}
+
 /** Returns the files that can be attached, and the reason why the last rejected one can't. */
 export function acceptFiles(files: readonly File[], attached: number) {
   const accepted: { file: File; name: string }[] = [];

@@ -6,7 +6,7 @@ import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { TextArea, TextField } from '../ui/text-field.tsx';
-import { type FeedbackImage, acceptFiles, readImage, toAttachment } from './feedback-images.ts';
+import { type FeedbackImage, acceptFiles, pastedFiles, readImage, toAttachment } from './feedback-images.ts';
 import { ImagePicker } from './image-picker.tsx';
 import styles from './feedback-modal.module.css';
 
@@ -64,7 +64,7 @@ export function FeedbackModal({ context, onClose }: FeedbackModalProps) {
   }
 
   function pasteImages(event: ClipboardEvent) {
-    const files = [...event.clipboardData.files];
+    const files = pastedFiles(event.clipboardData);
     if (files.length === 0) return;
     event.preventDefault();
     void addAttachmentFiles(files);

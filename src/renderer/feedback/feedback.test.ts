@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { clearAnswerFeedback, readAnswerFeedback, writeAnswerFeedback } from './answer-feedback.ts';
-import { acceptFiles } from './feedback-images.ts';
+import { acceptFiles, pastedFiles } from './feedback-images.ts';
 
 const png = new File(['1'], 'a.png', { type: 'image/png' });
 const pdf = new File(['1'], 'a.pdf', { type: 'application/pdf' });
@@ -16,6 +16,20 @@ test.each([
 ])('with %i images attached, filters %o', (attached, files, names, refusal) => {
   const result = acceptFiles(files, attached);
   expect([result.accepted.map(({ name }) => name), result.refusal]).toEqual([names, refusal]);
+});
+
+test.each([
+  ['a screenshot', { Files: '' }, 1],
+  ['a picture from a web page', { Files: '', 'text/html': '<img>' }, 1],
+  ['a file, with its path as text', { Files: '', 'text/plain': '/home/lin/a.png' }, 1],
+  ['spreadsheet cells', { Files: '', 'text/html': '<table>', 'text/plain': '1\t2' }, 0],
+])('%s is pasted', (_name, data: Record<string, string>, count) => {
+  const clipboard = {
+    files: [png] as unknown as FileList,
+    types: Object.keys(data),
+    getData: (type: string) => data[type] ?? '',
+  };
+  expect(pastedFiles(clipboard)).toHaveLength(count);
 });
 
 test.each([
