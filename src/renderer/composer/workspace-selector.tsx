@@ -2,7 +2,7 @@ import { Folder, FolderMinus, FolderPlus, FolderX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEFAULT_TASK_WORKSPACE_NAME, type Workspace } from '#shared/files/workspace';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import { WorkspaceRemoveDialog } from '../sidebar/workspace-remove-dialog.tsx';
+import { SidebarDialogs } from '../sidebar/sidebar-dialogs.tsx';
 import { showToast, useAppStore } from '../store/index.ts';
 import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
@@ -68,7 +68,12 @@ export function WorkspaceSelector() {
           </MenuItem>
         )}
       </Menu>
-      {removedId && <WorkspaceRemoveDialog workspaceId={removedId} onClose={() => setRemovedId(undefined)} />}
+      {removedId && (
+        <SidebarDialogs
+          dialog={{ kind: 'remove-workspace', workspaceId: removedId }}
+          onClose={() => setRemovedId(undefined)}
+        />
+      )}
     </>
   );
 }

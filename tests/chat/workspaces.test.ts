@@ -1,0 +1,60 @@
+import { access, mkdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import type { ZarnApi } from '#shared/bridge/contract';
+import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { headline, startTask } from '../support/person.ts';
+
+declare const zarn: ZarnApi;
+
+setUpJourney({ prepare: () => fakeProgram('xdg-open', `echo "$1" >> "${join(computer.dir, 'opened')}"`) });
+
+const group = () => page.getByRole('region', { name: '项目' });
+const task = () => group().getByRole('link', { name: '你好' });
+const missing = () => page.getByRole('dialog', { name: '工作空间 项目' });
+let folder: string;
+
+beforeAll(async () => {
+  folder = join(computer.dir, '项目');
+  await mkdir(folder);
+  await page.evaluate((path) => zarn.workspaces.create('项目', path), folder);
+  await page.reload();
+  await page.getByTestId('composer-workspace').click();
+  await page.getByRole('menuitem', { name: '项目' }).click();
+  await startTask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+async function openTaskWithoutFolder(): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await rm(folder, { recursive: true });
+  await task().click();
+  await missing().waitFor();
+}
+
+test('the folder of a workspace opens from its menu', async () => {
+  await group().getByRole('button', { name: '工作空间菜单' }).click();
+  await page.getByRole('menuitem', { name: '打开文件夹' }).click();
+  await expect.poll(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${folder}\n`);
+});
+
+test('a missing folder is created again, and the task opens', async () => {
+  await openTaskWithoutFolder();
+  await missing().getByRole('button', { name: '重新创建目录' }).click();
+  await missing().waitFor({ state: 'detached' });
+  await access(folder);
+  await task().click();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+});
+
+test('a workspace whose folder is missing is removed with its tasks', async () => {
+  await openTaskWithoutFolder();
+  await missing().getByRole('button', { name: '从列表移除' }).click();
+  const dialog = page.getByRole('dialog', { name: '移除工作空间' });
+  await dialog.getByText('其中 1 个任务的对话记录会一并删除，无法恢复。').waitFor();
+  await dialog.getByRole('button', { name: '移除' }).click();
+  await group().waitFor({ state: 'detached' });
+  await page.reload();
+  await page.getByText('还没有任务').waitFor();
+  expect(await page.evaluate(() => zarn.chat.listConversations())).toMatchObject({ conversations: [] });
+});
