@@ -71,20 +71,25 @@ test('a first message rejected by the agent is restored to the composer', async 
   expect(await input().innerText()).toBe('整理照片 拒收');
 });
 
+async function typingTime(): Promise<number> {
+  const startedAt = performance.now();
+  await page.keyboard.type('12345678');
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  return performance.now() - startedAt;
+}
+
 test('a pasted one-megabyte line stays editable', async () => {
   const megabyte = JSON.stringify(
     Array.from({ length: 25_000 }, (_, id) => ({ id, name: `名字${id}`, size: 'large' })),
   );
+  const empty = await typingTime();
   await input().evaluate((element, text) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }, megabyte);
   await page.keyboard.type('!');
-  const startedAt = performance.now();
-  await page.keyboard.type('12345678');
-  await page.evaluate(() => new Promise(requestAnimationFrame));
-  // A native text field takes seconds per keystroke here.
-  expect((performance.now() - startedAt) / 8).toBeLessThan(200);
+  // A ratio, because a busy machine slows down both. In a native text field it is far above 100.
+  expect((await typingTime()) / empty).toBeLessThan(50);
   expect(await input().innerText()).toContain('!12345678');
 });
