@@ -16,13 +16,16 @@ test.each([
   };
   await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(10);
   await page.reload();
-  await expect.poll(async () => (await sections()).length, { timeout: 10_000 }).toBeGreaterThan(20);
+  await expect.poll(async () => (await sections())[0], { timeout: 10_000 }).toBe(1);
   // The last heading may be incomplete.
   const shown = (await sections()).slice(0, -1);
   expect(shown).toEqual(shown.map((_, index) => index + 1));
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
-  await expect.poll(sections).toEqual(expect.arrayContaining(shown));
+  const stopped = (await sections()).slice(0, -1);
+  await ask(page, '你好');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await expect.poll(sections).toEqual(expect.arrayContaining(stopped));
 });
 
 test('a reload restores a turn with no output yet, the queued messages and the draft', async () => {

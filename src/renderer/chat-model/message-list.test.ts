@@ -86,6 +86,8 @@ test('the answer of a run is added only once', () => {
   const joined: ChatRun = { ...endedRun, joinedMidway: true };
   const opened = message('a:assistant#b1', '开头', { historyOpen: true });
   expect(resolvePreviousRunSnapshot(joined, [question, opened])).toBeUndefined();
+  const rebuilt: ChatRun = { ...joined, output: '开头和后来的' };
+  expect(resolvePreviousRunSnapshot(rebuilt, [question, opened])).toMatchObject({ id: 'a:assistant' });
 });
 
 test.each<[string, ChatMessage, boolean]>([

@@ -99,8 +99,8 @@ export function assistantMessageAlreadyMaterialized(
 }
 
 /**
- * Returns the answer of a finished run unless the list already contains it. A run joined midway has only the end of its
- * answer, so any stored part takes precedence.
+ * Returns the answer of a finished run unless the list already contains it. A run joined midway may have only the end of
+ * its answer, so a stored part takes precedence, except an unfinished one from which the run was rebuilt.
  */
 export function resolvePreviousRunSnapshot(
   run: ChatRun | undefined,
@@ -109,7 +109,8 @@ export function resolvePreviousRunSnapshot(
   if (!run || isRunActive(run)) return undefined;
   const snapshot = assistantMessageFromRun(run);
   if (!snapshot || run.riskRejected) return snapshot;
-  if (run.joinedMidway && answerParts(messages, assistantIdsForRun(run)).length > 0) return undefined;
+  const parts = run.joinedMidway ? answerParts(messages, assistantIdsForRun(run)) : [];
+  if (parts.some((part) => !part.historyOpen || !run.output.startsWith(answerText(part)))) return undefined;
   return assistantMessageAlreadyMaterialized(snapshot, messages, run) ? undefined : snapshot;
 }
 
