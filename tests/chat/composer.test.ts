@@ -89,7 +89,7 @@ test('a pasted one-megabyte line stays editable', async () => {
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }, megabyte);
   await page.keyboard.type('!');
-  // A ratio, because a busy machine slows down both. In a native text field it is far above 100.
+  // A ratio, because a busy machine slows down both. A native text field takes seconds per keystroke.
   expect((await typingTime()) / empty).toBeLessThan(50);
   expect(await input().innerText()).toContain('!12345678');
 });

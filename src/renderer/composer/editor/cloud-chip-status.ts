@@ -27,7 +27,7 @@ export function updateFileChipCloudStatus(slot: HTMLElement, state: CloudAttachm
   slot.ariaLabel = slot.title = {
     hidden: '',
     done: '已下载',
-    failed: `下载失败：${state?.error ?? ''}，可移除后重新添加`,
+    failed: state?.error ? `下载失败：${state.error}，可移除后重新添加` : '下载失败',
     spinner: '正在下载到本地',
     ring: `正在下载 ${percent}`,
   }[mode];
