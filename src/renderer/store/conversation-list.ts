@@ -46,7 +46,7 @@ export function createConversationListSlice(context: StoreContext): Conversation
     const hasResult = cron && markUnread !== false;
     void get().refreshConversations(hasResult ? { fromCron: true, cronSessionId: conversationId } : {});
     // The prompt of a scheduled task is not streamed, so read it from history.
-    if (cron && get().activeConversationId === conversationId) void get().refreshConversationMessages(conversationId);
+    if (cron && get().activeConversationId === conversationId) void get().rereadConversationMessages(conversationId);
     // A cloud answer changes after its turn when a file arrives or is rejected.
     const row = context.findConversation(conversationId);
     if (!cron && row && envOfConversation(row) === '云端' && hasMessages(conversationId)) {

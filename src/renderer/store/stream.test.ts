@@ -39,6 +39,9 @@ it('places a late file in its own turn after the next turn has started', async (
   await state().sendMessage('一');
   const turn = core.lastTurn(id).emit({ type: 'delta', text: '写好了' }).emit({ type: 'done' });
   await state().sendMessage('二');
+  // The history that is being read doesn't have the file yet.
+  core.onReadHistory = () => new Promise((resolve) => setTimeout(resolve, 5));
+  void state().refreshConversationMessages(id);
   const answer = await handOverLate(turn);
   expect(state().messages[id]).toContainEqual(expect.objectContaining(answer));
   expect(state().runs[id]).toMatchObject({ runId: core.lastTurn(id).runId, files: [] });

@@ -60,7 +60,7 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
     if (event.type !== 'file' || isOwn) runs.change(conversationId, applyRunEvent(run, event));
     // Files are moderated first and may arrive after their turn has ended. History has their position.
     const isLateFile = event.type === 'file' && !(isOwn && isRunActive(run));
-    if (isLateFile) void get().refreshConversationMessages(conversationId);
+    if (isLateFile) void get().rereadConversationMessages(conversationId);
     const handoff = event.type === 'tool' && event.expertHandoff;
     if (handoff && get().runs[conversationId]?.expertHandoff === handoff) bindHandoff(conversationId, handoff);
   }
