@@ -52,13 +52,18 @@ interface DocxParts {
   /** Hyperlink targets by relationship id. */
   links?: Record<string, string>;
   styles?: string;
+  /** Further parts of the document by relationship id. */
+  related?: Record<string, { kind: string; target: string }>;
   extra?: Record<string, Uint8Array>;
 }
 
 /** A Word document with the given content of "w:body". */
-export function docxOf(body: string, { links = {}, styles = '', extra }: DocxParts = {}): Buffer {
+export function docxOf(body: string, { links = {}, styles = '', related = {}, extra }: DocxParts = {}): Buffer {
   const hyperlinks = Object.entries(links).map(
     ([id, url]) => `<Relationship Id="${id}" Type="${RELATIONSHIPS}/hyperlink" Target="${url}" TargetMode="External"/>`,
+  );
+  const parts = Object.entries(related).map(
+    ([id, { kind, target }]) => `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${kind}" Target="${target}"/>`,
   );
   const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
   return Buffer.from(
@@ -72,12 +77,22 @@ export function docxOf(body: string, { links = {}, styles = '', extra }: DocxPar
         `<Relationship Id="main" Type="${RELATIONSHIPS}/officeDocument" Target="word/document.xml"/>`,
       ),
       'word/_rels/document.xml.rels': relationships(
-        `<Relationship Id="styles" Type="${RELATIONSHIPS}/styles" Target="styles.xml"/>${hyperlinks.join('')}`,
+        `<Relationship Id="styles" Type="${RELATIONSHIPS}/styles" Target="styles.xml"/>${[...hyperlinks, ...parts].join('')}`,
       ),
       'word/styles.xml': strToU8(`<w:styles ${WORD}>${styles}</w:styles>`),
       'word/document.xml': strToU8(`<w:document ${WORD}><w:body>${body}</w:body></w:document>`),
     }),
   );
+}
+
+/** An EMF picture of a rectangle. */
+export function metafile(): Buffer {
+  const records = [
+    [1, 88, 0, 0, 99, 49, 0, 0, 2600, 1300, 0x464d4520, 0x10000, 132, 3, 1, 0, 0, 0, 1000, 1000, 260, 260],
+    [43, 24, 10, 10, 90, 40],
+    [14, 20, 0, 0, 20],
+  ];
+  return Buffer.from(Int32Array.from(records.flat()).buffer);
 }
 
 /** One second of silence. */

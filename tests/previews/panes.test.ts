@@ -1,10 +1,11 @@
 import { readFile, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeAll, expect, test } from 'vitest';
+import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
-import { docxOf, pdfOf, silentWav } from './pane-fixtures.ts';
+import { docxOf, metafile, pdfOf, silentWav } from './pane-fixtures.ts';
 
 const OUTSIDE = 'https://outside.example';
 const SVG = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="900" onload="top.wasHacked = true">
@@ -174,6 +175,49 @@ test('a Word document is shown without running script or loading anything', asyn
   await files.preview.getByText('脚本').click();
   await files.preview.getByText('官网').click();
   await eventually(() => readFile(join(computer.dir, 'opened'), 'utf8').catch(() => '')).toBe(`${OUTSIDE}/site\n`);
+});
+
+test('a Word document shows its bullets, charts and embedded objects', async () => {
+  const graphic = (uri: string, content: string) =>
+    `<w:p><w:r><w:drawing xmlns:wp="wp" xmlns:a="a"><wp:inline><wp:extent cx="3810000" cy="1905000"/><a:graphic>
+      <a:graphicData uri="${uri}">${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
+  const points = [3, 5].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
+  const document = docxOf(
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run('要点')}</w:p>
+     <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>${run('已完成')}</w:p>
+     ${graphic('http://chart.example/chart', '<c:chart xmlns:c="c" r:id="chart"/>')}
+     <w:p><w:r><w:object><v:shape xmlns:v="v" style="width:75pt;height:37.5pt"><v:imagedata r:id="object"/></v:shape>
+     </w:object></w:r></w:p>`,
+    {
+      related: {
+        list: { kind: 'numbering', target: 'numbering.xml' },
+        chart: { kind: 'chart', target: 'charts/chart1.xml' },
+        object: { kind: 'image', target: 'media/object.emf' },
+      },
+      extra: {
+        'word/numbering.xml': Buffer.from(
+          `<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum
+           w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/><w:rPr>
+           <w:rFonts w:ascii="Symbol"/></w:rPr></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/>
+           </w:num></w:numbering>`,
+        ),
+        'word/charts/chart1.xml': Buffer.from(chartOf('barChart', '季度', `<ser><val>${points}</val></ser>`)),
+        'word/media/object.emf': metafile(),
+      },
+    },
+  );
+  await files.open('图表.docx', document);
+  const bullet = files.preview.getByText('要点');
+  const generated = () => bullet.evaluate((text) => getComputedStyle(text.closest('p')!, '::before').content);
+  // A computer that has the fonts shows the original characters.
+  if (process.platform === 'linux') {
+    await eventually(generated).toContain('•');
+    await shown('☑');
+  }
+  const pictures = files.preview.locator('section.docx img');
+  const sizes = () =>
+    pictures.evaluateAll((images) => (images as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth > 0));
+  await eventually(sizes).toEqual([true, true]);
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);

@@ -1,8 +1,9 @@
 import { beforeAll, expect, test } from 'vitest';
-import { chartOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
+import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { LinkedFiles } from './linked-files.ts';
+import { metafile } from './pane-fixtures.ts';
 
 let files: LinkedFiles;
 
@@ -54,6 +55,40 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   await files.write('销售.xlsx', xlsxOf([{ rows: [['第二稿']] }]));
   await page.getByRole('gridcell', { name: '第二稿' }).waitFor();
   await page.getByRole('tab', { name: '销售.xlsx' }).click({ button: 'middle' });
+});
+
+test('a tab with only a chart and a metafile picture are shown', async () => {
+  const picture = `<wsDr><oneCellAnchor><from><col>1</col><row>1</row></from><ext cx="952500" cy="476250"/>
+    <pic><cNvPr name="公章"/><blip r:embed="r0"/></pic></oneCellAnchor></wsDr>`;
+  const chart = chartOf('lineChart', '走势', seriesOf('数据!A1', '数据!A1', '数据!B1:B2'));
+  await files.open(
+    '走势.xlsx',
+    xlsxOf(
+      [
+        {
+          name: '数据',
+          rows: [
+            ['月', 3],
+            [null, 5],
+          ],
+          charts: [''],
+        },
+        { isChart: true, charts: [chart] },
+      ],
+      {
+        parts: {
+          'xl/drawings/0.xml': picture,
+          'xl/drawings/_rels/0.xml.rels': relationshipsOf([['image', '../media/seal.emf']]),
+          'xl/media/seal.emf': metafile(),
+        },
+      },
+    ),
+  );
+  const seal = page.getByRole('img', { name: '公章' });
+  await expect.poll(() => seal.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  await page.getByRole('tab', { name: 'S2' }).click();
+  await page.getByRole('img', { name: '走势' }).waitFor();
+  await audit('chart tab');
 });
 
 test('a damaged workbook and one that unpacks too large are refused with a message', async () => {

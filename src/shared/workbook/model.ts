@@ -68,7 +68,7 @@ export interface Worksheet {
 
 export interface Workbook {
   worksheets: Worksheet[];
-  /** Index into `worksheets`. It may be out of range. */
+  /** Index into `worksheets`. */
   activeTab: number;
   date1904: boolean;
   themeXml: string | undefined;

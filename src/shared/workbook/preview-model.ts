@@ -29,6 +29,8 @@ export interface PreviewSheet extends SheetArtifacts {
   id: number;
   name: string;
   state: SheetState;
+  /** The tab shows its first chart instead of cells. */
+  isChart?: true;
   rowCount: number;
   columnCount: number;
   defaultRowHeight: number;

@@ -149,6 +149,22 @@ test('the active tab is clamped to the sheets', async () => {
   expect(workbook.activeSheetIndex).toBe(2);
 });
 
+test('a tab that holds only a chart keeps its place, and can be the active one', async () => {
+  const series = '<ser><val><f>S3!A1:B1</f></val></ser>';
+  const chart = { isChart: true, charts: [chartOf('lineChart', '走势', series)] };
+  const { workbook } = await parse([{}, chart, { rows: [[3, 4]] }], {
+    head: '<bookViews><workbookView activeTab="1"/></bookViews>',
+  });
+  expect(workbook).toMatchObject({
+    activeSheetIndex: 1,
+    sheets: [
+      { name: 'S1' },
+      { name: 'S2', isChart: true, charts: [{ title: '走势', series: [{ values: [3, 4] }] }] },
+      { name: 'S3', rows: [{ index: 1 }] },
+    ],
+  });
+});
+
 test.each([
   [[], 'The workbook contains no worksheets'],
   [[{ state: 'hidden' }], 'The workbook contains no visible worksheets'],

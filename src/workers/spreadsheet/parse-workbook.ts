@@ -3,9 +3,10 @@ import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import { loadFormulaEvaluator } from '#shared/workbook/formulas/load-evaluator';
 import { openWorkbookArchive } from '#shared/workbook/package/archive';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
 import { parseThemePalette } from '#shared/workbook/theme';
-import { buildSheetData } from './sheet-data.ts';
+import { buildChartSheet, buildSheetData } from './sheet-data.ts';
 import { StyleRegistry } from './style-registry.ts';
 import { styleToCss } from './styles.ts';
 
@@ -21,10 +22,20 @@ export async function parseSpreadsheetWorkbook(buffer: ArrayBuffer): Promise<Pre
   const evaluator = await loadFormulaEvaluator(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
   const artifacts = parseWorkbookArtifacts(archive, workbook, evaluator, palette);
   const context = { workbook, palette, registry, evaluator };
-  const sheets = workbook.worksheets.map((sheet) => buildSheetData(context, sheet, artifacts.get(sheet.name)));
+  const { tabs, activeTab } = resolveWorkbookSheets(archive);
+  const worksheets = new Map(workbook.worksheets.map((sheet) => [sheet.id, sheet]));
+  const sheets = tabs.map((tab) => {
+    const worksheet = worksheets.get(tab.id);
+    return worksheet
+      ? buildSheetData(context, worksheet, artifacts.get(tab.name))
+      : buildChartSheet(tab, artifacts.get(tab.name));
+  });
   if (!sheets.some(({ state }) => state === 'visible')) throw new Error('The workbook contains no visible worksheets');
   return {
-    activeSheetIndex: Math.min(workbook.activeTab, sheets.length - 1),
+    activeSheetIndex: Math.max(
+      0,
+      tabs.findIndex((tab) => tab === activeTab),
+    ),
     sheets,
     styles: registry.styles,
     defaultFont: styleToCss({ font: workbook.defaultFont }, palette),

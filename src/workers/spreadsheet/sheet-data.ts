@@ -1,17 +1,16 @@
 import { type CellRange, MAX_COLUMNS, MAX_ROWS, matchCellRange, parseCellRange } from '#shared/workbook/address';
 import type { SheetArtifacts } from '#shared/workbook/drawings/types';
 import type { Worksheet } from '#shared/workbook/model';
+import type { SheetEntry } from '#shared/workbook/package/outline';
 import type { PreviewSheet } from '#shared/workbook/preview-model';
 import { buildCellData } from './cell-data.ts';
 import { applyConditionalFormats } from './conditional-formats.ts';
 import type { ParseContext } from './context.ts';
 import { charactersToPixels, pointsToPixels } from './units.ts';
 
-export function buildSheetData(
-  context: ParseContext,
-  source: Worksheet,
-  artifacts: SheetArtifacts = { comments: [], charts: [], images: [] },
-): PreviewSheet {
+const NO_ARTIFACTS: SheetArtifacts = { comments: [], charts: [], images: [] };
+
+export function buildSheetData(context: ParseContext, source: Worksheet, artifacts = NO_ARTIFACTS): PreviewSheet {
   const sheet: PreviewSheet = {
     id: source.id,
     name: source.name,
@@ -35,6 +34,28 @@ export function buildSheetData(
   growExtent(sheet);
   applyConditionalFormats(context, source, sheet.rows);
   return sheet;
+}
+
+/** A tab that holds only a chart. */
+export function buildChartSheet({ id, name, state }: SheetEntry, artifacts = NO_ARTIFACTS): PreviewSheet {
+  return {
+    id,
+    name,
+    state,
+    isChart: true,
+    rowCount: 0,
+    columnCount: 0,
+    defaultRowHeight: 0,
+    defaultColumnWidth: 0,
+    rowSizes: [],
+    columnSizes: [],
+    rowStyleIds: [],
+    columnStyleIds: [],
+    rows: [],
+    merges: [],
+    showGridLines: false,
+    ...artifacts,
+  };
 }
 
 function addRows(context: ParseContext, source: Worksheet, sheet: PreviewSheet): void {

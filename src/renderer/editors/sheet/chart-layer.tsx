@@ -1,8 +1,7 @@
-import { flushSync } from 'react-dom';
-import { createRoot } from 'react-dom/client';
 import { errorMessage } from '#shared/lib/errors';
 import type { SheetChartModel, SheetImage } from '#shared/workbook/drawings/types';
-import { WorkbookChart } from '../../previews/sheet/chart/workbook-chart.tsx';
+import { displayablePicture } from '../../previews/metafile/convert-metafile.ts';
+import { chartSvg } from '../../previews/sheet/chart/chart-svg.tsx';
 import type { SheetGrid } from './grid/sheet-grid.ts';
 
 const DEFAULT_WIDTH = 480;
@@ -19,10 +18,14 @@ export function createChartLayer(grid: SheetGrid, drawings: Map<string, (SheetCh
     pending.delete(sheetId);
     for (const drawing of list) {
       const inserted =
-        'source' in drawing ? grid.insertPicture(sheetId, drawing) : insertOneChart(grid, sheetId, drawing);
+        'source' in drawing ? insertOnePicture(grid, sheetId, drawing) : insertOneChart(grid, sheetId, drawing);
       inserted.catch((error: unknown) => console.warn('[sheet-editor] 图表图层插入失败:', errorMessage(error)));
     }
   };
+}
+
+async function insertOnePicture(grid: SheetGrid, sheetId: string, picture: SheetImage): Promise<void> {
+  await grid.insertPicture(sheetId, { ...picture, source: await displayablePicture(picture.source) });
 }
 
 async function insertOneChart(grid: SheetGrid, sheetId: string, chart: SheetChartModel): Promise<void> {
@@ -31,21 +34,6 @@ async function insertOneChart(grid: SheetGrid, sheetId: string, chart: SheetChar
     width: Math.round(anchor.width || DEFAULT_WIDTH),
     height: Math.round(anchor.height || DEFAULT_HEIGHT),
   };
-  const source = renderChartDataUrl(chart, size);
-  if (source) await grid.insertPicture(sheetId, { source, anchor, size });
-}
-
-/** The chart measures nothing, so it can be drawn at once and outside the page. */
-function renderChartDataUrl(chart: SheetChartModel, size: { width: number; height: number }): string | undefined {
-  const host = document.createElement('div');
-  const root = createRoot(host);
-  try {
-    flushSync(() => root.render(<WorkbookChart chart={chart} style={size} />));
-    const svg = host.querySelector('svg');
-    return svg
-      ? `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(svg))}`
-      : undefined;
-  } finally {
-    root.unmount();
-  }
+  const source = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(chartSvg(chart, size))}`;
+  await grid.insertPicture(sheetId, { source, anchor, size });
 }

@@ -1,6 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { normalizePageSettings } from './page-settings.ts';
-import { chooseFallbackPictures, labelCharts, unwrapText } from './skipped-content.ts';
+import { showObjectPictures } from './pictures.ts';
+import { chooseFallbackPictures, findCharts, labelCharts, unwrapText } from './skipped-content.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
 const TEXT_PART = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
@@ -13,8 +14,11 @@ export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuf
     for (const [name, part] of Object.entries(unzipSync(bytes, { filter: (entry) => TEXT_PART.test(entry.name) }))) {
       const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
       if (xml.querySelector('parsererror')) continue;
-      const changes = [chooseFallbackPictures(xml)];
-      if (name === DOCUMENT_PART) changes.push(normalizePageSettings(xml), unwrapText(xml), labelCharts(xml));
+      const changes = [chooseFallbackPictures(xml), showObjectPictures(xml)];
+      if (name === DOCUMENT_PART) {
+        changes.push(normalizePageSettings(xml), unwrapText(xml), findCharts(xml).length > 0);
+        Object.assign(changed, await replaceCharts(xml, bytes));
+      }
       if (changes.includes(true)) changed[name] = strToU8(new XMLSerializer().serializeToString(xml));
     }
     if (Object.keys(changed).length === 0) return buffer;
@@ -23,5 +27,18 @@ export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuf
     return zipSync(parts, { level: 0 }).buffer as ArrayBuffer;
   } catch {
     return buffer;
+  }
+}
+
+/** Returns the parts that the charts' pictures need. */
+async function replaceCharts(xml: Document, document: Uint8Array): Promise<Record<string, Uint8Array>> {
+  if (findCharts(xml).length === 0) return {};
+  const { drawCharts } = await import('./charts.ts');
+  try {
+    return drawCharts(xml, document);
+  } catch {
+    return {};
+  } finally {
+    labelCharts(xml);
   }
 }

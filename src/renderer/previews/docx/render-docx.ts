@@ -1,5 +1,7 @@
 import { renderAsync } from 'docx-preview';
 import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { displayablePicture, isMetafileUrl } from '../metafile/convert-metafile.ts';
+import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
 
@@ -22,12 +24,27 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<{ element: HTMLEl
     ignoreFonts: true,
   });
   blockRequests(element);
+  for (const style of element.querySelectorAll('style')) {
+    style.textContent = replaceMissingSymbolsInCss(style.textContent);
+  }
+  replaceMissingSymbols(element);
+  convertPictures(element);
   element.appendChild(document.createElement('style')).textContent = PAGE_STYLE;
   // Dragging a link out of the document would bypass the click rule.
   for (const link of element.querySelectorAll('a')) link.draggable = false;
   const pages = [...element.querySelectorAll<HTMLElement>('section.docx')];
   const points = pages.reduce((widest, { style }) => Math.max(widest, Number.parseFloat(style.width) || 0), 0);
   return { element, pageWidth: points * PIXELS_PER_POINT };
+}
+
+/** The text is shown meanwhile. A picture that can't be converted leaves a gap. */
+function convertPictures(element: HTMLElement): void {
+  for (const picture of element.querySelectorAll('img')) {
+    if (!isMetafileUrl(picture.src)) continue;
+    picture.style.visibility = 'hidden';
+    picture.addEventListener('load', () => (picture.style.visibility = ''));
+    void displayablePicture(picture.src).then((url) => (picture.src = url));
+  }
 }
 
 export function docxErrorText(error: unknown): string {

@@ -24,17 +24,19 @@ export function unwrapText(xml: Document): boolean {
   return wrappers.length + rubies.length + controls > 0;
 }
 
-/** The renderer leaves a gap for a chart, which would look like an empty page. Returns whether anything changed. */
-export function labelCharts(xml: Document): boolean {
-  const charts = Array.from(xml.getElementsByTagName('w:drawing')).filter((drawing) =>
+export function findCharts(xml: Document): Element[] {
+  return Array.from(xml.getElementsByTagName('w:drawing')).filter((drawing) =>
     drawing.getElementsByTagName('a:graphicData')[0]?.getAttribute('uri')?.endsWith('/chart'),
   );
-  for (const chart of charts) {
+}
+
+/** The renderer leaves a gap for a chart, which would look like an empty page. */
+export function labelCharts(xml: Document): void {
+  for (const chart of findCharts(xml)) {
     const label = xml.createElementNS(chart.namespaceURI, 'w:t');
     label.textContent = '［图表：请用其他应用打开查看］';
     chart.replaceWith(label);
   }
-  return charts.length > 0;
 }
 
 /** Word for Mac stores a picture in two formats, and the renderer throws on that. Returns whether anything changed. */

@@ -14,7 +14,7 @@ export function setCellValueInWorkbook(
   text: string,
 ): PreviewWorkbook {
   const address = parseA1Address(addressText);
-  const sheet = workbook.sheets.find(({ name }) => name === sheetName);
+  const sheet = workbook.sheets.find(({ name, isChart }) => name === sheetName && !isChart);
   if (!address || !sheet) return workbook;
   const row = sheet.rows.find(({ index }) => index === address.row);
   const cell = row?.cells.find(({ column }) => column === address.column);

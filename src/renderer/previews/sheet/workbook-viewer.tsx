@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
 import { PreviewMessage } from '../preview-message.tsx';
+import { ChartSheet } from './chart/chart-sheet.tsx';
 import { WorksheetGrid } from './grid/worksheet-grid.tsx';
 import styles from './workbook-viewer.module.css';
 
@@ -38,11 +39,13 @@ export function WorkbookViewer({ workbook }: { workbook: PreviewWorkbook }) {
         ))}
       </div>
       <div className={styles.panel} role="tabpanel" aria-label={active?.name} style={workbook.defaultFont}>
-        {active ? (
-          <WorksheetGrid key={active.id} sheet={active} styles={workbook.styles} />
-        ) : (
-          <PreviewMessage>空工作簿</PreviewMessage>
-        )}
+        {!active && <PreviewMessage>空工作簿</PreviewMessage>}
+        {active &&
+          (active.isChart ? (
+            <ChartSheet key={active.id} sheet={active} />
+          ) : (
+            <WorksheetGrid key={active.id} sheet={active} styles={workbook.styles} />
+          ))}
       </div>
     </>
   );

@@ -39,7 +39,7 @@ export function parseWorkbookArtifacts(
   { chartsOnly = false } = {},
 ): Map<string, SheetArtifacts> {
   const reading = { archive, source: workbook && { workbook, evaluator }, palette, chartsOnly };
-  return new Map(resolveWorkbookSheets(archive).sheets.map(({ name, path }) => [name, readSheet(reading, path)]));
+  return new Map(resolveWorkbookSheets(archive).tabs.map(({ name, path }) => [name, readSheet(reading, path)]));
 }
 
 function readSheet(reading: Reading, path: string): SheetArtifacts {

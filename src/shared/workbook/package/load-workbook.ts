@@ -20,7 +20,10 @@ export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> 
     worksheets: outline.sheets.map((entry, index) =>
       readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats),
     ),
-    activeTab: outline.activeTab,
+    activeTab: Math.max(
+      0,
+      outline.sheets.findIndex((sheet) => sheet === outline.activeTab),
+    ),
     date1904: outline.date1904,
     themeXml: readArchiveText(archive, outline.partPath('theme')),
     defaultFont,

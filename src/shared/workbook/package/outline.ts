@@ -10,12 +10,16 @@ export interface SheetEntry {
   name: string;
   state: SheetState;
   path: string;
+  /** The tab holds a chart instead of cells. */
+  isChart: boolean;
 }
 
 export interface WorkbookOutline {
-  /** Worksheets only: a tab that holds just a chart or macros is left out. */
+  /** Worksheets and charts. A tab that holds macros is left out. */
+  tabs: SheetEntry[];
+  activeTab: SheetEntry | undefined;
+  /** The tabs with cells. */
   sheets: SheetEntry[];
-  activeTab: number;
   date1904: boolean;
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
 }
@@ -33,7 +37,8 @@ export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline
       if (element !== 'sheet') return;
       const { name, state } = attributes;
       const part = relationships.find(({ id }) => id === attributes.id);
-      if (!name || !part || !isRelationship(part, 'worksheet') || !archive.read(part.target)) {
+      const isChart = !!part && isRelationship(part, 'chartsheet');
+      if (!name || !part || !(isChart || isRelationship(part, 'worksheet')) || !archive.read(part.target)) {
         tabs.push(undefined);
         return;
       }
@@ -45,12 +50,15 @@ export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline
         name,
         state: state === 'hidden' || state === 'veryHidden' ? state : 'visible',
         path: part.target,
+        isChart,
       });
     },
   });
+  const shown = tabs.filter((tab) => tab !== undefined);
   return {
-    sheets: tabs.filter((tab) => tab !== undefined),
-    activeTab: tabs.slice(0, Math.max(0, activeTab ?? 0)).filter(Boolean).length,
+    tabs: shown,
+    activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
+    sheets: shown.filter(({ isChart }) => !isChart),
     date1904,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
   };

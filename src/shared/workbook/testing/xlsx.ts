@@ -17,6 +17,8 @@ interface Sheet {
   comments?: string;
   /** Chart parts, placed below each other from cell D2. */
   charts?: string[];
+  /** Makes it a tab that holds only its chart. */
+  isChart?: boolean;
 }
 
 interface Options {
@@ -62,7 +64,9 @@ export function xlsxOf(sheets: Sheet[], { styles = '', head = '', parts = {} }: 
   );
   const files: NonNullable<Options['parts']> = {
     'xl/workbook.xml': `<workbook>${head}<sheets>${tabs.join('')}</sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': relationshipsOf(sheets.map((_, id) => ['worksheet', `worksheets/sheet${id}.xml`])),
+    'xl/_rels/workbook.xml.rels': relationshipsOf(
+      sheets.map(({ isChart }, id) => [isChart ? 'chartsheet' : 'worksheet', `worksheets/sheet${id}.xml`]),
+    ),
     'xl/styles.xml': `<styleSheet>${styles}</styleSheet>`,
   };
   for (const [id, { rows = [], charts = [], ...sheet }] of sheets.entries()) {

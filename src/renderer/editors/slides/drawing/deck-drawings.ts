@@ -15,7 +15,7 @@ import { shapePatchOf } from '#shared/slides/save/changes';
 import { backgroundInfo } from '#shared/slides/snapshot/background';
 import { snapshotElement } from '#shared/slides/snapshot/element';
 import { diffImageStyle, normalizeImageStyle } from '#shared/slides/snapshot/image-style';
-import type { openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
+import { drawSlide, type openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
 import { type LooseShape, readSlideShapes } from '../load/slide-shapes.ts';
 import { heightOf } from '../model/elements.ts';
 
@@ -85,7 +85,7 @@ export class DeckDrawings {
     const isChanged = info.signature !== backgroundInfo(slide.loaded.background).signature;
     const xml = (isChanged && patchSlideBackground(empty, info, ADDED_PICTURE)) || empty;
     const { model, data } = this.#read(slide, xml, isChanged ? info.image : undefined);
-    return this.#source.renderer.renderSlide(model, data, { pdfjs: false });
+    return drawSlide(this.#source.renderer, model, data);
   }
 
   drawAddedPicture(picture: EditorElement): SlideHandle | undefined {
@@ -140,7 +140,7 @@ export class DeckDrawings {
       ...(hidesText && { textBody: undefined }),
     };
     const alone = { ...data, nodes: [placed], showMasterSp: false };
-    const handle = this.#source.renderer.renderSlide(model, alone, { pdfjs: false });
+    const handle = drawSlide(this.#source.renderer, model, alone);
     handle.element.style.cssText = 'position: absolute';
     if (node.nodeType === 'table') {
       const indexes = node.rows.flatMap(({ cells }, row) =>

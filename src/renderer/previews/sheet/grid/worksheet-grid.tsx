@@ -1,6 +1,7 @@
-import { memo, useMemo, useRef } from 'react';
+import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { columnLabel } from '#shared/workbook/address';
 import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
+import { displayablePicture, isMetafileUrl } from '../../metafile/convert-metafile.ts';
 import { WorkbookChart } from '../chart/workbook-chart.tsx';
 import { axisIndexAtOffset, shownItems } from './axis.ts';
 import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
@@ -83,7 +84,7 @@ const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffse
     <div role="row">
       <div className={classes.drawings} role="rowheader" aria-label="图片和图表">
         {sheet.images.map(({ id, source, alt, anchor }) => (
-          <img key={id} src={source} alt={alt} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />
+          <SheetPicture key={id} source={source} alt={alt} style={drawingStyle(anchor, rowOffsets, columnOffsets)} />
         ))}
         {sheet.charts.map((chart) => (
           <WorkbookChart key={chart.id} chart={chart} style={drawingStyle(chart.anchor, rowOffsets, columnOffsets)} />
@@ -92,3 +93,15 @@ const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffse
     </div>
   );
 });
+
+function SheetPicture({ source, alt, style }: { source: string; alt: string; style: CSSProperties }) {
+  const [shown, setShown] = useState(isMetafileUrl(source) ? undefined : source);
+  useEffect(() => {
+    let isCurrent = true;
+    void displayablePicture(source).then((url) => isCurrent && setShown(url));
+    return () => {
+      isCurrent = false;
+    };
+  }, [source]);
+  return shown && <img src={shown} alt={alt} style={style} />;
+}

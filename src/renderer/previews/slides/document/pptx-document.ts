@@ -6,6 +6,7 @@ import type {
   SlideRendererOptions,
   TextBody,
 } from '@aiden0z/pptx-renderer';
+import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
 import {
   buildPresentationPageElements,
@@ -121,10 +122,18 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   return { renderer, model };
 }
 
+type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
+
+export function drawSlide(renderer: Renderer, model: PresentationData, slide: SlideData, onNavigate?: Navigate) {
+  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate });
+  replaceMissingSymbols(handle.element);
+  return handle;
+}
+
 export async function openPptxDocument(buffer: ArrayBuffer): Promise<PptxDocument> {
   const { renderer, model } = await openPptxModel(buffer);
   return new PptxDocument(model, {
-    draw: (slide, onNavigate) => renderer.renderSlide(model, slide, { pdfjs: false, onNavigate }),
+    draw: (slide, onNavigate) => drawSlide(renderer, model, slide, onNavigate),
     materialize(slide) {
       renderer.materializeSlideNodes(model, slide);
       return slide.nodes;

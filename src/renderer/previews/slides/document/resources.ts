@@ -1,9 +1,9 @@
 import type { PptxFiles, PresentationData } from '@aiden0z/pptx-renderer';
+import { convertMetafile } from '../../metafile/convert-metafile.ts';
 import { decodeBase64 } from '../../preview-bytes.ts';
 
 const METAFILE = /\.[ew]mf$/i;
 const CONVERTED = '.png';
-const MAX_METAFILE_WIDTH = 1600;
 /** The renderer accepts this scheme for a link, but never loads a picture from it. */
 const MASK = 'mailto:masked?';
 
@@ -64,8 +64,7 @@ export function convertMetafilesOnDemand(presentation: PresentationData): void {
   const convert = async (target: string) => {
     const metafile = await source.resolve(target);
     if (!metafile) return source.resolve(target + CONVERTED);
-    const { convertMetafileToDataUrl } = await import('emf-converter');
-    const url = await convertMetafileToDataUrl(metafile.data.slice().buffer, { maxWidth: MAX_METAFILE_WIDTH });
+    const url = await convertMetafile(metafile.data);
     if (!url) return undefined;
     return { mediaPath: metafile.mediaPath + CONVERTED, data: new Uint8Array(decodeBase64(url.split(',')[1]!)) };
   };
