@@ -1,5 +1,6 @@
 import { readFile, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
+import { encodeImage } from 'utif2';
 import { afterEach, beforeAll, expect, test } from 'vitest';
 import { chartOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
@@ -84,6 +85,11 @@ test('an image zooms with the wheel and pans by dragging', async () => {
   await eventually(async () => Math.round((await box()).x - zoomed.x)).toBe(40);
   await button('适合窗口').click();
   await eventually(box).toEqual(fitted);
+});
+
+test("a TIFF picture is converted, as browsers can't show it", async () => {
+  await files.open('扫描.tif', new Uint8Array(encodeImage(new Uint8Array(40 * 30 * 4).fill(200), 40, 30)));
+  await shown('40 × 30');
 });
 
 test('audio and video play', async () => {

@@ -9,6 +9,7 @@ import type { OpenPath } from './markdown/open-link.ts';
 import { MediaPlayer } from './media-player.tsx';
 import { type OfficeCallbacks, OfficePreview } from './office-preview.tsx';
 import { openOutside } from './open-outside.ts';
+import { useDisplayablePicture } from './pictures/use-displayable-picture.ts';
 import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
 import { PreviewMessage } from './preview-message.tsx';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
@@ -109,13 +110,18 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
         />
       );
     case 'image':
-      return <ImagePreviewPane src={preview.url} alt={fileNameFromPath(path)} onError={fail} />;
+      return <ImageViewer url={preview.url} alt={fileNameFromPath(path)} onError={fail} />;
     case 'text':
       if (!preview.text) return <PreviewMessage>文件内容为空</PreviewMessage>;
       if (extension === 'md' || extension === 'markdown')
         return <MarkdownPreview {...props} path={path} text={preview.text} />;
       return <CodeViewer code={preview.text} path={path} />;
   }
+}
+
+function ImageViewer({ url, ...props }: { url: string; alt: string; onError(): void }) {
+  const src = useDisplayablePicture(url);
+  return src ? <ImagePreviewPane src={src} {...props} /> : <PreviewMessage>加载中…</PreviewMessage>;
 }
 
 function Unsupported({ source, hint }: { source: PreviewSource; hint: string }) {

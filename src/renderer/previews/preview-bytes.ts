@@ -12,7 +12,8 @@ export function decodeBase64(content: string): ArrayBuffer {
 export function imageSrcFromPreview(content: string, mime = 'application/octet-stream'): string {
   if (content.startsWith('data:')) return content;
   // An SVG behind an object URL has our origin, so its scripts could run if it were dragged out of its image element.
-  if (mime === 'image/svg+xml') return `data:${mime};base64,${content}`;
+  // A TIFF is converted before it is shown.
+  if (mime === 'image/svg+xml' || mime === 'image/tiff') return `data:${mime};base64,${content}`;
   return URL.createObjectURL(new Blob([decodeBase64(content)], { type: mime }));
 }
 

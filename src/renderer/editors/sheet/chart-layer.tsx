@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/lib/errors';
 import type { SheetChartModel, SheetImage } from '#shared/workbook/drawings/types';
-import { displayablePicture } from '../../previews/metafile/convert-metafile.ts';
+import { displayablePicture } from '../../previews/pictures/convert-picture.ts';
 import { chartSvg } from '../../previews/sheet/chart/chart-svg.tsx';
 import type { SheetGrid } from './grid/sheet-grid.ts';
 

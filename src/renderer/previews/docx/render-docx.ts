@@ -1,6 +1,6 @@
 import { renderAsync } from 'docx-preview';
 import { DOCUMENT_ARCHIVE_LIMITS, isOoxmlArchiveLimitError, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
-import { displayablePicture, isMetafileUrl } from '../metafile/convert-metafile.ts';
+import { displayablePicture, isForeignPicture } from '../pictures/convert-picture.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
 import { normalizeDocxBuffer } from './normalize-docx.ts';
@@ -40,7 +40,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<{ element: HTMLEl
 /** The text is shown meanwhile. A picture that can't be converted leaves a gap. */
 function convertPictures(element: HTMLElement): void {
   for (const picture of element.querySelectorAll('img')) {
-    if (!isMetafileUrl(picture.src)) continue;
+    if (!isForeignPicture(picture.src)) continue;
     picture.style.visibility = 'hidden';
     picture.addEventListener('load', () => (picture.style.visibility = ''));
     void displayablePicture(picture.src).then((url) => (picture.src = url));

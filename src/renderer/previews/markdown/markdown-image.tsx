@@ -1,5 +1,6 @@
 import { type CSSProperties, useState } from 'react';
 import { fileNameFromPath } from '#shared/files/preview-paths';
+import { useDisplayablePicture } from '../pictures/use-displayable-picture.ts';
 import { imageSrcFromPreview } from '../preview-bytes.ts';
 import { type PreviewContent, usePreviewRead } from '../use-preview-read.ts';
 import { resolveMarkdownLinkPath } from './link-path.ts';
@@ -30,9 +31,10 @@ export function MarkdownImage({ src, alt, title, style, workspaceId, conversatio
   const target = isDirect ? undefined : resolveMarkdownLinkPath(src, basePath);
   const read = usePreviewRead({ path: target?.absolute ?? target?.relative, workspaceId, conversationId }, decodeImage);
   const [brokenUrl, setBrokenUrl] = useState<string>();
-  const url = read.status === 'ready' ? read.preview.url : isDirect ? src : undefined;
+  const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '');
 
-  if (read.status === 'loading') return <span className={styles.pending} role="img" aria-label={alt || '图片加载中'} />;
+  if (read.status === 'loading' || url === undefined)
+    return <span className={styles.pending} role="img" aria-label={alt || '图片加载中'} />;
   if (!url || url === brokenUrl) {
     const name = src.startsWith('data:') ? '' : fileNameFromPath(target?.absolute ?? target?.relative ?? src);
     return (

@@ -1,7 +1,7 @@
-import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, memo, useMemo, useRef } from 'react';
 import { columnLabel } from '#shared/workbook/address';
 import type { PreviewSheet, PreviewStyle } from '#shared/workbook/preview-model';
-import { displayablePicture, isMetafileUrl } from '../../metafile/convert-metafile.ts';
+import { useDisplayablePicture } from '../../pictures/use-displayable-picture.ts';
 import { WorkbookChart } from '../chart/workbook-chart.tsx';
 import { axisIndexAtOffset, shownItems } from './axis.ts';
 import { COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, drawingStyle } from './geometry.ts';
@@ -95,13 +95,6 @@ const Drawings = memo(function Drawings({ grid: { sheet, rowOffsets, columnOffse
 });
 
 function SheetPicture({ source, alt, style }: { source: string; alt: string; style: CSSProperties }) {
-  const [shown, setShown] = useState(isMetafileUrl(source) ? undefined : source);
-  useEffect(() => {
-    let isCurrent = true;
-    void displayablePicture(source).then((url) => isCurrent && setShown(url));
-    return () => {
-      isCurrent = false;
-    };
-  }, [source]);
+  const shown = useDisplayablePicture(source);
   return shown && <img src={shown} alt={alt} style={style} />;
 }

@@ -1,5 +1,5 @@
 import type { PptxFiles, PresentationData } from '@aiden0z/pptx-renderer';
-import { convertMetafile } from '../../metafile/convert-metafile.ts';
+import { convertPicture } from '../../pictures/convert-picture.ts';
 import { decodeBase64 } from '../../preview-bytes.ts';
 
 const METAFILE = /\.[ew]mf$/i;
@@ -64,7 +64,7 @@ export function convertMetafilesOnDemand(presentation: PresentationData): void {
   const convert = async (target: string) => {
     const metafile = await source.resolve(target);
     if (!metafile) return source.resolve(target + CONVERTED);
-    const url = await convertMetafile(metafile.data);
+    const url = await convertPicture(metafile.data);
     if (!url) return undefined;
     return { mediaPath: metafile.mediaPath + CONVERTED, data: new Uint8Array(decodeBase64(url.split(',')[1]!)) };
   };

@@ -25,7 +25,7 @@ function giveUp(): void {
 }
 
 function startWorker(): Worker {
-  const started = new Worker(new URL('../../../workers/metafile/main.ts', import.meta.url), { type: 'module' });
+  const started = new Worker(new URL('../../../workers/pictures/main.ts', import.meta.url), { type: 'module' });
   started.addEventListener('message', ({ data: { id, url } }: MessageEvent<{ id: number; url?: string }>) => {
     pending.get(id)?.(url);
     pending.delete(id);
@@ -35,8 +35,8 @@ function startWorker(): Worker {
   return started;
 }
 
-/** Returns an EMF or WMF picture as the data URL of a PNG, or undefined if it can't be read. */
-export function convertMetafile(bytes: Uint8Array): Promise<string | undefined> {
+/** Returns an EMF, WMF or TIFF picture as the data URL of a PNG, or undefined if it can't be read. */
+export function convertPicture(bytes: Uint8Array): Promise<string | undefined> {
   return new Promise((resolve) => {
     const id = (lastId += 1);
     pending.set(id, resolve);
@@ -46,13 +46,14 @@ export function convertMetafile(bytes: Uint8Array): Promise<string | undefined> 
   });
 }
 
-/** How EMF and WMF files begin, and the gzip form in which Office may store them. */
-const METAFILE_URL = /^data:[^,]*;base64,(?:AQAAA|AQAJA|AgAJA|183Gm|H4sI)/;
+/** How EMF and WMF files begin, the gzip form in which Office may store them, and TIFF. */
+const FOREIGN_PICTURE = /^data:[^,]*;base64,(?:AQAAA|AQAJA|AgAJA|183Gm|H4sI|SUkqA|TU0AK)/;
 
-export const isMetafileUrl = (url: string): boolean => METAFILE_URL.test(url);
+/** Whether the data URL holds a picture that browsers can't show. */
+export const isForeignPicture = (url: string): boolean => FOREIGN_PICTURE.test(url);
 
-/** Turns the data URL of a metafile, which browsers can't show, into that of a PNG. Other URLs stay as they are. */
+/** Turns the data URL of a foreign picture into that of a PNG, if it can be read. Other URLs stay as they are. */
 export async function displayablePicture(url: string): Promise<string> {
-  if (!isMetafileUrl(url)) return url;
-  return (await convertMetafile(new Uint8Array(decodeBase64(url.slice(url.indexOf(',') + 1))))) ?? url;
+  if (!isForeignPicture(url)) return url;
+  return (await convertPicture(new Uint8Array(decodeBase64(url.slice(url.indexOf(',') + 1))))) ?? url;
 }
