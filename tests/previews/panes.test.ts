@@ -158,6 +158,8 @@ test('a Word document is shown without running script or loading anything', asyn
   const document = docxOf(
     `<w:p><w:pPr><w:pStyle w:val="Odd"/></w:pPr>${run('付款条款')}</w:p>
      <w:p><w:fldSimple w:instr="AUTHOR">${run('小林')}</w:fldSimple></w:p>
+     <w:p><w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>
+     </w:ffData></w:fldChar></w:r>${run('同意')}</w:p>
      <w:tbl>${control(control(`<w:tr><w:tc><w:p>${run('重复的行')}</w:p></w:tc></w:tr>`))}</w:tbl>
      <w:p><w:r><w:rPr><w:color w:val="000; background: url(${OUTSIDE}/run.png)"/></w:rPr><w:t>正文</w:t></w:r></w:p>
      <w:p><w:hyperlink r:id="script">${run('脚本')}</w:hyperlink><w:hyperlink r:id="web">${run('官网')}</w:hyperlink></w:p>
@@ -171,6 +173,7 @@ test('a Word document is shown without running script or loading anything', asyn
   await files.open('合同.docx', document);
   await shown('付款条款');
   await shown('小林');
+  await shown('☒同意');
   await shown('重复的行');
   await audit('Word document');
   const sheet = (await files.preview.locator('section.docx').boundingBox())!;

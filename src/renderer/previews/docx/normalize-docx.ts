@@ -1,7 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { normalizePageSettings } from './page-settings.ts';
 import { showObjectPictures } from './pictures.ts';
-import { chooseFallbackPictures, findCharts, labelCharts, unwrapText } from './skipped-content.ts';
+import { chooseFallbackPictures, findCharts, labelCharts, showCheckBoxes, unwrapText } from './skipped-content.ts';
 
 const DOCUMENT_PART = 'word/document.xml';
 const TEXT_PART = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
@@ -14,7 +14,7 @@ export async function normalizeDocxBuffer(buffer: ArrayBuffer): Promise<ArrayBuf
     for (const [name, part] of Object.entries(unzipSync(bytes, { filter: (entry) => TEXT_PART.test(entry.name) }))) {
       const xml = new DOMParser().parseFromString(strFromU8(part), 'application/xml');
       if (xml.querySelector('parsererror')) continue;
-      const changes = [chooseFallbackPictures(xml), showObjectPictures(xml)];
+      const changes = [chooseFallbackPictures(xml), showObjectPictures(xml), showCheckBoxes(xml)];
       if (name === DOCUMENT_PART) {
         changes.push(normalizePageSettings(xml), unwrapText(xml), findCharts(xml).length > 0);
         Object.assign(changed, await replaceCharts(xml, bytes));

@@ -24,6 +24,19 @@ export function unwrapText(xml: Document): boolean {
   return wrappers.length + rubies.length + controls > 0;
 }
 
+/** The renderer skips the check boxes of a form. Returns whether anything changed. */
+export function showCheckBoxes(xml: Document): boolean {
+  const boxes = Array.from(xml.getElementsByTagName('w:checkBox'));
+  for (const box of boxes) {
+    const state = box.getElementsByTagName('w:checked')[0] ?? box.getElementsByTagName('w:default')[0];
+    const isChecked = !!state && !['0', 'false'].includes(state.getAttribute('w:val') ?? '');
+    const mark = xml.createElementNS(box.namespaceURI, 'w:r');
+    mark.appendChild(xml.createElementNS(box.namespaceURI, 'w:t')).textContent = isChecked ? '☒' : '☐';
+    box.closest('fldChar')?.parentElement?.before(mark);
+  }
+  return boxes.length > 0;
+}
+
 export function findCharts(xml: Document): Element[] {
   return Array.from(xml.getElementsByTagName('w:drawing')).filter((drawing) =>
     drawing.getElementsByTagName('a:graphicData')[0]?.getAttribute('uri')?.endsWith('/chart'),
