@@ -47,7 +47,7 @@ test.each([
 });
 
 test.each([
-  ['断线', '连接已断开'],
+  ['断线', '云端已断开'],
   ['云端网关错误', '云端服务暂时无法处理'],
   ['云端调用错误', '云端任务执行失败'],
 ])('"%s" ends once with a readable error', async (question, error) => {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { BlockOf, ChatMessage } from '#shared/chat/chat';
+import type { BlockOf, ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import {
@@ -124,6 +124,11 @@ test('warnings and errors are separated from the answer', () => {
     riskRejected: true,
   });
   expect(aggregateTurnErrorTrace(turn({}))).toBeUndefined();
+  const answer: ChatBlock[] = [
+    { type: 'timeline', timeline: [{ kind: 'text', key: 'a', text: '一半' }] },
+    text('一半'),
+  ];
+  expect(aggregateTurnErrorTrace(turn({ historyError: true, blocks: answer }))).toBeUndefined();
 });
 
 test.each([

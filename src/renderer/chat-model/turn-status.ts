@@ -175,13 +175,19 @@ function withoutWarningSign(text: string): string {
   return text.startsWith(WARNING_SIGN) ? text.slice(WARNING_SIGN.length).trimStart() : text;
 }
 
-/** Returns the text of the trace blocks, or all text if the message is marked but has none. */
+/**
+ * Returns the text of the trace blocks, or all text if the message is marked but has none. A cloud answer that failed
+ * midway is marked too, but its text is in its timeline, and the cause is not stored.
+ */
 function traceTexts(
   message: ChatMessage,
   isMarked: boolean | undefined,
   isTrace: (block: ChatBlock) => boolean,
 ): string[] {
-  const isAllTrace = isMarked && !message.blocks.some(isTrace);
+  const isAnswer = message.blocks.some(
+    (block) => block.type === 'timeline' && block.timeline.some(({ kind }) => kind === 'text'),
+  );
+  const isAllTrace = isMarked && !isAnswer && !message.blocks.some(isTrace);
   return message.blocks.flatMap((block) =>
     block.type === 'text' && isNonBlank(block.text) && (isAllTrace || isTrace(block)) ? [block.text.trim()] : [],
   );

@@ -12,7 +12,7 @@ const DROPPED_TASK_IDS_CAP = 500;
 
 export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
 export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这个任务，请稍后重试';
-export const CLOUD_TASK_DISCONNECTED_TEXT = '与云端的连接已断开，请检查网络后重试';
+export const CLOUD_TASK_DISCONNECTED_TEXT = '云端已断开，本轮任务已中断，请重新发送';
 
 export interface TurnDeps {
   conn: Pick<CloudChatClient, 'discardInFlight' | 'sendCloudCancel'>;
