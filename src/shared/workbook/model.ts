@@ -14,6 +14,8 @@ export interface WorkbookCell extends CellAddress {
   value: CellValue | undefined;
   /** Without the leading "=". A shared formula is given as it applies to this cell. */
   formula: string | undefined;
+  /** The formula was entered for a whole array, and this is the first of its cells. */
+  isArrayFormula?: boolean;
   hyperlink: string | undefined;
   numberFormat: string | undefined;
   style: CellStyle;

@@ -1,8 +1,10 @@
 import FormulaParser from 'fast-formula-parser';
 import { type CellRange, MAX_COLUMNS, MAX_ROWS } from '../address.ts';
 import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../model.ts';
+import { intersect, isMatrix, withOrigin } from './arrays.ts';
 import { LIBRARY_GENERIC_ERROR, isExcelErrorCode } from './error-codes.ts';
 import { createFunctionTables } from './functions.ts';
+import { applyOperator, applySigns } from './operators.ts';
 
 /** An error is its code, null is an empty cell, and undefined means that the value can't be computed. */
 export type ResolvedValue = number | string | boolean | null | undefined;
@@ -47,9 +49,16 @@ class Evaluator implements FormulaEvaluator {
         const columns = [from.col ?? 1, to.col ?? MAX_COLUMNS];
         const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
         const [left, right] = [Math.min(...columns), Math.max(...columns)];
-        return this.#resolveRange(sheet, { top, left, bottom, right }).map((row) => row.map(toOperand));
+        const values = this.#resolveRange(sheet, { top, left, bottom, right }).map((row) => row.map(toOperand));
+        return withOrigin(values, { row: top, column: left });
       },
     });
+    const parser = this.#parser;
+    const valueOf = (operand: unknown) => (operand === null ? null : parser.retrieveRef(operand));
+    parser.utils.applyInfix = (left, operator, right) => applyOperator(valueOf(left), operator, valueOf(right));
+    parser.utils.applyPrefix = (signs, value) => applySigns(signs, valueOf(value));
+    parser.utils.applyPostfix = (value) => applyOperator(valueOf(value), '/', 100);
+    parser.funsNeedContextAndNoDataRetrieve.push('OFFSET', 'INDIRECT');
   }
 
   evaluateCell({ sheetName, row, column }: WorkbookCell, formula: string | undefined): ResolvedValue {
@@ -79,9 +88,13 @@ class Evaluator implements FormulaEvaluator {
     }
   }
 
-  #evaluateFormula({ formula = '', row, column, sheetName }: WorkbookCell): ResolvedValue {
+  #evaluateFormula({ formula = '', row, column, sheetName, isArrayFormula }: WorkbookCell): ResolvedValue {
     try {
-      return normalizeFormulaOutcome(this.#parser.parse(formula, { row, col: column, sheet: sheetName }, true));
+      const position = { row, col: column, sheet: sheetName, isArray: isArrayFormula };
+      const outcome = this.#parser.parse(formula, position, true);
+      if (!isMatrix(outcome) || isArrayFormula) return normalizeFormulaOutcome(outcome);
+      const own = intersect(outcome, { row, column });
+      return own === undefined ? '#VALUE!' : normalizeFormulaOutcome(own);
     } catch {
       return undefined;
     }

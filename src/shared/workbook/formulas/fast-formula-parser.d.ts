@@ -3,9 +3,12 @@ declare module 'fast-formula-parser' {
     row: number;
     col: number;
     sheet: string;
+    /** The formula was entered for a whole array. */
+    isArray?: boolean;
   }
 
   export interface Context {
+    position: Position;
     /** Returns the value or the rows of values that a reference names, and anything else unchanged. */
     retrieveRef(valueOrReference: unknown): unknown;
   }
@@ -23,6 +26,15 @@ declare module 'fast-formula-parser' {
   export default class FormulaParser {
     static FormulaError: new (code: string) => Error & { error: string };
     constructor(config: Config);
+    /** The parser's operators. */
+    utils: {
+      applyInfix(left: unknown, operator: string, right: unknown): unknown;
+      applyPrefix(signs: string[], value: unknown): unknown;
+      applyPostfix(value: unknown, sign: '%'): unknown;
+    };
+    /** The functions whose arguments stay references. */
+    funsNeedContextAndNoDataRetrieve: string[];
+    retrieveRef(valueOrReference: unknown): unknown;
     parse(formula: string, position: Position, allowReturnArray: boolean): unknown;
   }
 }

@@ -46,6 +46,49 @@ test.each([
   expect(await evaluate({ rows: [[formula, 21, '=B1+1', '=1/0', 0]] }, data)).toBe(expected);
 });
 
+const SALES = [
+  ['地区', '产品', '数量', '日期'],
+  ['华东', 'A1', 10, 45292],
+  ['华南', 'B1', 20, 45323],
+  ['华东', 'B2', 5, 45352],
+  ['华北', 'C1', null, 45383],
+];
+
+test.each([
+  ['SUMPRODUCT((S2!A2:A5="华东")*(MONTH(S2!D2:D5)=1)*S2!C2:C5)', 10],
+  ['SUMPRODUCT(1/COUNTIF(S2!A2:A5,S2!A2:A5))', 3],
+  ['INDEX(S2!C2:C5,MATCH("华南",S2!A2:A5,0))', 20],
+  ['SUM(INDEX(S2!A2:D5,0,3))', 35],
+  ['SUM(OFFSET(S2!C1,1,0,2))', 30],
+  ['INDIRECT("S2!C"&3)', 20],
+  ['VLOOKUP("华北",S2!A1:C5,3,FALSE)', 0],
+  ['LOOKUP(2,1/(S2!A2:A5="华东"),S2!B2:B5)', 'B2'],
+  ['_xlfn.XLOOKUP("西",S2!A2:A5,S2!C2:C5,"无")', '无'],
+  ['_xlfn.XLOOKUP(15,S2!C2:C4,S2!A2:A4,,-1)', '华东'],
+  ['COUNTIF(S2!B2:B5,"b*")', 2],
+  ['COUNTIFS(S2!D2:D5,">=2024-02-01",S2!A2:A5,"<>华北")', 2],
+  ['SUM(SUMIFS(S2!C2:C5,S2!A2:A5,{"华东","华南"}))', 35],
+  ['SUMIF(S2!A2:A5,"华东",S2!C2)', 15],
+  ['AVERAGE(S2!A2:A5)', '#DIV/0!'],
+  ['RANK(S2!C2,S2!C2:C5)', 2],
+  ['IF(S2!C5="","空","有")', '空'],
+  ['"a"="A"', true],
+  ['0.1+0.2=0.3', true],
+  ['0.1+0.2&"元"', '0.3元'],
+  ['"元"+1', '#VALUE!'],
+  // A plain formula sees only the cell in its own row.
+  ['S2!B1:B5&"!"', '产品!'],
+  ['S2!C2:C5*2', '#VALUE!'],
+  ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', '#VALUE!'],
+])('%s gives %s', async (formula, expected) => {
+  expect(await evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);
+});
+
+test('an array formula sees the whole range', async () => {
+  const formula = '<c><f t="array" ref="A1">SUM(IF(S2!A2:A5="华东",S2!C2:C5))</f></c>';
+  expect(await evaluate({ rows: [[formula]] }, { rows: SALES })).toBe(15);
+});
+
 test('a long chain of formulas is followed to its end', async () => {
   const rows = Array.from({ length: 5000 }, (_, index) => [`=A${index + 2}+1`]);
   expect(await evaluate({ rows })).toBe(5000);

@@ -80,6 +80,7 @@ function readWorksheet(
         // The value of a formula cell leaves out a result of 0 or false.
         value: plainValue(isFormula ? cell.result : cell.value),
         formula: isFormula ? cell.formula?.replace(/^=/, '') || undefined : undefined,
+        isArrayFormula: isFormula && (cell.value as { shareType?: string }).shareType === 'array',
         hyperlink: links.size ? links.get(`${index}:${column}`) : undefined,
         numberFormat: formats.get(numberFormatId(cell.numFmt)),
         style: cell.style,
