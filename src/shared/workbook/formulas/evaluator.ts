@@ -16,6 +16,7 @@ export interface FormulaEvaluator {
 
 const MAX_EVALUATED_CELLS = 200_000;
 const MAX_RANGE_CELLS = 100_000;
+const MAX_UNCLIPPED_CELLS = 10_000;
 const NOT_EVALUABLE = 'spreadsheet formula dependency not evaluable';
 
 export function createFormulaEvaluator(workbook: Workbook): FormulaEvaluator {
@@ -109,8 +110,12 @@ class Evaluator implements FormulaEvaluator {
     const sheet = findWorksheet(this.#workbook, sheetName);
     if (!sheet) return [];
     const [top, left] = [Math.max(1, range.top), Math.max(1, range.left)];
-    const height = Math.min(range.bottom, Math.max(1, sheet.rowCount)) - top + 1;
-    const width = Math.min(range.right, Math.max(1, sheet.columnCount)) - left + 1;
+    let [height, width] = [range.bottom - top + 1, range.right - left + 1];
+    // A small range keeps the blank cells beyond the used ones, which a formula may count.
+    if (height * width > MAX_UNCLIPPED_CELLS) {
+      height = Math.min(height, Math.max(1, sheet.rowCount) - top + 1);
+      width = Math.min(width, Math.max(1, sheet.columnCount) - left + 1);
+    }
     if (height < 1 || width < 1) return [];
     if (height * width > MAX_RANGE_CELLS) throw new Error('spreadsheet formula range too large');
     return Array.from({ length: height }, (_row, y) =>

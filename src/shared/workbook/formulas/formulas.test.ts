@@ -66,6 +66,7 @@ test.each([
   ['_xlfn.XLOOKUP("西",S2!A2:A5,S2!C2:C5,"无")', '无'],
   ['_xlfn.XLOOKUP(15,S2!C2:C4,S2!A2:A4,,-1)', '华东'],
   ['COUNTIF(S2!B2:B5,"b*")', 2],
+  ['COUNTIF(S2!A2:A9,"")', 4],
   ['COUNTIFS(S2!D2:D5,">=2024-02-01",S2!A2:A5,"<>华北")', 2],
   ['SUM(SUMIFS(S2!C2:C5,S2!A2:A5,{"华东","华南"}))', 35],
   ['SUMIF(S2!A2:A5,"华东",S2!C2)', 15],
