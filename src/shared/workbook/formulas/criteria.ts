@@ -8,7 +8,7 @@ const MS_PER_DAY = 86_400_000;
 const EPOCH_OFFSET_DAYS = 25_569;
 
 /** A number, or the serial number of a date such as "2024-01-31". */
-function parseOperand(text: string): number | undefined {
+export function parseOperand(text: string): number | undefined {
   const [, year, month, day] = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})$/.exec(text) ?? [];
   if (year) return Date.UTC(Number(year), Number(month) - 1, Number(day)) / MS_PER_DAY + EPOCH_OFFSET_DAYS;
   const number = Number(text);

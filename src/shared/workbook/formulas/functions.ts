@@ -3,13 +3,21 @@ import * as library from '@formulajs/formulajs';
 import FormulaParser, { type Context } from 'fast-formula-parser';
 import { serialToUtcDate, toSerial } from '../dates.ts';
 import { safeNumberFormat } from '../number-format.ts';
-import { broadcast, intersect, isMatrix } from './arrays.ts';
-import { overMatches } from './criteria.ts';
+import {
+  type SheetFunction,
+  average,
+  countedValues,
+  largest,
+  numbersOf,
+  ofNumbers,
+  smallest,
+  sum,
+  unwrapFormulaArgument,
+} from './aggregates.ts';
+import { broadcast, isMatrix } from './arrays.ts';
 import { isExcelErrorCode } from './error-codes.ts';
-import { hlookup, lookup, match, vlookup, xlookup } from './lookup.ts';
-import { index, indirect, offset, resizedLike } from './references.ts';
-
-type SheetFunction = (...args: unknown[]) => unknown;
+import { OWN_FUNCTIONS, chooseBranch, datePart, summarizeIf } from './own-functions.ts';
+import { index, indirect, offset } from './references.ts';
 
 const { FormulaError } = FormulaParser;
 const WEEKDAY_LABELS = ['一', '二', '三', '四', '五', '六', '日'];
@@ -45,10 +53,6 @@ const OLD_NAMES: Record<string, string> = {
 const libraryFunctions = new Map(FORMULA_LIBRARY_FUNCTIONS);
 for (const [name, newName] of Object.entries(OLD_NAMES)) libraryFunctions.set(name, libraryFunctions.get(newName)!);
 const FUNCTION_OVERRIDES = [...libraryFunctions].map(([name, fn]) => [name, bridgeToFormulaLibrary(fn)] as const);
-
-export function unwrapFormulaArgument(argument: unknown): unknown {
-  return typeof argument === 'object' && argument !== null && 'value' in argument ? argument.value : argument;
-}
 
 function toLibraryValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(toLibraryValue);
@@ -88,37 +92,32 @@ export function formatFormulaText(valueArgument: unknown, formatArgument: unknow
   return text;
 }
 
-const numbersOf = (values: unknown[]) => values.filter((value) => typeof value === 'number');
-const sum = (values: unknown[]) => numbersOf(values).reduce((total, value) => total + value, 0);
-const average = (values: unknown[]) =>
-  numbersOf(values).length > 0 ? sum(values) / numbersOf(values).length : new FormulaError('#DIV/0!');
-
-/** `direction` is -1 for the largest values. */
-const ranked =
-  (direction: 1 | -1): SheetFunction =>
-  (values, ranks) => {
-    const sorted = numbersOf([values].flat(3)).toSorted((a, b) => (a - b) * direction);
-    const errorCode = new FormulaError('#NUM!');
-    return broadcast([ranks], errorCode, (rank) => sorted[Math.ceil(Number(rank)) - 1] ?? errorCode);
-  };
-
-/** A text counts as 0. */
-function sumOfProducts(...factors: unknown[]): unknown {
-  const products = broadcast(factors, new FormulaError('#VALUE!'), (...elements) => {
-    const failure = elements.find((element) => element instanceof Error);
-    return failure ?? elements.reduce((product: number, each) => product * (typeof each === 'number' ? each : 0), 1);
-  });
-  return summarizing(sum)([products].flat(3));
-}
-
-const summarizing = (summarize: (values: unknown[]) => unknown) => (values: unknown[]) =>
-  values.find((value) => value instanceof Error) ?? summarize(values);
+/** Functions of the library that take many numbers, with how many they need. */
+const STATISTICS: Record<string, number> = {
+  AVEDEV: 1,
+  DEVSQ: 1,
+  GEOMEAN: 1,
+  HARMEAN: 1,
+  MEDIAN: 1,
+  MODE: 1,
+  STDEV: 2,
+  'STDEV.P': 1,
+  'STDEV.S': 2,
+  STDEVP: 1,
+  SUMSQ: 0,
+  VAR: 2,
+  'VAR.P': 1,
+  'VAR.S': 2,
+  VARP: 1,
+};
 
 /** These take single values. For an array they return one, as in SUMPRODUCT((MONTH(A2:A9)=2)*B2:B9). */
 const SINGLE_VALUE_FUNCTIONS = new Set(
-  `ABS CEILING CHAR CODE DAY EVEN EXACT EXP FIND FLOOR HOUR INT ISBLANK ISERR ISERROR ISEVEN ISLOGICAL ISNA ISNONTEXT
-  ISNUMBER ISODD ISTEXT LEFT LEN LN LOG LOG10 LOWER MID MINUTE MOD MONTH ODD POWER PROPER QUOTIENT REPLACE REPT RIGHT
-  ROUND ROUNDDOWN ROUNDUP SEARCH SECOND SIGN SQRT SUBSTITUTE TEXT TRIM TRUNC UPPER VALUE WEEKDAY YEAR`.split(/\s+/),
+  `ABS ACOS ASIN ATAN CEILING CHAR CODE COS DAY EVEN EXACT EXP FIND FLOOR HOUR INT ISBLANK ISERR ISERROR ISEVEN
+  ISLOGICAL ISNA ISNONTEXT ISNUMBER ISODD ISTEXT LEFT LEN LN LOG LOG10 LOWER MID MINUTE MOD MONTH ODD POWER PROPER QUOTIENT REPLACE REPT RIGHT
+  ROUND ROUNDDOWN ROUNDUP SEARCH SECOND SIGN SIN SQRT SUBSTITUTE TAN TEXT TRIM TRUNC UPPER VALUE WEEKDAY YEAR`.split(
+    /\s+/,
+  ),
 );
 
 function overArrays(fn: SheetFunction): SheetFunction {
@@ -126,60 +125,6 @@ function overArrays(fn: SheetFunction): SheetFunction {
     const values = args.map(unwrapFormulaArgument);
     return values.some(isMatrix) ? broadcast(values, new FormulaError('#N/A'), fn) : fn(...args);
   };
-}
-
-/** The library's versions know no wildcards or dates in conditions, and its lookups fail on blank cells. */
-const OWN_FUNCTIONS: Record<string, SheetFunction> = {
-  AVERAGE: (...values) => summarizing(average)(values.flat(2)),
-  AVERAGEIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(average)),
-  COUNTIF: (values, condition) => overMatches(values, [values, condition], (matches) => matches.length),
-  COUNTIFS: (...pairs) => overMatches(pairs[0], pairs, (matches) => matches.length),
-  HLOOKUP: hlookup,
-  HYPERLINK: (address, text) => text ?? address,
-  LARGE: ranked(-1),
-  LOOKUP: lookup,
-  MATCH: match,
-  MAXIFS: (values, ...pairs) =>
-    overMatches(
-      values,
-      pairs,
-      summarizing((found) => Math.max(0, ...numbersOf(found))),
-    ),
-  MINIFS: (values, ...pairs) =>
-    overMatches(
-      values,
-      pairs,
-      summarizing((found) => Math.min(...numbersOf(found))),
-    ),
-  SMALL: ranked(1),
-  SUMIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(sum)),
-  SUMPRODUCT: sumOfProducts,
-  VLOOKUP: vlookup,
-  XLOOKUP: xlookup,
-};
-
-const summarizeIf =
-  (summarize: (values: unknown[]) => unknown) =>
-  (context: Context, range: unknown, condition: unknown, target: unknown = range): unknown =>
-    overMatches(
-      context.retrieveRef(resizedLike(range, target)),
-      [context.retrieveRef(range), context.retrieveRef(condition)],
-      summarizing(summarize),
-    );
-
-/** The parser's own IF takes every reference as true, whatever the cell holds. */
-function chooseBranch(context: Context, test: unknown, whenTrue: unknown, whenFalse: unknown = false): unknown {
-  const choose = (value: unknown, first: unknown, second: unknown) => {
-    if (value instanceof Error) return value;
-    if (typeof value === 'string') return new FormulaError('#VALUE!');
-    return (value ? first : second) ?? 0;
-  };
-  const value = test === null ? false : context.retrieveRef(test);
-  if (!isMatrix(value)) return choose(Array.isArray(value) ? null : value, whenTrue, whenFalse);
-  const { row, col: column, isArray } = context.position;
-  if (!isArray) return choose(intersect(value, { row, column }) ?? new FormulaError('#VALUE!'), whenTrue, whenFalse);
-  const branches = [whenTrue, whenFalse].map((branch) => (branch === null ? 0 : context.retrieveRef(branch)));
-  return broadcast([value, ...branches], new FormulaError('#N/A'), choose);
 }
 
 export function createFunctionTables(date1904: boolean) {
@@ -195,6 +140,21 @@ export function createFunctionTables(date1904: boolean) {
   for (const [name, fn] of Object.entries(OWN_FUNCTIONS)) {
     functions[name] = (...args) => fn(...args.map(unwrapFormulaArgument));
   }
+  for (const [name, least] of Object.entries(STATISTICS)) {
+    const fn = functions[name]!;
+    functions[name] = ofNumbers((numbers) => fn([numbers]), least);
+  }
+  Object.assign(functions, {
+    AVERAGE: ofNumbers(average, 1),
+    COUNT: (...args: unknown[]) => numbersOf(countedValues(args)).length,
+    MAX: ofNumbers(largest),
+    MIN: ofNumbers(smallest),
+    PRODUCT: ofNumbers((numbers) => numbers.reduce((a, b) => a * b, numbers.length > 0 ? 1 : 0)),
+    SUM: ofNumbers(sum),
+    DAY: datePart((date) => date.getUTCDate(), 0, date1904),
+    MONTH: datePart((date) => date.getUTCMonth() + 1, 1, date1904),
+    YEAR: datePart((date) => date.getUTCFullYear(), 1900, date1904),
+  });
   for (const name of SINGLE_VALUE_FUNCTIONS) functions[name] = overArrays(functions[name]!);
   return {
     functions,

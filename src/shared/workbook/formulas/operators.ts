@@ -67,5 +67,5 @@ export function applyOperator(left: unknown, operator: string, right: unknown): 
 
 /** "--" turns a truth value into a number. */
 export function applySigns(signs: string[], value: unknown): unknown {
-  return signs.reduce((result, sign) => (sign === '-' ? applyOperator(0, '-', result) : result), value);
+  return signs.reduce<unknown>((result, sign) => (sign === '-' ? applyOperator(0, '-', result) : result), value ?? 0);
 }

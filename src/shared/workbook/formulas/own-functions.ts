@@ -1,0 +1,91 @@
+// Functions whose versions in the parser and in the library are wrong or missing.
+import FormulaParser, { type Context } from 'fast-formula-parser';
+import { serialToUtcDate } from '../dates.ts';
+import {
+  NO_VALUES,
+  type SheetFunction,
+  average,
+  largest,
+  ranked,
+  smallest,
+  sum,
+  sumOfProducts,
+  summarizing,
+  unwrapFormulaArgument,
+} from './aggregates.ts';
+import { broadcast, intersect, isMatrix } from './arrays.ts';
+import { overMatches, parseOperand } from './criteria.ts';
+import { hlookup, lookup, match, vlookup, xlookup } from './lookup.ts';
+import { applyOperator } from './operators.ts';
+import { resizedLike } from './references.ts';
+
+const { FormulaError } = FormulaParser;
+
+/** Reads a date from a serial number, a text or a blank cell. */
+export const datePart =
+  (part: (date: Date) => number, ofZero: number, date1904: boolean): SheetFunction =>
+  (argument) => {
+    const value = unwrapFormulaArgument(argument);
+    if (value instanceof Error) return value;
+    const serial = typeof value === 'string' ? parseOperand(value) : Number(value ?? 0);
+    if (serial === undefined || Number.isNaN(serial)) return new FormulaError('#VALUE!');
+    if (serial < 0) return new FormulaError('#NUM!');
+    if (date1904) return part(serialToUtcDate(serial, true));
+    // The first two months of 1900 are numbered as if the year were a leap year.
+    return serial < 1 ? ofZero : part(serialToUtcDate(serial < 60 ? serial + 1 : serial, false));
+  };
+
+function remainder(value: unknown, divisor: unknown): unknown {
+  const [a, b] = [applyOperator(value, '+', 0), applyOperator(divisor, '+', 0)];
+  if (typeof a !== 'number') return a;
+  if (typeof b !== 'number') return b;
+  return b === 0 ? NO_VALUES : a - b * Math.floor(a / b);
+}
+
+/** The library's versions know no wildcards or dates in conditions, and its lookups fail on blank cells. */
+export const OWN_FUNCTIONS: Record<string, SheetFunction> = {
+  AVERAGEIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(average)),
+  COUNTIF: (values, condition) => overMatches(values, [values, condition], (matches) => matches.length),
+  COUNTIFS: (...pairs) => overMatches(pairs[0], pairs, (matches) => matches.length),
+  HLOOKUP: hlookup,
+  HYPERLINK: (address, text) => text ?? address,
+  LARGE: ranked(-1),
+  LOOKUP: lookup,
+  MATCH: match,
+  MAXIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(largest)),
+  MINIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(smallest)),
+  MOD: remainder,
+  SMALL: ranked(1),
+  SUMIFS: (values, ...pairs) => overMatches(values, pairs, summarizing(sum)),
+  SUMPRODUCT: sumOfProducts,
+  VLOOKUP: vlookup,
+  XLOOKUP: xlookup,
+  XMATCH: (wanted, list, mode) => match(wanted, list, mode === undefined || mode === '' ? 0 : -Number(mode)),
+};
+
+export const summarizeIf =
+  (summarize: (values: unknown[]) => unknown) =>
+  (context: Context, range: unknown, condition: unknown, target: unknown = range): unknown =>
+    overMatches(
+      context.retrieveRef(resizedLike(range, target)),
+      [context.retrieveRef(range), context.retrieveRef(condition)],
+      summarizing(summarize),
+    );
+
+/** The parser's own IF takes every reference as true, whatever the cell holds. */
+export function chooseBranch(context: Context, test: unknown, whenTrue: unknown, whenFalse: unknown = false): unknown {
+  const choose = (value: unknown, first: unknown, second: unknown) => {
+    if (value instanceof Error) return value;
+    if (typeof value === 'string') return new FormulaError('#VALUE!');
+    return (value ? first : second) ?? 0;
+  };
+  const value = test === null ? false : context.retrieveRef(test);
+  if (!isMatrix(value)) return choose(Array.isArray(value) ? null : value, whenTrue, whenFalse);
+  const { row, col: column, isArray } = context.position;
+  if (!isArray) {
+    const part = intersect(value, { row, column });
+    return choose(part === undefined ? new FormulaError('#VALUE!') : part, whenTrue, whenFalse);
+  }
+  const branches = [whenTrue, whenFalse].map((branch) => (branch === null ? 0 : context.retrieveRef(branch)));
+  return broadcast([value, ...branches], new FormulaError('#N/A'), choose);
+}
