@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { BRIDGE_ERROR_MARKER, type ZarnApi } from '#shared/bridge/contract';
-import { createBridgeClient } from './client.ts';
+import { UserCalls, createBridgeClient } from './client.ts';
 import { friendlyIpcErrorMessage, reviveZarnIpcError } from './errors.ts';
 
 it.each([
@@ -12,6 +12,20 @@ it.each([
   const client = createBridgeClient(api as unknown as ZarnApi);
   await expect(client.chat.abort('1')).rejects.toMatchObject(expected);
   expect(client.chat.onStream(() => {})).toBe('subscribed');
+});
+
+it("ends a user's pending calls when they leave, and no others", async () => {
+  const replies: ((value: string) => void)[] = [];
+  const member = () => new Promise<string>((resolve) => replies.push(resolve));
+  const userCalls = new UserCalls();
+  const client = createBridgeClient({ skills: { list: member }, auth: { logout: member } } as never, userCalls);
+  const late = client.skills.list();
+  const logout = client.auth.logout();
+  userCalls.end();
+  const next = client.skills.list();
+  for (const reply of replies) reply('reply');
+  await expect(late).rejects.toMatchObject({ code: 'USER_CHANGED' });
+  expect(await Promise.all([logout, next])).toEqual(['reply', 'reply']);
 });
 
 it.each([['ZARN_ERR::{broken}'], ['ZARN_ERR:: later'], ['just this']])('leaves %s unchanged', (message) => {

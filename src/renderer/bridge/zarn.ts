@@ -1,10 +1,11 @@
 import type { ZarnApi } from '#shared/bridge/contract';
-import { createBridgeClient } from './client.ts';
+import { UserCalls, createBridgeClient } from './client.ts';
 
 const NO_CORE = 'PelvoDevu 没有完全启动，请退出后重新打开';
 
+export const userCalls = new UserCalls();
 /** The bridge client that the whole renderer uses. */
-export const zarn = createBridgeClient(exposedApi());
+export const zarn = createBridgeClient(exposedApi(), userCalls);
 
 function exposedApi(): ZarnApi {
   const { zarn: api } = globalThis as { zarn?: ZarnApi };

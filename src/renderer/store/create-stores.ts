@@ -51,6 +51,9 @@ export function createStores(
     teamStore.getState().clearSession(conversationId);
   });
 
+  // The last toast would greet the next user, because its timer ends with the page that showed it.
+  const clearToast = () => toastStore.setState({ toast: undefined });
+  userSwitch.register({ reset: clearToast, init: clearToast });
   userSwitch.register({ init: refreshHealth });
   userSwitch.register({ storageKeys: CHAT_STORAGE_KEYS, reset: resetForUserSwitch, init });
   return {

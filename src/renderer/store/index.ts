@@ -1,5 +1,5 @@
 import { reportCommonCall } from '../analytics/index.ts';
-import { zarn } from '../bridge/zarn.ts';
+import { userCalls, zarn } from '../bridge/zarn.ts';
 import { createAuthStore } from './auth-store.ts';
 import { createStores } from './create-stores.ts';
 
@@ -18,9 +18,13 @@ export const useHealthStore = stores.healthStore;
 export const useToastStore = stores.toastStore;
 export const { showToast } = useToastStore.getState();
 
+let isSignedIn = false;
+
 export const useAuthStore = createAuthStore({
   zarn,
   onUserChange(uid) {
+    if (isSignedIn) userCalls.end();
+    isSignedIn = uid !== undefined;
     void userSwitch.switchTo(uid);
     // The next user must not see unsaved input of the previous one.
     if (!uid) sessionStorage.clear();

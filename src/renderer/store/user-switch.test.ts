@@ -45,6 +45,17 @@ it('discards pending work of the previous user', async () => {
   expect(state()).toMatchObject({ model: 'auto', conversations: [], conversationsLoaded: true });
 });
 
+it('shows no toast of the previous user, nor one that their sign-out caused', async () => {
+  const { toast, toastStore, userSwitch } = await openTask();
+  const { showToast } = toastStore.getState();
+  showToast('已上传「工资单.xlsx」');
+  await userSwitch.switchTo(undefined);
+  expect(toast()).toBeUndefined();
+  showToast('「工资单.xlsx」上传失败');
+  await userSwitch.switchTo('1002');
+  expect(toast()).toBeUndefined();
+});
+
 it('does not swap storage for the same user or a blank id', async () => {
   const { userSwitch } = await openTask();
   expect([' 1001', '1001 ', '', ' '].map((uid) => userSwitch.reconcileUserLocalState(uid))).toEqual([

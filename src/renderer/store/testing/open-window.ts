@@ -31,6 +31,7 @@ export async function openWindow(core = new ScriptedCore(), storage = createMemo
     turnOutcomes,
     userSwitch,
     toast,
+    toastStore,
     state: store.getState,
     experts: expertStore.getState,
     teams: teamStore.getState,
