@@ -59,8 +59,10 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
     return { id: `${key}:${role}`, conversationId, role, blocks: [], createdAt: at };
   };
 
+  // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
+  const isAbandoned = !turn.isAskedHere && storedQuestion !== undefined && storedQuestion.id !== `${key}:user`;
   const question = storedQuestion ?? { ...blank('user', createdAt), blocks: questionBlocks(row) };
-  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn);
+  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, isAbandoned);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
     .map((message) => ({ ...message, ...syncFieldsFromInteraction(row, key) }));
@@ -81,7 +83,11 @@ function questionBlocks(row: SyncInteractionRow): ChatBlock[] {
   return [...blocks, ...extractSyncTopicQueryAttachments(row)];
 }
 
-function mergeAnswer(stored: ChatMessage, { row, files, remind, isAskedHere }: SyncedTurn): ChatMessage {
+function mergeAnswer(
+  stored: ChatMessage,
+  { row, files, remind, isAskedHere }: SyncedTurn,
+  isAbandoned: boolean,
+): ChatMessage {
   const isEnded = isInteractionEnded(row);
   if (stored.riskRejected) return stored;
   if (remind !== undefined) return redactMessageForRisk(stored, remind);
@@ -93,10 +99,11 @@ function mergeAnswer(stored: ChatMessage, { row, files, remind, isAskedHere }: S
   const allFiles = mergeFiles(stored.blocks, files);
   const shown = content.filter((block) => block.type !== 'text' || block.text !== '');
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
-  if (!isEnded) return { ...stored, blocks };
+  if (!isEnded) return { ...stored, blocks, ...(isAbandoned && { historyOpen: true }) };
+  const { historyOpen: _, ...closed } = stored;
   const completedAt = stored.syncCompletedAt ?? Math.max(row.finish_time ?? 0, stored.createdAt);
   return {
-    ...stored,
+    ...closed,
     blocks,
     syncCompletedAt: completedAt,
     syncFinalized: true,
