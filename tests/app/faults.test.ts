@@ -1,5 +1,7 @@
-import { readdir } from 'node:fs/promises';
+import { readdir, rename } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, signIn, startTask } from '../support/person.ts';
@@ -32,6 +34,18 @@ test('full access stays withdrawn when the browser loses its latest writes', asy
     await zarn.chat.send(conversationId!, '写文件：要问.md', { permissionProfile: 'full_access' });
   });
   await expect.poll(() => page.evaluate(() => zarn.approvals.list()), { timeout: 15_000 }).toHaveLength(1);
+});
+
+test('a missing agent is reported, and the repair starts it once it is back', async () => {
+  const program = join(computer.dir, 'installation/resources', AGENT_PROGRAM);
+  await rename(program, `${program}.gone`);
+  await startApp();
+  await signIn(page);
+  const banner = page.getByTestId('health-banner');
+  await banner.getByText('PelvoDevu 未安装').waitFor();
+  await rename(`${program}.gone`, program);
+  await banner.getByRole('button', { name: '一键修复' }).click();
+  await banner.waitFor({ state: 'hidden', timeout: 15_000 });
 });
 
 test('an error in a dialog does not leave the window blank', async () => {
