@@ -36,7 +36,7 @@ test('a desktop turn streams to the phone, which reads, approves, renames and de
   await relay.until('"read_seq":1');
   await phone.getByRole('button', { name: '本次允许' }).click();
   const { interaction } = fieldsOf((await relay.until('selected_options')).payload);
-  expect(interaction).toHaveProperty('response.directives.0.header', CARD_ANSWER_HEADER);
+  expect(JSON.stringify(interaction)).toContain(JSON.stringify(CARD_ANSWER_HEADER));
   await phone.getByRole('group', { name: '权限审批' }).waitFor({ state: 'hidden' });
   reports.send(reportFrame('local-1', '周报写好了。', true));
   await phone.getByText('周报写好了。').waitFor();

@@ -127,8 +127,7 @@ export class TopicStore {
     if (!topic || !interaction || about(interaction).some(({ header }) => header.name === CARD_ANSWER_HEADER.name)) {
       return false;
     }
-    // Readers take the first answer of a turn, so the newest one goes in front.
-    interaction.response.directives.unshift({ header: CARD_ANSWER_HEADER, payload: answer });
+    interaction.response.directives.push({ header: CARD_ANSWER_HEADER, payload: answer });
     // The computer that runs a phone turn gets the answer through its phone channel instead.
     this.#announce(uid, topic, { interaction }, interaction.task_id ? topic.sandboxtype : origin);
     for (const listener of this.#answerListeners) listener(uid, topic, interaction, answer);

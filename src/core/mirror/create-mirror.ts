@@ -46,7 +46,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     }
     try {
       const { relay } = await openSession(own);
-      if (own !== entered || !isSignedIn) return;
+      if (own !== entered || !isSignedIn || !isEnabled()) return;
       const { wsUrl, uid = own.user.uid } = runtime.channel.getPelvoChannel();
       relay.setDeviceName(runtime.channel.getDeviceName());
       await relay.start({ wsUrl, uid, allowMobileConnect: runtime.channel.getAllowMobileConnect() });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { CredentialLocker } from '#core/account';
-import { getDeviceInfo, type Log, type UserScope, type ZoneAddresses } from '#core/base';
+import { formatError, getDeviceInfo, type Log, type UserScope, type ZoneAddresses } from '#core/base';
 import { cronQueryResponder } from '#core/cron';
 import type { TaskNotifications } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
@@ -8,7 +8,7 @@ import type { ConversationReportSink, TopicQueries } from '#core/reports';
 import type { AppProxy, Runtime } from '#core/runtime';
 import { FolderRules, type WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
-import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
+import { type EventOf, type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
 import type { Platform } from '#shell';
 import { MobileChatStore } from './chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
@@ -46,7 +46,15 @@ export async function openPhoneSession(deps: PhoneSessionDeps, user: UserScope, 
   const signal = AbortSignal.any([user.signal, closed.signal]);
   const emit = (event: FrameworkEvent) => {
     if (isTerminalEvent(event) && event.runId) permissions.end(event.runId);
-    if (!signal.aborted) frameworks.emit(event);
+    if (signal.aborted) return;
+    if (event.type === 'permission-profile') savePermission(event);
+    frameworks.emit(event);
+  };
+  /** The window saves it too, but it may be closed, and the phone's next turn needs it. */
+  const savePermission = ({ conversationId, permissionProfile }: EventOf<'permission-profile'>) => {
+    runtime.permissionLimits
+      .set(conversationId, permissionProfile)
+      .catch((error: unknown) => log.warn(`保存手机话题权限失败: ${formatError(error)}`));
   };
   const context = { log, signal, emit };
   const deviceInfo = () => getDeviceInfo(() => platform.machineId());

@@ -5,6 +5,7 @@ import {
   extractDisplayStreamingSlice,
   extractSyncTopicInvokeRsp,
   isInteractionEnded,
+  type RemoteAnswer,
   type SyncInteractionRow,
   type TopicQueries,
 } from '#core/reports';
@@ -160,17 +161,18 @@ export class TopicUpdates {
       emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: mode });
     }
     if (!interaction) return undefined;
-    await this.#applyAnswer(conversation.id, interaction);
+    for (const answer of extractSyncTopicInvokeRsp(interaction)) {
+      const key = JSON.stringify([interaction.sync_interaction_id, answer]);
+      const isSeen = this.#seenAnswers.has(key);
+      this.#seenAnswers.set(key, true);
+      if (!isSeen) await this.#applyAnswer(conversation.id, answer);
+    }
     await this.#showForeignTurn(conversation, interaction);
     return undefined;
   }
 
-  async #applyAnswer(conversationId: string, interaction: SyncInteractionRow): Promise<void> {
+  async #applyAnswer(conversationId: string, answer: RemoteAnswer): Promise<void> {
     const { agent, cards, deviceId, allowsMobileConnect } = this.#deps;
-    const answer = extractSyncTopicInvokeRsp(interaction);
-    const key = JSON.stringify([interaction.sync_interaction_id, answer]);
-    if (!answer || this.#seenAnswers.has(key)) return;
-    this.#seenAnswers.set(key, true);
     if (!allowsMobileConnect()) return;
     const localDeviceId = await deviceId();
     if (await agent.applyRemoteInvokeRsp(conversationId, answer, localDeviceId)) return;

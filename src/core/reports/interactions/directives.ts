@@ -34,9 +34,11 @@ export function valueAt(value: unknown, ...path: string[]): unknown {
   return path.reduce((current, name) => fieldsOf(current)[name], value);
 }
 
-function firstPayload(interaction: SyncInteractionRow, matches: (directive: Fields) => boolean): Fields | undefined {
-  const found = directivesOf(interaction).find((directive) => isFields(directive.payload) && matches(directive));
-  return found && fieldsOf(found.payload);
+function payloadsOf(interaction: SyncInteractionRow, matches: (directive: Fields) => boolean): Fields[] {
+  return directivesOf(interaction)
+    .filter(matches)
+    .map(({ payload }) => payload)
+    .filter(isFields);
 }
 
 export function extractStreamingReferenceItems(payload: unknown): ReportReference[] {
@@ -57,7 +59,7 @@ export function upsertReferences(existing: ReportReference[], incoming: ReportRe
 }
 
 export function extractDisplayStreamingSlice(interaction: SyncInteractionRow): DisplayStreamingSlice | undefined {
-  const payload = firstPayload(interaction, (directive) => hasHeader(directive, STREAMING_TEXT_HEADER));
+  const [payload] = payloadsOf(interaction, (directive) => hasHeader(directive, STREAMING_TEXT_HEADER));
   return (
     payload &&
     defined({
@@ -71,12 +73,16 @@ export function extractDisplayStreamingSlice(interaction: SyncInteractionRow): D
   );
 }
 
-export function extractSyncTopicInvokeRsp(interaction: SyncInteractionRow): RemoteAnswer | undefined {
-  const payload = firstPayload(interaction, (directive) => {
-    const { namespace, name } = fieldsOf(directive.header);
+/** Returns the answers to all cards of the turn, because the newest one may stand anywhere among them. */
+export function extractSyncTopicInvokeRsp(interaction: SyncInteractionRow): RemoteAnswer[] {
+  const isAnswer = ({ header }: Fields) => {
+    const { namespace, name } = fieldsOf(header);
     return textOf(namespace) === CARD_ANSWER_HEADER.namespace && textOf(name) === CARD_ANSWER_HEADER.name;
-  });
-  if (!payload) return undefined;
+  };
+  return payloadsOf(interaction, isAnswer).map(readAnswer);
+}
+
+function readAnswer(payload: Fields): RemoteAnswer {
   const answers = itemsOf(payload.answers).flatMap((answer) => {
     const id = textOf(answer.question_id);
     const selected = optionTexts(answer.selected_options);
