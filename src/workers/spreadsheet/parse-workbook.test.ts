@@ -37,6 +37,12 @@ test('a stored empty text is a result, but an empty value without a type is not'
   expect((await parse([{ rows }])).texts).toEqual(['', '42']);
 });
 
+test('a stored 0 is no result if the file asks to be calculated', async () => {
+  const rows = [['<c><f>6*7</f><v>0</v></c>', '<c><f>1+1</f><v>5</v></c>']];
+  expect((await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' })).texts).toEqual(['42', '5']);
+  expect((await parse([{ rows }])).texts).toEqual(['0', '5']);
+});
+
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {
   const rows = [
     ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>', '<c s="1"><v>1</v></c>'],

@@ -18,7 +18,7 @@ export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> 
   const { formats, defaultFont } = readStyleTables(readArchiveText(archive, outline.partPath('styles')));
   return {
     worksheets: outline.sheets.map((entry, index) =>
-      readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats),
+      readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats, outline.needsCalculation),
     ),
     activeTab: Math.max(
       0,
@@ -52,6 +52,7 @@ function readWorksheet(
   { id, name, state, path }: SheetEntry,
   source: ExcelJS.Worksheet,
   formats: Map<number, string | undefined>,
+  needsCalculation: boolean,
 ): Worksheet {
   if (source.rowCount > MAX_ROWS) throw new Error(`Invalid spreadsheet cell address: A${source.rowCount}`);
   const references = parseSheetReferences(readArchiveText(archive, path)!);
@@ -73,12 +74,14 @@ function readWorksheet(
       const cell = row.findCell(column);
       if (!cell) continue;
       const isFormula = cell.type === ExcelJS.ValueType.Formula;
+      // Such files have a 0 in place of every result.
+      const isPending = isFormula && needsCalculation && cell.result === 0;
       cells.push({
         sheetName: name,
         row: index,
         column,
         // The value of a formula cell leaves out a result of 0 or false.
-        value: plainValue(isFormula ? cell.result : cell.value),
+        value: isPending ? undefined : plainValue(isFormula ? cell.result : cell.value),
         formula: isFormula ? cell.formula?.replace(/^=/, '') || undefined : undefined,
         isArrayFormula: isFormula && (cell.value as { shareType?: string }).shareType === 'array',
         hyperlink: links.size ? links.get(`${index}:${column}`) : undefined,

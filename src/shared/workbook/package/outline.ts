@@ -21,6 +21,8 @@ export interface WorkbookOutline {
   /** The tabs with cells. */
   sheets: SheetEntry[];
   date1904: boolean;
+  /** The program that wrote the file left the calculation to whoever opens it. */
+  needsCalculation: boolean;
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
 }
 
@@ -30,9 +32,11 @@ export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline
   const ids = new Set<number>();
   let activeTab: number | undefined;
   let date1904 = false;
+  let needsCalculation = false;
   streamXml(readArchiveText(archive, WORKBOOK_PART) ?? '<workbook/>', {
     open(element, attributes) {
       if (element === 'workbookPr') date1904 ||= isXmlTrue(attributes.date1904);
+      if (element === 'calcPr') needsCalculation = isXmlTrue(attributes.fullCalcOnLoad);
       if (element === 'workbookView') activeTab ??= Number(attributes.activeTab) || 0;
       if (element !== 'sheet') return;
       const { name, state } = attributes;
@@ -60,6 +64,7 @@ export function resolveWorkbookSheets(archive: WorkbookArchive): WorkbookOutline
     activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
     sheets: shown.filter(({ isChart }) => !isChart),
     date1904,
+    needsCalculation,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
   };
 }
