@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { type RequestListener, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -37,6 +37,14 @@ test('simultaneous downloads of one name each get a file of their own', async ()
   expect(names).toEqual(['a (1).txt', 'a (2).txt', 'a.txt']);
   const contents = await Promise.all(names.map((name) => readFile(join(request.destDir, name), 'utf8')));
   expect(contents.toSorted()).toEqual(['0', '1', '2']);
+});
+
+test('removes the part files of a killed run', async () => {
+  const { download, request } = await setUp((_request, response) => response.end('a'));
+  await writeFile(join(request.destDir, '.b.txt.part-0123abcd-0123456789abcdef'), 'half');
+  await writeFile(join(request.destDir, '.part-time.txt'), "the user's own");
+  expect(await download(request)).toMatchObject({ ok: true });
+  expect(await readdir(request.destDir)).toEqual(['.part-time.txt', 'a.txt']);
 });
 
 test('headers do not follow a redirect to another origin', async () => {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import type { Agent } from 'node:http';
 import { basename, join } from 'node:path';
@@ -8,6 +7,7 @@ import { errorMessage, failureText } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
 import { moveToFreeName } from './free-name.ts';
 import { hop, isOverLimitError, overLimitError } from './hop.ts';
+import { PartFiles } from './part-files.ts';
 
 const CLOUD_FILE_MAX_BYTES = 4 * 1024 ** 3;
 const CLOUD_FILE_TIMEOUT_MS = 10 * 60_000;
@@ -59,6 +59,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
   const { agentProvider, fallbackAgentProvider, logger } = options;
   const { maxBytes = CLOUD_FILE_MAX_BYTES, timeoutMs = CLOUD_FILE_TIMEOUT_MS } = options;
   const running = new Map<string, AbortController>();
+  const partFiles = new PartFiles();
   const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
   const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
 
@@ -77,11 +78,12 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
     const { destDir, fileName, expectedBytes, onProgress } = request;
     let url = URL.parse(request.url.trim());
     const origin = url?.origin;
-    const partPath = join(destDir, `.${fileName}.part-${randomUUID()}`);
+    const partPath = join(destDir, partFiles.nameFor(fileName));
     const limits = { maxBytes, expectedBytes, timeoutMs: resolveTotalTimeoutMs(timeoutMs, expectedBytes) };
     for (let redirects = 0; redirects <= CLOUD_FILE_MAX_REDIRECTS; redirects += 1) {
       if (!url || !/^https?:$/.test(url.protocol)) throw new Error('不支持的下载地址');
       await mkdir(destDir, { recursive: true });
+      await partFiles.sweep(destDir);
       const agent = url.protocol === 'https:' ? await route(url.href) : undefined;
       const headers = url.origin === origin ? request.headers : undefined;
       try {
