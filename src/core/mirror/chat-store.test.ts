@@ -11,12 +11,13 @@ test('a damaged file is kept aside, and an answer in progress survives a restart
   const first = await MobileChatStore.open(dir, console);
   first.recordQuery('__proto__', ` ${'问'.repeat(50)} `);
   first.recordResponse('__proto__', 't', '前半', true, false);
+  first.recordQuery('b', '另一个\n话题');
   await first.close();
 
   const second = await MobileChatStore.open(dir, console);
   second.recordResponse('__proto__', 't', '后半 ', true, true);
   await second.close();
-  expect(second.list()).toMatchObject([{ title: '问'.repeat(40) }]);
+  expect(second.list().map(({ title }) => title)).toEqual(['问'.repeat(40), '另一个\n话题']);
   expect(second.getMessages('__proto__').map(({ text }) => text)).toEqual(['问'.repeat(50), '前半后半']);
   expect(await readdir(dir)).toEqual(['mobile-chat.json', expect.stringContaining('.damaged-')]);
 });

@@ -4,7 +4,8 @@ import { fieldsOf, firstText, itemsOf } from '#shared/lib/fields';
 import { SavedFile } from './saved-file.ts';
 
 const TITLE_LENGTH = 40;
-const STREAMING_SAVE_MS = 1000;
+/** Each save writes the whole file, which grows with every conversation. */
+const STREAMING_SAVE_MS = 5000;
 
 interface MobileConversation {
   id: string;
@@ -100,10 +101,24 @@ export class MobileChatStore {
   #save(): void {
     clearTimeout(this.#saveTimer);
     this.#saveTimer = undefined;
-    this.#file.write({
-      conversations: this.#conversations,
-      messages: Object.fromEntries(this.#messages),
-      pending: Object.fromEntries(this.#pending),
-    });
+    this.#file.write(this.#serialize());
   }
+
+  /** Message lists are replaced, never changed, so they can be written while new messages arrive. */
+  #serialize(): Iterable<string> {
+    const conversations = indented(this.#conversations);
+    const pending = indented(Object.fromEntries(this.#pending));
+    const lists = [...this.#messages];
+    return (function* () {
+      yield `{\n  "conversations": ${conversations},\n  "messages": {`;
+      for (const [index, [id, list]] of lists.entries()) {
+        yield `${index === 0 ? '' : ','}\n    ${JSON.stringify(id)}: ${indented(list, 4)}`;
+      }
+      yield `\n  },\n  "pending": ${pending}\n}`;
+    })();
+  }
+}
+
+function indented(value: object, spaces = 2): string {
+  return JSON.stringify(value, null, 2).replaceAll('\n', `\n${' '.repeat(spaces)}`);
 }

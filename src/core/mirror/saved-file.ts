@@ -24,9 +24,9 @@ export class SavedFile {
     }
   }
 
-  write(state: object): void {
+  write(json: string | Iterable<string>): void {
     if (!this.#isWritable) return;
-    this.#lastWrite = writeFileAtomic(this.#path, JSON.stringify(state, null, 2)).catch((error: unknown) =>
+    this.#lastWrite = writeFileAtomic(this.#path, json).catch((error: unknown) =>
       this.#log.warn(`[mobileMirror] 写入失败 ${this.#path}: ${formatError(error)}`),
     );
   }

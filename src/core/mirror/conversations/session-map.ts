@@ -62,6 +62,6 @@ export class PhonePelvoSessionMap {
   }
 
   #save(): void {
-    this.#file.write({ bindings: Object.fromEntries(this.#bindings) });
+    this.#file.write(JSON.stringify({ bindings: Object.fromEntries(this.#bindings) }, null, 2));
   }
 }

@@ -28,8 +28,9 @@ import type { OpenCards } from '../conversations/open-cards.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
 import { findDeletedQuestions } from './deleted-turns.ts';
 
-/** A topic that this computer doesn't have may send an update for every piece of an answer. */
-const UNKNOWN_TOPIC_REFRESH_MS = 2000;
+/** A topic of another computer sends an update for every piece of an answer, so the pause doubles each time. */
+const FIRST_REFRESH_PAUSE_MS = 2000;
+const MAX_REFRESH_PAUSE_MS = 5 * 60_000;
 const MAX_REMEMBERED = 1000;
 
 export interface TopicUpdatesDeps extends MirrorContext {
@@ -60,7 +61,8 @@ function hasEnded(turn: SyncInteractionRow): boolean {
 export class TopicUpdates {
   readonly #deps: TopicUpdatesDeps;
   readonly #queue = new KeyedQueue();
-  readonly #refreshedAt = new BoundedMap<number>(MAX_REMEMBERED);
+  /** By the ids of topics that no refresh has found. */
+  readonly #refreshes = new BoundedMap<{ pauseMs: number; nextAt: number }>(MAX_REMEMBERED);
   /** An answer stays in its turn, so every later update of that turn repeats it. */
   readonly #seenAnswers = new BoundedMap<true>(MAX_REMEMBERED);
 
@@ -111,10 +113,10 @@ export class TopicUpdates {
   /** An unknown topic may be a new one of the cloud agent. */
   async #fetch(convId: string): Promise<RemoteConvMatch | undefined> {
     const { topics, isBinding } = this.#deps;
-    if (isBinding(convId) || Date.now() - (this.#refreshedAt.get(convId) ?? 0) < UNKNOWN_TOPIC_REFRESH_MS) {
-      return undefined;
-    }
-    this.#refreshedAt.set(convId, Date.now());
+    const last = this.#refreshes.get(convId);
+    if (isBinding(convId) || (last && Date.now() < last.nextAt)) return undefined;
+    const pauseMs = Math.min(last ? last.pauseMs * 2 : FIRST_REFRESH_PAUSE_MS, MAX_REFRESH_PAUSE_MS);
+    this.#refreshes.set(convId, { pauseMs, nextAt: Date.now() + pauseMs });
     // The first call may join a query that began before the topic existed.
     for (let attempt = 0; attempt < 2; attempt += 1) {
       await topics.refreshCloudTopicsFromRemote();
