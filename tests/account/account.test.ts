@@ -73,3 +73,12 @@ test('a revoked sign-in blocks the window until the user signs in again', async 
   await prompt.waitFor({ state: 'detached' });
   await page.getByText('第二个账号的任务').first().waitFor();
 });
+
+test('signing out deletes the tasks if the user asks for it', async () => {
+  await page.getByRole('button', { name: /^账号：/ }).click();
+  await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await signIn(page);
+  await page.getByText('还没有任务').waitFor();
+});
