@@ -19,6 +19,7 @@ import { type Gallery, forUser } from './gallery/client.ts';
 import { queryMarketColumn, queryMarketPage } from './gallery/market.ts';
 import { createInstallHandlers } from './install/handlers.ts';
 import { sweepStaleSkillDirs } from './install/swap.ts';
+import { sweepWorkDirs } from './packs/unpack.ts';
 import { getSkillAutoUpdate, setSkillAutoUpdate } from './updates/auto-update-switch.ts';
 import { fetchCatalog } from './updates/catalog.ts';
 import { SkillUpdateService } from './updates/update-service.ts';
@@ -131,6 +132,7 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     /** Readies the skills folder for an agent that is about to start. */
     async prepareAgent(userRoot: string): Promise<SkillPython> {
       try {
+        await sweepWorkDirs(userRoot, log);
         await sweepStaleSkillDirs(resolveDovrinSkillsDir(userRoot), log);
         await ensureBuiltinSkills({
           resourcesDir,

@@ -1,11 +1,12 @@
 import { cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { type PackFiles, buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
 import { isValidSkillSlug } from '../folders.ts';
 import { readSkillOrigin, writeSkillOrigin } from '../packs/origin.ts';
 import { verifyPackSignature } from '../packs/signature.ts';
+import { createWorkDir, sweepWorkDirs } from '../packs/unpack.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
 import { parseSkillFrontmatter } from './front-matter.ts';
 import { uninstallSkill } from './installed.ts';
@@ -64,6 +65,14 @@ describe('the swap', () => {
     await sweepStaleSkillDirs(skillsDir, log);
     expect(read('a/f')).toBe('2');
     await expect.poll(() => readdirSync(skillsDir)).toEqual([young, 'a']);
+  });
+
+  test('the work folders of a killed run are removed, and no others', async () => {
+    const { userRoot, log } = createUserFolder();
+    writeFiles(join(userRoot, 'tmp'), { 'skill-a-1000000000000-Ab1_cd/pack.zip': '', 'notes/a.txt': '' });
+    const running = await createWorkDir(userRoot, 'skill-b');
+    await sweepWorkDirs(userRoot, log);
+    await expect.poll(() => readdirSync(join(userRoot, 'tmp'))).toEqual(['notes', basename(running)]);
   });
 
   test('refuses a slug that is no plain folder name, or is another skill on Windows', async () => {

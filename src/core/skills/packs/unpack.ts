@@ -3,12 +3,21 @@ import { join } from 'node:path';
 import { extractArchive } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
 import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
-import { looksLikeSkillDir, visibleFolders } from '../folders.ts';
+import { type SkillLog, looksLikeSkillDir, rmInBackground, visibleFolders } from '../folders.ts';
 
 /** Creates a folder for one install's temporary files. The caller removes it. */
 export async function createWorkDir(userRoot: string, name: string): Promise<string> {
   await mkdir(join(userRoot, 'tmp'), { recursive: true });
   return mkdtemp(join(userRoot, 'tmp', `${name}-${Date.now()}-`));
+}
+
+/** Removes the work folders of an earlier run that was killed. */
+export async function sweepWorkDirs(userRoot: string, log: SkillLog): Promise<void> {
+  const startedAt = Date.now() - process.uptime() * 1000;
+  for (const name of await visibleFolders(join(userRoot, 'tmp'))) {
+    const createdAt = Number(/-(\d+)-\w+$/.exec(name)?.[1]);
+    if (createdAt < startedAt) rmInBackground(join(userRoot, 'tmp', name), log);
+  }
 }
 
 /** Leaves out exactly the entries that a signature doesn't cover. Returns the new folder. */
