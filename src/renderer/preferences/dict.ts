@@ -66,11 +66,11 @@ export const dict = {
   },
   'local.artifactPath': { 'zh-CN': '任务产物文件夹', 'en-US': 'Folder for task files' },
   'local.artifactPath.change': { 'zh-CN': '更改', 'en-US': 'Change' },
-  'local.artifactPath.failed': { 'zh-CN': '无法使用这个文件夹', 'en-US': 'This folder can’t be used' },
+  'local.artifactPath.failed': { 'zh-CN': '无法使用这个文件夹', 'en-US': "This folder can't be used" },
   'local.keepAwake': { 'zh-CN': '保持唤醒', 'en-US': 'Keep awake' },
   'local.keepAwake.hint': {
     'zh-CN': '应用运行时，电脑不会自动睡眠',
-    'en-US': 'The computer doesn’t fall asleep while the app runs',
+    'en-US': "The computer doesn't fall asleep while the app runs",
   },
   'local.autoLaunch': { 'zh-CN': '开机启动', 'en-US': 'Start with the computer' },
   'local.autoLaunch.hint': {
@@ -106,7 +106,7 @@ export const dict = {
   'sandbox.disableAll': { 'zh-CN': '断开网络', 'en-US': 'No network' },
   'sandbox.disableAll.hint': {
     'zh-CN': '助手的工具不能访问任何网络',
-    'en-US': 'The agent’s tools reach no network at all',
+    'en-US': "The agent's tools reach no network at all",
   },
   'sandbox.allowedDomains': { 'zh-CN': '允许访问的域名', 'en-US': 'Allowed domains' },
   'sandbox.allowedDomains.hint': {

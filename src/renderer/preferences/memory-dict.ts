@@ -61,7 +61,7 @@ export const memoryDict = {
   },
   'memory.error.invalidMemoryContent': {
     'zh-CN': '这类内容不能存入记忆',
-    'en-US': 'This kind of content can’t be remembered',
+    'en-US': "This kind of content can't be remembered",
   },
   'memory.error.operationFailed': {
     'zh-CN': '记忆服务没有完成操作，请稍后重试',
