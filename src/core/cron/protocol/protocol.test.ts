@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CronRun, CronTask, TaskSchedule } from '#shared/cron/cron';
+import type { Fields } from '#shared/lib/fields';
 import { flattenQueryTimeListAns, mapCloudCronJob, mapCloudCronRun, toCloudJobDefinition } from './cloud-records.ts';
 import { CRON_QUERY_HEADER, extractCronQueries } from './queries.ts';
 import { type QueriedTasks, cronQueryResponder } from './responder.ts';
@@ -73,5 +74,44 @@ test("the phone's queries are answered in the forms that the cloud uses", async 
     enabled: false,
     schedule: { expr: '0 9 * * *' },
   });
+  expect(await ask('runs', { limit: 5 }, 'b')).toMatchObject({ entries: [{ runId: 'r', error: '超时' }] });
   await expect(ask('remove')).rejects.toThrow('缺少 jobId');
+});
+
+test.each<[object, TaskSchedule]>([
+  [
+    { kind: 'at', at: '2031-06-06T04:30:00+08:00' },
+    { kind: 'once', runAt: Date.parse('2031-06-05T20:30:00Z') },
+  ],
+  [
+    { kind: 'every', everyMs: 1_800_000 },
+    { kind: 'interval', everyMs: 1_800_000 },
+  ],
+  [
+    { kind: 'cron', expr: '0 9 * * *', tz: 'UTC' },
+    { kind: 'cron', expr: '0 9 * * *', timezone: 'UTC' },
+  ],
+])('the phone adds a task with the schedule %o', async (wire, schedule) => {
+  const tasks = {
+    create: async (input) => ({ ...input, id: 'new', createdAt: 1, enabled: true, scope: 'my-pc' }),
+  } satisfies Partial<QueriedTasks> as unknown as QueriedTasks;
+  const job = { name: '喝水 [zarn:once]', payload: { kind: 'agentTurn', message: '提醒我' }, schedule: wire };
+  const { ans } = await cronQueryResponder(tasks, { action: 'add', params: { job } });
+  expect(mapCloudCronJob(ans as Fields)).toMatchObject({ id: 'new', name: '喝水', prompt: '提醒我', schedule });
+  await expect(cronQueryResponder(tasks, { action: 'add', params: { job: { ...job, schedule: {} } } })).rejects.toThrow(
+    '执行频率无效',
+  );
+});
+
+test('the phone can ask for the tasks in the order of their next run', async () => {
+  const task = (id: string, everyMs: number, enabled = true): CronTask => {
+    return { id, name: id, prompt: '', schedule: { kind: 'interval', everyMs }, enabled, createdAt: 1, scope: 'my-pc' };
+  };
+  const tasks = {
+    list: async () => [task('off', 1, false), task('late', 7_200_000), task('soon', 3_600_000)],
+    listRuns: async () => [],
+  } satisfies Partial<QueriedTasks> as unknown as QueriedTasks;
+  const params = { sortBy: 'nextRunAtMs', sortDir: 'asc', limit: 2 };
+  const { ans } = await cronQueryResponder(tasks, { action: 'list', params });
+  expect(ans).toMatchObject({ jobs: [{ id: 'soon' }, { id: 'late' }], hasMore: true });
 });

@@ -76,8 +76,12 @@ async function listJobs(tasks: QueriedTasks, params: Fields): Promise<object> {
   const matching = all
     .filter(({ enabled }) => wanted !== (enabled ? 'disabled' : 'enabled'))
     .filter(({ name, prompt }) => `${name}\n${prompt}`.toLowerCase().includes(search));
-  const { page, ...paging } = paginate(matching, params);
-  const jobs = page.map((task) => toProtocolJob(task, { lastRun: runs.find(({ taskId }) => taskId === task.id) }));
+  const rows = matching.map((task) => toProtocolJob(task, { lastRun: runs.find(({ taskId }) => taskId === task.id) }));
+  if (params.sortBy === 'nextRunAtMs') {
+    const due = ({ state }: (typeof rows)[number]) => state.nextRunAtMs ?? Number.MAX_SAFE_INTEGER;
+    rows.sort((a, b) => due(a) - due(b));
+  }
+  const { page: jobs, ...paging } = paginate(rows, params);
   return { jobs, ...paging };
 }
 

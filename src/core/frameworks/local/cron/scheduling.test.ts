@@ -127,6 +127,12 @@ test('system jobs are hidden and cannot be modified', async () => {
   await expect(scheduling.facet.annotate('own', { scope: 'my-pc', source: 'chat' })).rejects.toThrow('任务不存在: own');
 });
 
+test('an expired task cannot be switched on', async () => {
+  jobs.set('missed', { id: 'missed', cron_expr: '0 9 5 7 *', delete_after_run: true, expired: true });
+  await expect(scheduling.facet.update('missed', { enabled: true })).rejects.toThrow('执行时间已过');
+  expect(await scheduling.facet.update('missed', { name: '补发' })).toMatchObject({ name: '补发', enabled: false });
+});
+
 test('a task created by the agent is detected, normalized and given a folder', async () => {
   scheduling.start();
   expect(await scheduling.facet.list()).toEqual([]);
@@ -262,4 +268,21 @@ test('without a gateway, the desktop parks, bills, fires and records a job, and 
   await expect.poll(() => scheduling.facet.list()).toEqual([]);
   expect(await scheduling.facet.listRuns()).toMatchObject([{ status: 'success', summary: '写好了', taskName: '周报' }]);
   expect(await scheduling.followupContext('created')).toMatch(/任务名称：周报[^]*写好了$/);
+});
+
+test('a run that the desktop fired and lost track of is closed', async () => {
+  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  const run = (id: string, taskId: string, minutesAgo: number, status = 'running') => {
+    return { id, taskId, startedAt: Date.now() - minutesAgo * 60_000, status };
+  };
+  const runs = [run('old', 'a', 31), run('superseded', 'b', 2), run('later', 'b', 1, 'success'), run('recent', 'c', 0)];
+  await writeFile(join(folder, 'cron-runs.json'), JSON.stringify(runs));
+  const listed = await scheduling.facet.listRuns();
+  expect(listed.map(({ id, status, summary }) => [id, status, summary])).toEqual([
+    ['recent', 'running', undefined],
+    ['later', 'success', undefined],
+    ['superseded', 'failed', '执行未正常结束'],
+    ['old', 'failed', '执行未正常结束'],
+  ]);
+  expect(events).toContainEqual({ type: 'task-changed' });
 });

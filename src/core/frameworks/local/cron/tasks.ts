@@ -17,9 +17,10 @@ import {
   toCronJobPatch,
 } from '#core/cron';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import { ONCE_SCHEDULE_PAST_CODE, ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/cron-schedule';
 import type { Workspace } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
-import { errorMessage } from '#shared/lib/errors';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
 
 /** Manages the working folders of scheduled tasks. */
@@ -85,8 +86,11 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     await this.#requireJob(rpc, id);
     const row = await rpc.update(id, toCronJobPatch(patch));
-    const { scope, source } = patch;
-    return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
+    const { scope, source, enabled } = patch;
+    const task = await this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
+    // An expired job stays off, however often it is switched on.
+    if (enabled && row.expired === true) throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
+    return task;
   }
 
   /** Keeps the task's meta, folder, conversation and past runs. */

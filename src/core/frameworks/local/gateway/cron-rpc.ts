@@ -60,7 +60,7 @@ export class GatewayCronJobRpc implements CronJobRpc {
   /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
     const { runs } = await this.#requestWithRetry('cron.run.list');
-    return Array.isArray(runs) ? (runs as CronRun[]) : [];
+    return itemsOf(runs) as object[] as CronRun[];
   }
 
   /** Calls any other gateway method. */
