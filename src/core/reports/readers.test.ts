@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { buildAssistantBlocksFromStream, hasMeaningfulSyncTopicInteraction } from './interactions/assistant-blocks.ts';
-import { extractSyncTopicInvokeRsp } from './interactions/directives.ts';
 import { extractSyncTopicQueryAttachments } from './interactions/files.ts';
 import { parseInteractionRow } from './interactions/rows.ts';
 import { mergeSyncTopicStreamState, streamStateFromBlocks, type SyncStreamState } from './interactions/stream-state.ts';
@@ -39,13 +38,6 @@ test('a running turn that only repeats the title is shown once it has an attachm
   expect(extractSyncTopicQueryAttachments({ query: { metadata } })).toMatchObject([
     { name: '报.pdf', mimeType: 'application/pdf' },
   ]);
-});
-
-test("every card of a turn keeps its answer, this computer's own among them", () => {
-  const header = { namespace: 'AgentEvent', name: 'InvokeRsp' };
-  const directives = ['pc', 'phone'].map((id) => ({ header, payload: { responder_device_id: id } }));
-  const devices = extractSyncTopicInvokeRsp({ response: { directives } }).map((answer) => answer.responderDeviceId);
-  expect(devices).toEqual(['pc', 'phone']);
 });
 
 test.each([

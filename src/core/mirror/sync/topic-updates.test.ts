@@ -1,0 +1,55 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { TopicUpdates, type TopicUpdatesDeps } from './topic-updates.ts';
+
+function setUp(conversation?: object) {
+  const topics = {
+    findConversationByRemoteConvId: async () => conversation && { mode: 'local', conversation },
+    refreshCloudTopicsFromRemote: vi.fn(async () => {}),
+    invalidateRemoteConvLookup() {},
+  };
+  const agent = {
+    applyRemoteInvokeRsp: vi.fn(async (..._args: unknown[]) => true),
+    chat: { getMessages: async () => [] },
+  };
+  const updates = new TopicUpdates({
+    uid: 'u1',
+    log: console,
+    signal: new AbortController().signal,
+    topics,
+    agent,
+    reports: { latestInteractionId: () => 'turn' },
+    isBinding: () => false,
+    deviceId: async () => 'pc',
+    allowsMobileConnect: () => true,
+    permissionOf: () => undefined,
+  } as unknown as TopicUpdatesDeps);
+  return { topics, agent, apply: updates.onSyncTopicUpdate.bind(updates) };
+}
+
+const answer = (device: string, id: string) => ({
+  header: { namespace: 'AgentEvent', name: 'InvokeRsp' },
+  payload: { responder_device_id: device, answers: [{ question_id: id, selected_options: ['本次允许'] }] },
+});
+
+test('each answer of a turn is applied once, whatever was answered before it', async () => {
+  const { agent, apply } = setUp({ id: 'c', title: '周报' });
+  const directives = [answer('pc', 'first')];
+  for (const next of [answer('phone', 'second'), answer('phone', 'third')]) {
+    directives.push(next);
+    const interaction = { sync_interaction_id: 'turn', response: { directives: [...directives] } };
+    await apply({ conv_id: 'c', topic_summary: { title: '' }, interaction });
+  }
+  const applied = agent.applyRemoteInvokeRsp.mock.calls.map(([, given]) => given);
+  expect(applied).toMatchObject(['first', 'second', 'third'].map((id) => ({ answers: [{ question_id: id }] })));
+});
+
+test("a stream of updates for another computer's topic causes few queries", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { topics, apply } = setUp();
+  for (let second = 0; second < 60; second += 1) {
+    await apply({ conv_id: 'elsewhere', topic_summary: { title: '别处' } });
+    vi.advanceTimersByTime(1000);
+  }
+  expect(topics.refreshCloudTopicsFromRemote.mock.calls.length).toBeLessThanOrEqual(10);
+});
