@@ -130,6 +130,8 @@ describe.runIf(canShowWindows)('a working day', () => {
     await phoneSays(phone, '命令已完成');
     await link(TASK).click();
     await page.getByTestId('chat-answer').last().filter({ hasText: '命令已完成' }).waitFor();
+    await askOnPhone(phone, '运行 `echo 稍后`');
+    await phoneButton(phone, '本次允许').waitFor();
   });
 
   test('the cloud agent delivers a file', async () => {
@@ -139,7 +141,7 @@ describe.runIf(canShowWindows)('a working day', () => {
     await page.getByTestId('workspace-dock').getByText('行业近三年平均增长 12%').waitFor();
   });
 
-  test('the agent fills in a web form while another task waits for the user', async () => {
+  test('the agent fills in a web form while two other tasks wait for the user', async () => {
     await startTask(page, '运行 `echo 等待`');
     await page.getByTestId('approval-card').waitFor();
     await startTask(page, `网页报名 ${computer.development.cloud.web}form`);

@@ -195,13 +195,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     loginAccessToken: (force) => account.auth.ensureFreshAccessToken({ force }),
     shell,
     runtime,
-    // A skill's request can't come from a turn that waits for the user.
-    runningConversations: () =>
-      chat
-        .runningTurns()
-        .map(({ conversationId }) => conversationId)
-        .filter((id) => frameworks.service.conversationFramework(id).mode !== 'cloud')
-        .filter((id) => !frameworks.service.getDovrinFramework().isWaitingForUser(id)),
+    runningConversations: () => chat.conversationsUsingTools(),
   });
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });

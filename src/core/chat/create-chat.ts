@@ -39,6 +39,19 @@ export function createChat(deps: ChatDeps) {
     ...deps.frameworks.scheduledTurns(),
     ...deps.phoneTurns().openTurns(),
   ];
+  /** The conversations from which a skill on this computer may be calling. */
+  const conversationsUsingTools = (): string[] => {
+    const running = runningTurns()
+      .map(({ conversationId }) => conversationId)
+      .filter((id) => deps.frameworks.conversationFramework(id).mode !== 'cloud');
+    const phoneCards = [...deps.phoneTurns().approvals(), ...deps.phoneTurns().prompts()];
+    const isWaiting = (id: string) =>
+      deps.frameworks.getDovrinFramework().isWaitingForUser(id) ||
+      phoneCards.some(({ conversationId }) => conversationId === id);
+    const working = running.filter((id) => !isWaiting(id));
+    // An answer from another device may reach the agent before it closes the card here.
+    return working.length > 0 ? working : running;
+  };
   const search = createSearch({ ...deps, runningTurns });
 
   const feature = {
@@ -53,5 +66,6 @@ export function createChat(deps: ChatDeps) {
     ...feature,
     onEvent: createEventSink(turns),
     runningTurns,
+    conversationsUsingTools,
   };
 }
