@@ -20,7 +20,8 @@ export function enqueueFromComposer(conversationId: string): void {
 
 /** Resolves with the new conversation's id without waiting for the agent to accept the turn, which can be slow. */
 export async function startConversation(draft: ComposerDraft): Promise<string> {
-  const { newConversation, dispatchComposerEntry, devuMode, environment } = useAppStore.getState();
+  const { newConversation, dispatchComposerEntry, devuMode, ...state } = useAppStore.getState();
+  const environment = state.plannedEnvironment ?? state.pendingEnvironment ?? state.environment;
   const { pendingExpert, setPendingExpert } = useExpertStore.getState();
   const expert = environment === '本地' ? pendingExpert : null;
   const title = draft.text.trim() || commentSummary(draft) || attachmentOnlyTitle(filesOf(draft));

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Environment } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 
@@ -9,10 +9,23 @@ const CLOUD_SWITCH_DELAY_MS = 240;
 export function useEnvironmentChoice() {
   const active = useAppStore((state) => state.environment);
   const switching = useAppStore((state) => state.environmentSwitching);
+  const planned = useAppStore((state) => state.plannedEnvironment);
   const [picked, setPicked] = useState<Environment>();
-  const cloudTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(cloudTimer.current), []);
   const environment = picked ?? active;
+
+  // The plan is in the store, so that a task which is sent before the switch begins goes to the cloud too.
+  useEffect(() => {
+    if (!planned) return;
+    const { planEnvironment } = useAppStore.getState();
+    const timer = setTimeout(() => {
+      planEnvironment(undefined);
+      void switchTo(planned);
+    }, CLOUD_SWITCH_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      planEnvironment(undefined);
+    };
+  }, [planned]);
 
   async function switchTo(target: Environment): Promise<void> {
     await useAppStore.getState().setEnvironment(target);
@@ -21,10 +34,9 @@ export function useEnvironmentChoice() {
 
   function changeEnvironment(target: Environment): void {
     if (target === environment || switching) return;
-    clearTimeout(cloudTimer.current);
     setPicked(target);
+    useAppStore.getState().planEnvironment(target === '云端' ? target : undefined);
     if (target === '本地') void switchTo(target);
-    else cloudTimer.current = setTimeout(() => void switchTo(target), CLOUD_SWITCH_DELAY_MS);
   }
 
   return { environment, switching, changeEnvironment };

@@ -38,6 +38,13 @@ it('follows the opened conversation to the cloud, where a new task gets no folde
   expect([state().environment, core.workspaces.length]).toEqual(['本地', 1]);
 });
 
+it('starts a new task in the cloud that was just picked, before the switch begins', async () => {
+  const { core, state } = await openTask();
+  state().planEnvironment('云端');
+  await state().newConversation('新任务');
+  expect([state().environment, core.activeFramework, core.workspaces]).toEqual(['云端', 'cloud', []]);
+});
+
 it('returns to the cloud after a restart, with the model that was chosen there', async () => {
   const { core, state, storage } = await openTask();
   await state().setEnvironment('云端');

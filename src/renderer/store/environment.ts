@@ -19,6 +19,8 @@ export interface EnvironmentSlice {
   environment: Environment;
   environmentSwitching: boolean;
   pendingEnvironment?: Environment;
+  /** Picked by the user, whose switch is about to begin. */
+  plannedEnvironment?: Environment;
   environmentSwitchIntent?: SwitchIntent;
   /** Why the last switch failed. */
   envError: string;
@@ -29,6 +31,7 @@ export interface EnvironmentSlice {
   cloudState?: CloudState;
   /** Whether the active framework has a model. Always true in the cloud. */
   modelConfigured: boolean;
+  planEnvironment(environment: Environment | undefined): void;
   /** Never rejects; a failure is shown as a toast. Does nothing while another switch is running. */
   setEnvironment(environment: Environment, intent?: SwitchIntent): Promise<void>;
   /** Like `setEnvironment`, but waits for a running switch first. Resolves to whether the environment is active. */
@@ -137,6 +140,7 @@ export function createEnvironmentSlice({ zarn, storage, get, set, user, showToas
     activeFrameworkId: 'rezuvevoviz',
     preferredLocalId: 'rezuvevoviz',
     modelConfigured: true,
+    planEnvironment: (plannedEnvironment) => set({ plannedEnvironment }),
     setEnvironment,
     refreshEnvironment,
     refreshCloudState,

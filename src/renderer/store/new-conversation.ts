@@ -37,7 +37,7 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     const { expertId, expertType, devuMode = get().devuMode, deferPublish = true } = options;
     timing.startSendTiming();
     get().clearActiveConversation();
-    const { pendingEnvironment, enterEnvironment } = get();
+    const { plannedEnvironment, pendingEnvironment = plannedEnvironment, enterEnvironment } = get();
     // The core creates the conversation in whichever environment it has reached.
     if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
     const group = get().environment;
