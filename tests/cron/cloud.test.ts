@@ -106,6 +106,35 @@ test('the cloud agent creates a task, which fires when it is due', async () => {
   await history().getByRole('button', { name: '关闭' }).click();
 });
 
+test('a task that still shows as running asks before another run, and a long history loads in steps', async () => {
+  const schedule = { kind: 'every', everyMs: 172_800_000 };
+  const add = (name: string, message: string) =>
+    (queryCloud({ action: 'add', params: { job: { name, payload: { message }, schedule } } }) as { id: string }).id;
+  const [slow, quick] = [add('值守', '慢慢说'), add('点名', '你好')];
+  await openTasksPage('我的电脑');
+  await openTasksPage('云电脑');
+  const runNow = () => card('值守').getByRole('button', { name: '立即执行' }).click();
+  const runs = () => (queryCloud({ action: 'runs', jobId: slow }) as { entries: object[] }).entries.length;
+  await runNow();
+  await expect.poll(runs).toBe(1);
+  await runNow();
+  const dialog = page.getByRole('dialog', { name: '立即执行' });
+  await dialog.getByText('任务「值守」的上一轮仍显示为执行中').waitFor();
+  await dialog.getByRole('button', { name: '取消' }).click();
+  await runNow();
+  await dialog.getByRole('button', { name: '仍要执行' }).click();
+  await expect.poll(runs).toBe(2);
+
+  for (let count = 0; count < 21; count += 1) queryCloud({ action: 'run', jobId: quick });
+  await chooseFromCard('点名', '运行记录');
+  const rows = history().getByRole('listitem');
+  await expect.poll(() => rows.count()).toBe(20);
+  await button('加载更多').click();
+  await expect.poll(() => rows.count()).toBe(21);
+  await button('加载更多').waitFor({ state: 'detached' });
+  await history().getByRole('button', { name: '关闭' }).click();
+});
+
 test('a query that times out disturbs no chat turn', async () => {
   await button('新建').click();
   await page.getByRole('menuitem', { name: '通过对话创建' }).click();

@@ -2,6 +2,7 @@ import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, page, setUpJourney } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
@@ -20,6 +21,7 @@ import {
 } from './tasks-page.ts';
 
 declare const zarn: ZarnApi;
+declare const phoneLink: PhoneLink;
 
 setUpJourney();
 
@@ -126,11 +128,23 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   await button('清空').click();
 });
 
-test('the phone lists the tasks of this computer', async () => {
+test('the phone lists, adds, runs and removes tasks of this computer', async () => {
   const phone = await openPhone();
   await phone.getByText('定时任务', { exact: true }).first().click();
   const rows = phone.getByRole('list', { name: '定时任务' }).getByRole('listitem');
   for (const name of ['晨报', '月度报销']) await rows.filter({ hasText: name }).waitFor();
+  const ask = (query: object) =>
+    phone.evaluate((sent) => phoneLink.queryTasks(phoneLink.getState().computers[0]!.deviceId, sent), query);
+  const at = new Date(Date.now() + 86_400_000).toISOString();
+  const job = { name: '手机提醒', payload: { message: '列出文件' }, schedule: { kind: 'at', at } };
+  const { id: jobId } = await ask({ action: 'add', params: { job } });
+  await card('手机提醒').getByText('一次性').waitFor();
+  await ask({ action: 'run', jobId });
+  await expect
+    .poll(() => ask({ action: 'runs', jobId, params: { limit: 5 } }), { timeout: 15_000 })
+    .toMatchObject({ entries: [{ jobId, name: '手机提醒', status: 'ok' }] });
+  await ask({ action: 'remove', jobId });
+  await card('手机提醒').waitFor({ state: 'detached' });
 });
 
 test('a schedule that would not fire as chosen is refused, and the form is kept', async () => {

@@ -6,4 +6,6 @@ import './phone.css';
 
 const query = new URLSearchParams(location.search);
 const link = new PhoneLink(query.get('key') ?? '', query.get('uid') ?? ACCOUNTS[0].uid);
+// Tests send the queries for which the page has no controls.
+Object.assign(globalThis, { phoneLink: link });
 createRoot(document.getElementById('root')!).render(<PhoneApp link={link} />);
