@@ -1,13 +1,18 @@
+interface Origin {
+  row: number;
+  column: number;
+}
+
 /** The values of a range or an array constant. */
-export type Matrix = unknown[][];
+export interface Matrix extends Array<unknown[]> {
+  /** Where the values come from, which decides what a formula sees that may have only one of them. */
+  origin?: Origin;
+}
 
 export const isMatrix = (value: unknown): value is Matrix => Array.isArray(value) && Array.isArray(value[0]);
 
-/** Where the values come from, which decides what a formula sees that may have only one of them. */
-const ORIGINS = new WeakMap<Matrix, { row: number; column: number }>();
-
-export function withOrigin(matrix: Matrix, origin: { row: number; column: number } | undefined): Matrix {
-  if (origin) ORIGINS.set(matrix, origin);
+export function withOrigin(matrix: Matrix, origin: Origin | undefined): Matrix {
+  matrix.origin = origin;
   return matrix;
 }
 
@@ -32,14 +37,14 @@ export function broadcast(values: unknown[], missing: unknown, operate: (...elem
     result,
     values
       .filter(isMatrix)
-      .map((matrix) => ORIGINS.get(matrix))
+      .map(({ origin }) => origin)
       .find(Boolean),
   );
 }
 
 /** Returns the element in the formula's own row or column. Undefined if there is none. */
-export function intersect(matrix: Matrix, formula: { row: number; column: number }): unknown {
-  const origin = ORIGINS.get(matrix);
+export function intersect(matrix: Matrix, formula: Origin): unknown {
+  const { origin } = matrix;
   if (!origin || (matrix.length === 1 && matrix[0]!.length === 1)) return matrix[0]![0];
   if (matrix[0]!.length === 1) return matrix[formula.row - origin.row]?.[0];
   return matrix.length === 1 ? matrix[0]![formula.column - origin.column] : undefined;

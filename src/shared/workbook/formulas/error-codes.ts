@@ -6,5 +6,5 @@ const EXCEL_ERROR_CODES = new Set(
 );
 
 export function isExcelErrorCode(value: unknown): boolean {
-  return typeof value === 'string' && EXCEL_ERROR_CODES.has(value.trim().toUpperCase());
+  return typeof value === 'string' && value.includes('#') && EXCEL_ERROR_CODES.has(value.trim().toUpperCase());
 }

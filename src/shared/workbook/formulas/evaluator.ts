@@ -1,7 +1,7 @@
 import FormulaParser from 'fast-formula-parser';
 import { type CellRange, MAX_COLUMNS, MAX_ROWS } from '../address.ts';
 import { type Workbook, type WorkbookCell, findCell, findWorksheet } from '../model.ts';
-import { intersect, isMatrix, withOrigin } from './arrays.ts';
+import { type Matrix, intersect, isMatrix, withOrigin } from './arrays.ts';
 import { LIBRARY_GENERIC_ERROR, isExcelErrorCode } from './error-codes.ts';
 import { createFunctionTables } from './functions.ts';
 import { applyOperator, applySigns } from './operators.ts';
@@ -17,6 +17,9 @@ export interface FormulaEvaluator {
 const MAX_EVALUATED_CELLS = 200_000;
 const MAX_RANGE_CELLS = 100_000;
 const MAX_UNCLIPPED_CELLS = 10_000;
+const MAX_KEPT_RANGES = 20;
+/** Formulas that are not computed by then are shown as they are written. */
+const MAX_EVALUATION_MS = 30_000;
 const NOT_EVALUABLE = 'spreadsheet formula dependency not evaluable';
 
 export function createFormulaEvaluator(workbook: Workbook): FormulaEvaluator {
@@ -33,6 +36,10 @@ class Evaluator implements FormulaEvaluator {
   readonly #cache = new Map<WorkbookCell, ResolvedValue>();
   readonly #inProgress = new Set<WorkbookCell>();
   readonly #visited = new Set<WorkbookCell>();
+  /** The values of the last ranges, since a column of formulas often reads the same ones. */
+  readonly #ranges = new Map<string, Matrix>();
+  #circularReads = 0;
+  readonly #deadline = performance.now() + MAX_EVALUATION_MS;
   /** Formula cells to compute, the last one first. */
   readonly #pending: WorkbookCell[] = [];
 
@@ -50,8 +57,7 @@ class Evaluator implements FormulaEvaluator {
         const columns = [from.col ?? 1, to.col ?? MAX_COLUMNS];
         const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
         const [left, right] = [Math.min(...columns), Math.max(...columns)];
-        const values = this.#resolveRange(sheet, { top, left, bottom, right }).map((row) => row.map(toOperand));
-        return withOrigin(values, { row: top, column: left });
+        return this.#rangeValues(sheet, { top, left, bottom, right });
       },
     });
     const parser = this.#parser;
@@ -90,6 +96,7 @@ class Evaluator implements FormulaEvaluator {
   }
 
   #evaluateFormula({ formula = '', row, column, sheetName, isArrayFormula }: WorkbookCell): ResolvedValue {
+    if (performance.now() > this.#deadline) return undefined;
     try {
       const position = { row, col: column, sheet: sheetName, isArray: isArrayFormula };
       const outcome = this.#parser.parse(formula, position, true);
@@ -106,7 +113,19 @@ class Evaluator implements FormulaEvaluator {
     return sheet && this.#read(findCell(sheet, row, column));
   }
 
-  #resolveRange(sheetName: string, range: CellRange): ResolvedValue[][] {
+  #rangeValues(sheetName: string, range: CellRange): Matrix {
+    const key = [sheetName, range.top, range.left, range.bottom, range.right].join('!');
+    const known = this.#ranges.get(key);
+    if (known) return known;
+    const circularReads = this.#circularReads;
+    const values = withOrigin(this.#resolveRange(sheetName, range), { row: range.top, column: range.left });
+    // A formula that reads itself sees an error there, which others don't.
+    if (circularReads === this.#circularReads) this.#ranges.set(key, values);
+    if (this.#ranges.size > MAX_KEPT_RANGES) this.#ranges.delete(this.#ranges.keys().next().value!);
+    return values;
+  }
+
+  #resolveRange(sheetName: string, range: CellRange): Matrix {
     const sheet = findWorksheet(this.#workbook, sheetName);
     if (!sheet) return [];
     const [top, left] = [Math.max(1, range.top), Math.max(1, range.left)];
@@ -118,16 +137,31 @@ class Evaluator implements FormulaEvaluator {
     }
     if (height < 1 || width < 1) return [];
     if (height * width > MAX_RANGE_CELLS) throw new Error('spreadsheet formula range too large');
-    return Array.from({ length: height }, (_row, y) =>
-      Array.from({ length: width }, (_cell, x) => this.#read(findCell(sheet, top + y, left + x))),
-    );
+    let isComplete = true;
+    const values: Matrix = [];
+    for (let row = top; row < top + height; row++) {
+      const line: unknown[] = [];
+      for (let column = left; column < left + width; column++) {
+        const value = this.#read(findCell(sheet, row, column));
+        if (value === undefined) isComplete = false;
+        else line.push(typeof value === 'string' ? toOperand(value) : value);
+      }
+      values.push(line);
+    }
+    // All formulas of the range are queued before the one that reads it is given up.
+    if (!isComplete) throw new Error(NOT_EVALUABLE);
+    return values;
   }
 
   /** Queues a formula cell that is not computed yet, and returns undefined for it. */
   #read(cell: WorkbookCell | undefined): ResolvedValue {
     if (!cell) return null;
-    if (this.#cache.has(cell)) return this.#cache.get(cell);
-    if (this.#inProgress.has(cell)) return '#REF!';
+    const known = this.#cache.get(cell);
+    if (known !== undefined || this.#cache.has(cell)) return known;
+    if (this.#inProgress.has(cell)) {
+      this.#circularReads += 1;
+      return '#REF!';
+    }
     if (!this.#visited.has(cell) && this.#visited.size >= MAX_EVALUATED_CELLS) {
       throw new Error('spreadsheet formula evaluation budget exhausted');
     }

@@ -21,6 +21,10 @@ function findPosition(values: unknown[], wanted: unknown, mode: Mode): number {
     const direction = mode === 'below' ? 1 : -1;
     return values.findLastIndex((value) => comparable(value) && compareValues(value, key) * direction <= 0);
   }
+  if (typeof key === 'string' && !/[*?]/.test(key)) {
+    const lowered = key.toLowerCase();
+    return values.findIndex((value) => value === key || (typeof value === 'string' && value.toLowerCase() === lowered));
+  }
   const pattern = typeof key === 'string' && /[*?]/.test(key) ? wildcardPattern(key) : undefined;
   return values.findIndex(
     (value) => comparable(value) && (pattern ? pattern.test(String(value)) : compareValues(value, key) === 0),
