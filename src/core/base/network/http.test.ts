@@ -35,6 +35,10 @@ const handler: RequestListener = (request, response) => {
     response.write('half', () => response.destroy());
     return;
   }
+  if (request.url === '/slow') {
+    for (const ms of [200, 400, 600, 800, 1000]) setTimeout(() => response.write('.'), ms);
+    return void setTimeout(() => response.end(), 1200);
+  }
   response.writeHead(418, { 'x-method': request.method });
   request.pipe(response);
 };
@@ -67,6 +71,11 @@ test('rejects on a truncated response, a timeout and cancellation', async () => 
   await expect(httpRequest(`${plain}/never`, { timeoutMs: 50 })).rejects.toMatchObject({ name: 'TimeoutError' });
   const reason = new Error('cancelled by the user');
   await expect(httpRequest(`${plain}/never`, { signal: AbortSignal.abort(reason) })).rejects.toBe(reason);
+});
+
+test('an idle timeout ends a silent request, but not a slow one', async () => {
+  await expect(httpRequest(`${plain}/never`, { idleMs: 50, timeoutText: '超时' })).rejects.toThrow('超时');
+  expect((await httpRequest(`${plain}/slow`, { idleMs: 1000 })).text).toBe('.....');
 });
 
 test('connects only to servers with a trusted certificate', async () => {

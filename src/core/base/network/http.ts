@@ -16,7 +16,10 @@ export interface HttpOptions {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
+  /** Limits the whole request. */
   timeoutMs?: number;
+  /** Limits how long the server may stay silent, in place of `timeoutMs`: a slow connection may take its time. */
+  idleMs?: number;
   /** Message of the "TIMEOUT" error to throw on timeout. Without it, the signal's `TimeoutError` is thrown. */
   timeoutText?: string;
   signal?: AbortSignal;
@@ -44,20 +47,25 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 
 /** Returns the full response whatever its status. Throws on a network error, timeout or cancellation. */
 export async function httpRequest(url: string, options: HttpOptions = {}): Promise<HttpResponse> {
-  const timeout = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
-  const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
+  const { idleMs, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(new DOMException('Timed out', 'TimeoutError')), idleMs ?? timeoutMs);
+  const signal = options.signal ? AbortSignal.any([options.signal, timeout.signal]) : timeout.signal;
   try {
     const response = await openRequest(new URL(url), { ...options, signal });
+    if (idleMs) response.on('data', () => timer.refresh());
     return { status: response.statusCode ?? 0, headers: response.headers, text: await text(response) };
   } catch (error) {
-    const isTimedOut = timeout.aborted && signal.reason === timeout.reason;
+    const isTimedOut = timeout.signal.aborted && signal.reason === timeout.signal.reason;
     if (isTimedOut && options.timeoutText) throw new ZarnError(options.timeoutText, 'TIMEOUT', { cause: error });
     signal.throwIfAborted();
     throw error;
+  } finally {
+    clearTimeout(timer);
   }
 }
 
-export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'timeoutText' | 'body'> {
+export interface RequestOptions extends Omit<HttpOptions, 'timeoutMs' | 'idleMs' | 'timeoutText' | 'body'> {
   /** A stream isn't read until the connection is open, so it can still be retried over another route. */
   body?: string | Uint8Array | Readable;
 }

@@ -61,7 +61,7 @@ async function postJsonOnce(url: string, body: unknown, auth: MarketAuth, agent:
     headers: { 'content-type': 'application/json', ...buildMarketHeaders(auth) },
     body: JSON.stringify(body),
     agent,
-    timeoutMs: REQUEST_TIMEOUT_MS,
+    idleMs: REQUEST_TIMEOUT_MS,
     timeoutText: `${label}请求超时`,
   });
   if (status < 200 || status > 299) {
