@@ -25,11 +25,11 @@ export class ExpertCatalog {
     try {
       const { entries, isPartial } = await this.#query(false);
       // The window forgets the experts that a list lacks, so a page that failed or is empty keeps its cached entries.
-      if (isPartial || entries.length === 0) return dedupeExpertEntries([...entries, ...(await this.#load())]);
+      if (isPartial || entries.length === 0) return dedupeExpertEntries([...entries, ...(await this.cached())]);
       await this.#save(entries);
       return entries;
     } catch (error) {
-      const cached = await this.#load();
+      const cached = await this.cached();
       if (cached.length === 0) throw error;
       this.#log.warn(`[expert-repo] 云端专家目录拉取失败，使用缓存: ${formatError(error)}`);
       return cached;
@@ -57,7 +57,8 @@ export class ExpertCatalog {
     return { entries, isPartial };
   }
 
-  async #load(): Promise<ExpertCatalogEntry[]> {
+  /** The last good catalog, or an empty list. */
+  async cached(): Promise<ExpertCatalogEntry[]> {
     return itemsOf(await readJson(this.#file)).filter(
       ({ id }) => typeof id === 'string',
     ) as unknown as ExpertCatalogEntry[];

@@ -1,22 +1,32 @@
 import { HttpStatusError, type NetworkRoutes, httpRequest } from '#core/base';
 import { mapExpertRow } from '#core/frameworks';
-import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, idOf, itemsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import type { ExpertRecord } from '#shared/skills/experts';
 
-/** An installed package wins over its catalog entry, which only fills the gaps. */
+/** An installed package wins over its catalog entry, which fills the gaps: a package need not describe its expert. */
 export function mergeExperts(installed: Fields[], summaries: Fields[]): ExpertRecord[] {
-  const offered = summaries.map((row) => mapExpertRow({ ...row, source: 'repo' })).filter(({ id }) => id);
-  const experts = new Map(offered.map((expert) => [expert.id, expert]));
-  for (const local of installed.map(mapExpertRow)) {
-    const { categoryId = local.categoryId, avatar } = experts.get(local.id) ?? {};
-    experts.set(local.id, {
-      ...(categoryId && { categoryId }),
-      ...(avatar && !local.avatarPath && { avatar }),
-      ...local,
-    });
-  }
-  return [...experts.values()];
+  const rows = new Map(summaries.map((row) => [idOf(row.id), { ...row, source: 'repo' } as Fields]));
+  for (const local of installed) rows.set(idOf(local.id), fillGaps(local, rows.get(idOf(local.id))));
+  return [...rows.values()].map(mapExpertRow).filter(({ id }) => id);
+}
+
+function fillGaps(local: Fields, offered: Fields = {}): Fields {
+  const own = withoutBlanks(fieldsOf(local.metadata));
+  return {
+    ...offered,
+    ...withoutBlanks(local),
+    metadata: { ...fieldsOf(offered.metadata), ...own },
+    avatar_url: own.avatar ? undefined : offered.avatar_url,
+    available: true,
+    unavailable_reason: undefined,
+  };
+}
+
+function withoutBlanks(row: Fields): Fields {
+  const isBlank = (value: unknown) =>
+    value === undefined || value === null || (typeof value === 'string' && !value.trim()) || Object(value).length === 0;
+  return Object.fromEntries(Object.entries(row).filter(([, value]) => !isBlank(value)));
 }
 
 /** Lists the experts of a repository that the user chose in place of the built-in one. */

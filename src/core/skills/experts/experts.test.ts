@@ -6,7 +6,9 @@ import { AGENT_EXPERTS_DIR } from '#shared/agent/agent-files';
 import { COLUMN_QUERY_PATH, EXPERT_TEAM_PAGE_TYPE } from '#shared/skills/gallery';
 import { createUserFolder, writeFiles } from '../testing/user-folder.ts';
 import { ExpertCatalog } from './catalog-cache.ts';
-import { readLocalExpertAvatarDataUrl, readTeamMemberRoster } from './packages.ts';
+import { toRepoSummary } from './catalog.ts';
+import { mergeExperts } from './expert-list.ts';
+import { readInstalledExperts, readLocalExpertAvatarDataUrl, readTeamMemberRoster } from './packages.ts';
 
 function setUpCatalog() {
   const { user, log } = createUserFolder();
@@ -45,6 +47,30 @@ test('an expert beyond the first items of a column is found', async () => {
   const { catalog } = setUpCatalog();
   expect(await catalog.find('late')).toMatchObject({ type: 'agent' });
   expect(await catalog.find('gone')).toBeUndefined();
+});
+
+test('the catalog describes an installed expert whose package does not', async () => {
+  const { dir } = createUserFolder();
+  writeFiles(join(dir, AGENT_EXPERTS_DIR), {
+    'bare/manifest.json': '{}',
+    'own/manifest.json': '{"agentCard": {"name": "自带", "avatar": "a.png"}}',
+  });
+  const entry = {
+    type: 'agent' as const,
+    displayName: '编辑',
+    subTitle: '文字',
+    description: '改稿',
+    icon: 'https://h/a.png',
+    tags: ['稿'],
+    quickPrompts: ['改一改'],
+  };
+  const offered = ['bare', 'own', 'other'].map((id) => toRepoSummary({ id, ...entry }));
+  const known = { displayName: '编辑', profession: '文字', description: '改稿', quickPrompts: ['改一改'] };
+  const [bare, own, other] = mergeExperts(await readInstalledExperts(dir), offered);
+  expect(bare).toMatchObject({ ...known, source: 'local', available: true, avatar: 'https://h/a.png' });
+  expect(own).toMatchObject({ ...known, displayName: '自带', avatarPath: 'a.png' });
+  expect([bare?.unavailableReason, own?.avatar]).toEqual([undefined, undefined]);
+  expect(other).toMatchObject({ ...known, source: 'repo', available: false });
 });
 
 test('an avatar is read only from inside its package', async () => {

@@ -19,7 +19,7 @@ import {
 export interface ExpertHandlersDeps {
   user(): UserScope;
   gallery: Gallery;
-  catalog(): Pick<ExpertCatalog, 'list'>;
+  catalog(): Pick<ExpertCatalog, 'list' | 'cached'>;
   /** The address of an external repository, or an empty string. */
   readExpertRepoConfig(): Promise<string>;
   routes: NetworkRoutes;
@@ -28,15 +28,17 @@ export interface ExpertHandlersDeps {
 /** The operations that need no agent. */
 export function createExpertHandlers({ user, gallery, catalog, readExpertRepoConfig, routes }: ExpertHandlersDeps) {
   const workspaceDir = () => join(user().root, AGENT_WORKSPACE_DIR);
-  async function summaries() {
+  /** What the repository says about its experts. The installed ones can be described without asking it. */
+  async function summaries(source?: 'local') {
     const external = await readExpertRepoConfig();
-    return external ? queryExternalRepo(external, routes) : (await catalog().list()).map(toRepoSummary);
+    if (external) return source === 'local' ? [] : queryExternalRepo(external, routes);
+    return (await catalog()[source === 'local' ? 'cached' : 'list']()).map(toRepoSummary);
   }
   return {
     async list(source) {
-      const dir = workspaceDir();
-      const offered = source === 'local' ? [] : await forUser(summaries());
-      return mergeExperts(await readInstalledExperts(dir), offered);
+      const offered = await forUser(summaries(source));
+      const experts = mergeExperts(await readInstalledExperts(workspaceDir()), offered);
+      return source === 'local' ? experts.filter((expert) => expert.source === 'local') : experts;
     },
     localAvatar: (id, path, source) => readLocalExpertAvatarDataUrl(workspaceDir(), id, path, source),
     queryPage: () => forUser(queryExpertPage(gallery, EXPERT_PAGE_TYPE)),

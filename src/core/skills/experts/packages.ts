@@ -85,7 +85,7 @@ export async function readMemberAvatars(workspaceDir: string, teamId: string): P
   return avatars;
 }
 
-/** Describes the installed packages in the form of the repository's summaries. */
+/** Describes the installed packages in the form of the repository's summaries. What a package leaves out is undefined. */
 export async function readInstalledExperts(workspaceDir: string): Promise<Fields[]> {
   const root = join(workspaceDir, AGENT_EXPERTS_DIR);
   const rows = (await visibleFolders(root)).filter(isSafeId).map(async (id) => {
@@ -96,7 +96,7 @@ export async function readInstalledExperts(workspaceDir: string): Promise<Fields
     return {
       id,
       source: 'local',
-      type: manifest.type ?? (members.length > 0 ? 'team' : 'agent'),
+      type: manifest.type ?? (members.length > 0 ? 'team' : undefined),
       name: card.name ?? manifest.name,
       description: card.description ?? manifest.description,
       tags: manifest.tags,
