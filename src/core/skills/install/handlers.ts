@@ -6,7 +6,7 @@ import type { MarketSkillInstallInput, SkillRecord } from '#shared/skills/skills
 import type { Platform } from '#shell';
 import { builtinSkillSlugs } from '../builtin/manifest.ts';
 import { resolveDovrinSkillsDir } from '../folders.ts';
-import { scanInstalledSkills, setSkillEnabled, uninstallSkill } from './installed.ts';
+import { addFolderDetails, setSkillEnabled, uninstallSkill } from './installed.ts';
 import { type Downloader, installMarketSkill } from './market-install.ts';
 
 export interface InstallHandlersDeps {
@@ -62,14 +62,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
   }
 
   return {
-    /** The agent doesn't know which of the folders the core installed from the market. */
-    async list() {
-      const [skills, installed] = await Promise.all([listAgentSkills(), scanInstalledSkills(user().root)]);
-      const fromMarket = new Set(installed.filter(({ origin }) => origin?.source === 'market').map(({ slug }) => slug));
-      return skills.map((skill): SkillRecord =>
-        skill.source === 'local' && fromMarket.has(skill.slug ?? skill.id) ? { ...skill, source: 'market' } : skill,
-      );
-    },
+    list: async () => addFolderDetails(user().root, await listAgentSkills()),
 
     installMarketSkill(input) {
       const { root, signal } = user();

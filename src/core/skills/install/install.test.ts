@@ -9,7 +9,7 @@ import { verifyPackSignature } from '../packs/signature.ts';
 import { createWorkDir, sweepWorkDirs } from '../packs/unpack.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
 import { parseSkillFrontmatter } from './front-matter.ts';
-import { uninstallSkill } from './installed.ts';
+import { addFolderDetails, uninstallSkill } from './installed.ts';
 import { installLocalSkill, toSkillSlug } from './local-install.ts';
 import { type InstallHooks, installMarketSkill } from './market-install.ts';
 import { installSkillFromDir, sweepStaleSkillDirs } from './swap.ts';
@@ -169,6 +169,7 @@ describe('a local install', () => {
     ['...hidden', /^hidden$/],
     ['a..b', /^skill-[\da-f]{8}$/],
     ['日报', /^skill-[\da-f]{8}$/],
+    [`${'a'.repeat(99)}.b`, /^a{99}$/],
   ])('derives a slug from %s', (name, slug) => expect(toSkillSlug(name)).toMatch(slug));
 
   test.each([
@@ -178,6 +179,25 @@ describe('a local install', () => {
   ])('reads the front matter %j', (block, expected) => {
     expect(parseSkillFrontmatter(`\uFEFF\n---\n${block}\n---\n`)).toEqual(expected);
   });
+});
+
+test('a listed skill gets its owner and folder name even if the agent gives only its own name', async () => {
+  const { userRoot, skillsDir } = createUserFolder();
+  writeFiles(skillsDir, { 'web/SKILL.md': skillText('网页'), 'mine/SKILL.md': skillText('mine') });
+  await writeSkillOrigin(join(skillsDir, 'web'), { source: 'market' });
+  const flags = { enabled: true, ready: true, modelVisible: true, userInvocable: true, commandVisible: true };
+  const skills = ['网页', 'mine', 'elsewhere'].map((name) => ({
+    ...flags,
+    id: name,
+    name,
+    description: '',
+    source: 'local' as const,
+  }));
+  expect(await addFolderDetails(userRoot, skills)).toEqual([
+    { ...skills[0], slug: 'web', source: 'market' },
+    skills[1],
+    skills[2],
+  ]);
 });
 
 test('an uninstall finds the folder by name, spares built-in skills and leaves nothing to restore', async () => {

@@ -5,6 +5,7 @@ import { AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE } from '#shared/agent/agent-f
 import { SerialQueue } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { fieldsOf, textsOf } from '#shared/lib/fields';
+import type { SkillRecord } from '#shared/skills/skills';
 import { removeSkillsState } from '../builtin/skills-state.ts';
 import {
   SKILL_FILE,
@@ -46,8 +47,7 @@ export interface SkillStatus {
 export async function readSkillStatus(userRoot: string, slug: string): Promise<SkillStatus | undefined> {
   const dir = skillDir(userRoot, slug);
   if (!(await looksLikeSkillDir(dir))) return undefined;
-  const { readFrontmatter } = await import('./front-matter.ts');
-  const id = readFrontmatter(await readFile(join(dir, SKILL_FILE), 'utf8')).name ?? slug;
+  const id = await readName(userRoot, slug);
   const { disabled } = fieldsOf(await readJson(join(userRoot, AGENT_WORKSPACE_DIR, DISABLED_SKILLS_FILE)));
   return { dir, isEnabled: !textsOf(disabled).includes(id), isSigned: (await readSkillOrigin(dir))?.signed === true };
 }
@@ -76,15 +76,38 @@ export async function setSkillEnabled(userRoot: string, id: string, enabled: boo
   await writeSwitch(userRoot, id, enabled);
 }
 
+/**
+ * Adds what the agent doesn't know or may leave out: who owns a skill's folder, and the folder's name if it differs from
+ * the skill's own.
+ */
+export async function addFolderDetails(userRoot: string, skills: SkillRecord[]): Promise<SkillRecord[]> {
+  const installed = await scanInstalledSkills(userRoot);
+  const folders = new Map(installed.map((skill) => [skill.slug, skill]));
+  if (skills.some(({ id, slug = id }) => !folders.has(slug))) {
+    for (const skill of installed) {
+      const name = await readName(userRoot, skill.slug);
+      if (!folders.has(name)) folders.set(name, skill);
+    }
+  }
+  return skills.map((skill) => {
+    const folder = folders.get(skill.slug ?? skill.id);
+    if (!folder) return skill;
+    const source = skill.source === 'local' ? (folder.origin?.source ?? 'local') : skill.source;
+    return { ...skill, ...(folder.slug !== skill.name && { slug: folder.slug }), source };
+  });
+}
+
+async function readName(userRoot: string, slug: string): Promise<string> {
+  const { readFrontmatter } = await import('./front-matter.ts');
+  const content = await readFile(join(skillDir(userRoot, slug), SKILL_FILE), 'utf8').catch(() => '');
+  return readFrontmatter(content).name ?? slug;
+}
+
 /** An id is the name in "SKILL.md", which anyone may have written, so it is never joined to a path. */
 async function findSkills(userRoot: string, id: string): Promise<InstalledSkill[]> {
-  const { readFrontmatter } = await import('./front-matter.ts');
   const installed = await scanInstalledSkills(userRoot);
   const named: InstalledSkill[] = [];
-  for (const skill of installed) {
-    const content = await readFile(join(skillDir(userRoot, skill.slug), SKILL_FILE), 'utf8').catch(() => '');
-    if ((readFrontmatter(content).name ?? skill.slug) === id) named.push(skill);
-  }
+  for (const skill of installed) if ((await readName(userRoot, skill.slug)) === id) named.push(skill);
   const found = named.length > 0 ? named : installed.filter(({ slug }) => slug === id);
   if (found.length === 0) throw new ZarnError(`技能不存在: ${id}`, 'SKILL_NOT_FOUND');
   return found;

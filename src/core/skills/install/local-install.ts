@@ -44,6 +44,8 @@ export function toSkillSlug(raw: string): string {
     .replace(/\.zip$/i, '')
     .replace(/[^\w.-]+/g, '-')
     .replace(/^[._-]+|[._-]+$/g, '')
-    .slice(0, 100);
+    .slice(0, 100)
+    // The cut may have left a dot at the end, which no folder name on Windows can have.
+    .replace(/\.+$/, '');
   return slug && !slug.includes('..') ? slug : `skill-${sha256(name).slice(0, 8)}`;
 }
