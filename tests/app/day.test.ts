@@ -156,7 +156,7 @@ describe.runIf(canShowWindows)('a working day', () => {
     await fileCard(REPORT).waitFor();
   });
 
-  test('the next user finds nothing of all this, and the first one everything', async () => {
+  test('the next user finds nothing of all this', async () => {
     await switchToOtherUser();
     await searchFor('报告');
     await shown('没有找到相关的聊天记录');
@@ -170,7 +170,9 @@ describe.runIf(canShowWindows)('a working day', () => {
     await link('连接器').click();
     await connectorCard('字数统计').getByText('未连接').waitFor();
     expect(await page.getByRole('navigation', { name: '任务' }).getByRole('link').count()).toBe(0);
+  });
 
+  test('the first user finds everything again', async () => {
     await switchToOtherUser();
     await link(TASK).click();
     await fileCard(REPORT).waitFor();
