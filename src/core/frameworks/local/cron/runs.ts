@@ -25,6 +25,8 @@ import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 
 const SHOWN_RUNS = 20;
+/** The longest time that a run's final push may take to arrive. */
+const JUST_ENDED_MS = 5000;
 
 export interface ScheduledRunsDeps {
   rpc(): Promise<CronJobRpc>;
@@ -117,12 +119,13 @@ export class ScheduledRuns {
     const { content } = push;
     const { permissions, sessions, signal, sink, log, onChange } = this.#deps;
     if (signal.aborted) return;
-    const runId = this.#runIdOf(push);
+    const { runId, startedAt } = await this.#identify(push);
+    if (signal.aborted) return;
     const sessionId = push.sessionId ?? this.#live.get(runId)?.conversationId;
     // The run failed before it had a conversation, so it only appears in the run list.
     if (!sessionId || isInternalDovrinSessionId(sessionId)) return onChange();
     const turn = { conversationId: sessionId, runId };
-    const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt: Date.now(), text: '' };
+    const run = this.#live.get(runId) ?? { ...turn, jobId: push.jobId, startedAt, text: '' };
     if (isEnd) {
       this.#live.delete(runId);
       await permissions.end(runId);
@@ -201,10 +204,19 @@ export class ScheduledRuns {
     return known;
   }
 
-  /** A push without a run id refers to the job's current run. */
-  #runIdOf({ jobId, runId }: GatewayCronPush): string {
-    if (runId !== jobId) return runId;
-    return [...this.#live].find(([, run]) => run.jobId === jobId)?.[0] ?? randomUUID();
+  /** A push may lack the run's id, and a run's start may never have been pushed. Then the gateway's list knows both. */
+  async #identify({ jobId, runId, isPlaceholder }: GatewayCronPush): Promise<{ runId: string; startedAt: number }> {
+    const hasId = runId !== jobId;
+    const live = hasId ? this.#live.get(runId) : [...this.#live.values()].find((run) => run.jobId === jobId);
+    const now = Date.now();
+    if (live || (hasId && isPlaceholder)) return live ?? { runId, startedAt: now };
+    const rpc = await this.#deps.rpc().catch(() => undefined);
+    const runs = (await rpc?.listRuns?.().catch(() => undefined)) ?? [];
+    const isCurrent = ({ taskId, finishedAt = now }: CronRun) => taskId === jobId && now - finishedAt < JUST_ENDED_MS;
+    const [listed] = runs
+      .filter((run) => (hasId ? run.id === runId : isCurrent(run)))
+      .sort((a, b) => b.startedAt - a.startedAt);
+    return { runId: hasId ? runId : (listed?.id ?? randomUUID()), startedAt: listed?.startedAt ?? now };
   }
 }
 

@@ -179,6 +179,14 @@ test('a run fails even if the gateway gives neither a reason nor the conversatio
   expect(scheduling.facet.openTurns()).toEqual([]);
 });
 
+test('a run whose start and id were not pushed is found in the list of runs', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  push(id, id, 'success', '好');
+  await ended().toBe(1);
+  expect(await scheduling.transcripts('s1')).toMatchObject([{ runId: 'r1', startedAt: 1, assistantText: '好' }]);
+  expect(await scheduling.facet.listRuns(id)).toMatchObject([{ id: 'r1', sessionId: 's1' }]);
+});
+
 test('a live run ends when the gateway disconnects', async () => {
   const { id } = await scheduling.facet.create(TASK);
   push(id, 'r1', 'begins');
