@@ -8,12 +8,15 @@ import { type ConversationMode, type TopicScope, chatOf, modeOf, resolveRemoteTo
 
 /** The cloud may not have the topic yet when its first turn gives it a title. */
 const TITLE_RETRY_DELAYS_MS = [3000, 10_000, 25_000];
+const ECHO_MS = 10_000;
 
 /** Keeps the title and the permission profile of a conversation the same on all devices. */
 export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId: string) => void) {
   const { signal, log, deletedTopics, reports } = scope;
   /** The newest title push of each conversation. A retry of an older one would bring the old title back. */
   const titlePushes = new Map<string, symbol>();
+  /** When each permission mode was last sent, by topic and mode. */
+  const sentModes = new Map<string, number>();
 
   async function pushUpdateTopicTitle(id: string, newTitle: string, mode: ConversationMode): Promise<void> {
     const client = reports();
@@ -67,11 +70,17 @@ export function createTopicUpdates(scope: TopicScope, invalidateLookup: (convId:
       const client = reports();
       if (!client) return log.warn(`[topic-property-update] 不可用 conversationId=${id}`);
       const convId = resolveRemoteTopicConvId(scope, id, 'local');
+      const permissionMode = permissionProfileToTopicPropertyMode(profile);
+      sentModes.set(`${convId}/${permissionMode}`, Date.now());
       try {
-        await client.updateTopicProperty({ convId, permissionMode: permissionProfileToTopicPropertyMode(profile) });
+        await client.updateTopicProperty({ convId, permissionMode });
       } catch (error) {
         log.warn(`[topic-property-update] 失败 conversationId=${id}: ${formatError(error)}`);
       }
     },
+
+    /** Whether the cloud only repeats a mode sent from here, which the user may have changed again since. */
+    isPermissionEcho: (convId: string, mode: string): boolean =>
+      Date.now() - (sentModes.get(`${convId}/${mode}`) ?? -Infinity) < ECHO_MS,
   };
 }

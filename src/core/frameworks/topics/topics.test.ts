@@ -121,6 +121,13 @@ test('a title is retried until it arrives, unless a newer one replaces it', asyn
   expect(queries.updateTopicTitle.mock.calls.map(([{ title }]) => title)).toEqual(['旧', '新', '新', '新']);
 });
 
+test("the cloud's echo of a permission change is told apart from a change on the phone", async () => {
+  const { service } = await setUpService();
+  await service.topics.updateTopicProperty('mine', 'full_access');
+  const isEcho = (mode: string) => service.topics.isPermissionEcho('mine', mode);
+  expect([isEcho('full_access'), isEcho('auto_approve')]).toEqual([true, false]);
+});
+
 test("a phone's binding is removed only when a listing shows that its session is gone", async () => {
   const { service, local } = await setUpService();
   const unbindPhone = vi.fn();

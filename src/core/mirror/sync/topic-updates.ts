@@ -155,11 +155,11 @@ export class TopicUpdates {
   }
 
   async #applyToLocal({ conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
-    const { emit, allowsMobileConnect, permissionOf } = this.#deps;
-    const { interaction, permission_mode: mode } = update;
+    const { emit, topics, allowsMobileConnect, permissionOf } = this.#deps;
+    const { conv_id: convId, interaction, permission_mode: mode } = update;
     // The cloud has no name for the strictest profile, so an echo of it must not loosen it.
     const isNewMode = mode !== permissionProfileToTopicPropertyMode(permissionOf(conversation.id));
-    if (isTopicPermissionMode(mode) && isNewMode && allowsMobileConnect()) {
+    if (isTopicPermissionMode(mode) && isNewMode && allowsMobileConnect() && !topics.isPermissionEcho(convId, mode)) {
       emit({ type: 'permission-profile', conversationId: conversation.id, permissionProfile: mode });
     }
     if (!interaction) return undefined;
