@@ -10,6 +10,7 @@ export interface LegacyConnectors {
   login(id: string, credential?: string): Promise<ConnectorState>;
   unbind(id: string): Promise<ConnectorState>;
   setEnabled(id: string, enabled: boolean): Promise<ConnectorState>;
+  endSession(): void;
   resyncSkills(): void | Promise<void>;
   noteSkillUninstalled(name: string): void | Promise<void>;
   restoreDirectory(scope: string): ConnectorDirectory | undefined | Promise<ConnectorDirectory | undefined>;

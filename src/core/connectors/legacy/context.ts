@@ -5,6 +5,7 @@ import { CONNECTOR_CATALOG, getConnectorRuntimeSpec } from '#shared/connectors/c
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { LEGACY_CONNECTORS_DIR } from '#shared/connectors/folders';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { refuse } from '../errors.ts';
 import { type CommandRunner, spawnRunner } from './runner.ts';
@@ -40,7 +41,7 @@ export interface ConnectorServiceOptions {
   freeBytesAt?(folder: string): Promise<number>;
 }
 
-/** What the operations on built-in connectors share. */
+/** What the operations on built-in connectors share during one login session. */
 export class ServiceContext {
   readonly options: ConnectorServiceOptions;
   readonly log: ConnectorServiceOptions['logger'];
@@ -50,15 +51,28 @@ export class ServiceContext {
   readonly runner: CommandRunner;
   /** The pages on which running sign-ins wait, by connector. */
   readonly authorizationUrls = new Map<string, string>();
-  readonly listeners = new Set<() => void>();
+  readonly listeners: Set<() => void>;
+  readonly #ended = new AbortController();
 
-  constructor(options: ConnectorServiceOptions) {
+  constructor(options: ConnectorServiceOptions, listeners = new Set<() => void>()) {
     this.options = options;
+    this.listeners = listeners;
     this.log = options.logger;
     this.homeDir = options.homeDir ?? homedir();
     this.rootDir = join(options.dataDir, LEGACY_CONNECTORS_DIR);
     this.excludedIds = new Set(options.excludedConnectorIds);
-    this.runner = options.commandRunner ?? spawnRunner(options.platform);
+    const run = options.commandRunner ?? spawnRunner(options.platform);
+    this.runner = (executable, args, rest) => run(executable, args, { ...rest, signal: this.signal });
+  }
+
+  /** Aborts when the session ends. */
+  get signal(): AbortSignal {
+    return this.#ended.signal;
+  }
+
+  /** Ends the running commands, downloads and sign-ins, and lets no further one begin. */
+  end(): void {
+    this.#ended.abort(new ZarnError('登录会话已结束，请重新操作', 'CONNECTOR_SESSION_ENDED'));
   }
 
   /** The folder that holds the agent's skills folder. */

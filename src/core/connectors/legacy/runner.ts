@@ -12,6 +12,7 @@ export interface CommandOptions {
   env?: NodeJS.ProcessEnv;
   cwd?: string;
   stdinText?: string;
+  signal?: AbortSignal;
   onStdoutChunk?(text: string): void;
   onStderrChunk?(text: string): void;
   /** Set it to false for a tool that starts the user's browser as its child. */
@@ -19,7 +20,7 @@ export interface CommandOptions {
 }
 
 export interface CommandResult {
-  /** Null after a timeout, a failed start or a signal. */
+  /** Null after a timeout, an abort, a failed start or a signal. */
   code: number | null;
   stdout: string;
   stderr: string;
@@ -35,8 +36,9 @@ process.once('exit', () => running.forEach((child) => child.kill('SIGKILL')));
 export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'killTree'>): CommandRunner {
   return (executable, args, options) =>
     new Promise((resolve) => {
-      const { cwd, timeoutMs, killTreeOnTimeout = true } = options;
+      const { cwd, timeoutMs, killTreeOnTimeout = true, signal } = options;
       const output = { stdout: '', stderr: '' };
+      if (signal?.aborted) return resolve({ code: null, ...output });
       const env = withoutCoreSecrets(options.env);
       let child: ChildProcess;
       try {
@@ -49,6 +51,7 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
       const finish = (code: number | null) => {
         if (!running.delete(child)) return;
         clearTimeout(timer);
+        signal?.removeEventListener('abort', stop);
         resolve({ code, ...output });
       };
       const stop = () => {
@@ -57,6 +60,7 @@ export function spawnRunner(platform: Pick<Platform, 'childrenLeadGroups' | 'kil
         finish(null);
       };
       let timer = setTimeout(stop, timeoutMs);
+      signal?.addEventListener('abort', stop);
       const collect = (stream: keyof typeof output, text: string) => {
         if (!running.has(child)) return;
         output[stream] += text;

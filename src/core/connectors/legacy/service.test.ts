@@ -49,6 +49,30 @@ test("a user's own skill with the connector's prefix survives sync, unbind and r
   await expect(service.install('lark')).rejects.toThrow('云雀连接器已下架');
 });
 
+test("a sign-in ends with its user's session, and the next user doesn't join it", async () => {
+  define({ loginKind: 'cli', loginArgs: ['login'] });
+  const signals: AbortSignal[] = [];
+  const { service, dir, platform } = createTestService({
+    commandRunner: async (_program, args, { signal }) => {
+      if (args.includes('login')) {
+        signals.push(signal!);
+        await new Promise((resolve) => signal!.addEventListener('abort', resolve));
+      }
+      return { code: null, stdout: '', stderr: '' };
+    },
+  });
+  put(join(dir, 'resources/connectors/lark', platform.executable('lark')));
+  const first = service.login('lark').catch(() => 'ended');
+  await vi.waitUntil(() => signals.length === 1);
+  service.endSession();
+  expect(await first).toBe('ended');
+  const next = service.login('lark').catch(() => 'ended');
+  await vi.waitUntil(() => signals.length === 2);
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, false]);
+  service.endSession();
+  await next;
+});
+
 test('a skill that the user deleted stays away until the next install', async () => {
   const { service, skills, skillsDir } = setUp([
     'skills/a/SKILL.md',

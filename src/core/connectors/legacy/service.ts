@@ -15,7 +15,7 @@ type Pending = Map<string, Promise<ConnectorState>>;
 
 /** Manages the built-in connectors: vendors' command-line tools, each in a folder of its own. */
 export class ConnectorService {
-  protected readonly context: ServiceContext;
+  protected context: ServiceContext;
   readonly #pendingInstall: Pending = new Map();
   readonly #pendingLogin: Pending = new Map();
   readonly #pendingUnbind: Pending = new Map();
@@ -62,10 +62,19 @@ export class ConnectorService {
     return share(this.#pendingLogin, id, run, () => this.context.emitChanged());
   }
 
+  /** Runs to its end even if the user signs out, so that no credential is left. */
   async unbind(id: string): Promise<ConnectorState> {
     const definition = known(id);
-    const run = () => runUnbind(this.context, definition);
+    const run = () => runUnbind(this.#newContext(), definition);
     return share(this.#pendingUnbind, id, run, () => this.context.emitChanged());
+  }
+
+  /** Ends the installs and sign-ins of the user who leaves, which the next user would otherwise join. */
+  endSession(): void {
+    this.context.end();
+    this.context = this.#newContext();
+    this.#pendingInstall.clear();
+    this.#pendingLogin.clear();
   }
 
   resyncSkills(): Promise<void> {
@@ -78,6 +87,10 @@ export class ConnectorService {
 
   onChanged(listener: () => void): void {
     this.context.listeners.add(listener);
+  }
+
+  #newContext(): ServiceContext {
+    return new ServiceContext(this.context.options, this.context.listeners);
   }
 }
 
@@ -95,7 +108,7 @@ function share(pending: Pending, id: string, run: () => Promise<ConnectorState>,
   const shared =
     pending.get(id) ??
     run().finally(() => {
-      pending.delete(id);
+      if (pending.get(id) === shared) pending.delete(id);
       onSettled?.();
     });
   pending.set(id, shared);

@@ -132,12 +132,13 @@ export class ConnectorManager {
 
   /** Aborts all work of the login session and drops its caches and connections, without waiting. */
   invalidateSession(): void {
-    const { sessions, gate, packages, drivers, commands } = this.#context;
+    const { sessions, gate, packages, drivers, commands, legacy } = this.#context;
     sessions.end();
     gate.abortAll();
     packages.forget();
     drivers.closeAll();
     commands.closeBroker();
+    legacy.endSession();
   }
 
   onChanged(listener: () => void): () => void {

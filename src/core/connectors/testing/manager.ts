@@ -17,6 +17,7 @@ const NO_BUILT_INS: LegacyConnectors = {
   login: unknown,
   unbind: unknown,
   setEnabled: unknown,
+  endSession() {},
   resyncSkills() {},
   noteSkillUninstalled() {},
   restoreDirectory: () => undefined,

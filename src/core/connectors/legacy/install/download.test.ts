@@ -25,6 +25,6 @@ test('a server that stops in the middle of the body times out', async () => {
   onTestFinished(() => void server.close());
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  const download = downloadFileWithRedirects(`http://127.0.0.1:${port}`, target(), directRoutes, 200);
+  const download = downloadFileWithRedirects(`http://127.0.0.1:${port}`, target(), directRoutes, { idleMs: 200 });
   await expect(download).rejects.toThrow('下载超时');
 });

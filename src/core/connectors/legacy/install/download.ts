@@ -11,8 +11,8 @@ const headers = { 'user-agent': 'zarn-desktop-connector-installer' };
 
 export const ARCH_PLACEHOLDER = process.arch === 'arm64' ? 'arm64' : 'amd64';
 
-export function downloadFile({ options }: ServiceContext, url: string, file: string): Promise<void> {
-  return options.fileDownloader?.(url, file) ?? downloadFileWithRedirects(url, file, options.routes);
+export function downloadFile({ options, signal }: ServiceContext, url: string, file: string): Promise<void> {
+  return options.fileDownloader?.(url, file) ?? downloadFileWithRedirects(url, file, options.routes, { signal });
 }
 
 /** Accepts plain HTTP, because every caller checks a digest, but never a step down to it. */
@@ -20,10 +20,10 @@ export async function downloadFileWithRedirects(
   address: string,
   file: string,
   routes: Pick<NetworkRoutes, 'requestWithProxyFallback'>,
-  idleMs = IDLE_MS,
+  { idleMs = IDLE_MS, signal: ended }: { idleMs?: number; signal?: AbortSignal } = {},
 ): Promise<void> {
   const idle = new AbortController();
-  const { signal } = idle;
+  const signal = ended ? AbortSignal.any([idle.signal, ended]) : idle.signal;
   const timer = setTimeout(() => idle.abort(new Error('下载超时（60s 无响应）')), idleMs);
   async function* watched(body: AsyncIterable<Buffer>) {
     for await (const chunk of body) {

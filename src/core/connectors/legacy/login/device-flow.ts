@@ -18,6 +18,7 @@ export interface DeviceFlowInputs {
   openUrl(url: string): unknown;
   writeClipboard?(text: string): unknown;
   timeoutMs?: number;
+  signal?: AbortSignal;
   log?(line: string): void;
   sleep?: (ms: number) => Promise<void>;
 }
@@ -26,7 +27,7 @@ const seconds = (value: unknown, otherwise: number) => (typeof value === 'number
 
 /** Runs the device authorization grant (RFC 8628), and returns the access token. */
 export async function runGithubDeviceFlow(inputs: DeviceFlowInputs): Promise<string> {
-  const { clientId: client_id, timeoutMs = 600_000, sleep = delay } = inputs;
+  const { clientId: client_id, timeoutMs = 600_000, sleep = (ms) => delay(ms, inputs.signal) } = inputs;
   const grant = await postJson(inputs, '/login/device/code', { client_id, scope: GITHUB_SCOPES });
   const [device_code, userCode, page] = [grant.device_code, grant.user_code, grant.verification_uri].map((value) =>
     firstText(value),

@@ -19,7 +19,7 @@ export async function loginGithub(context: ServiceContext, spec: ConnectorRuntim
   if (result.code !== 0) refuse(`GitHub 凭证写入失败${errorTail(result)}`);
 }
 
-function fetchToken({ options, log }: ServiceContext, spec: ConnectorRuntimeSpec): Promise<string> {
+function fetchToken({ options, log, signal }: ServiceContext, spec: ConnectorRuntimeSpec): Promise<string> {
   const { github, routes } = options;
   return runGithubDeviceFlow({
     clientId: github?.clientId || refuse('尚未配置 GitHub 授权应用，暂时无法连接 GitHub，请联系管理员'),
@@ -32,6 +32,7 @@ function fetchToken({ options, log }: ServiceContext, spec: ConnectorRuntimeSpec
     openUrl: (url) => options.urlOpener(url),
     writeClipboard: async (text) => options.clipboardWriter?.(text),
     timeoutMs: spec.loginTimeoutMs,
+    signal,
     log: (line) => log.info(line),
   });
 }
