@@ -4,5 +4,4 @@ export const CLIENT = {
   redirectUri: 'http://127.0.0.1:28765/oauth2/callback',
   userScope: 'openid profile cloud',
   skillScope: 'openid skill',
-  platformAgentId: 'pelvodevu-agent',
 };

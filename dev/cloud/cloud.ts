@@ -112,7 +112,8 @@ function createRequestHandler(modules: CloudModule[]) {
 function addressesOn(port: number) {
   const host = `127.0.0.1:${port}`;
   const origins = { http: `http://${host}`, https: `https://${host}`, wss: `wss://${host}` };
-  const zone = merge(SERVICES.map((service) => service.addresses?.(origins))) as ZoneAddresses;
+  const urls = merge(SERVICES.map((service) => service.addresses?.(origins))) as ZoneAddresses;
+  const zone = { ...urls, platformAgentId: 'pelvodevu-agent' };
   return { ...CLIENT, zones: { prod: zone, green: zone, blue: zone } };
 }
 

@@ -2,6 +2,8 @@ import type { AccessZone } from '#shared/account/account';
 
 /** The cloud service URLs of one access zone. */
 export interface ZoneAddresses {
+  /** The id of this product in the zone's market, billing and cloud agent. */
+  platformAgentId: string;
   authorize: string;
   token: string;
   tokenInfo: string;
@@ -70,7 +72,6 @@ export interface ServiceAddresses {
   redirectUri: string;
   userScope: string;
   skillScope: string;
-  platformAgentId: string;
   /** Theme gateways of test environments, as "host" or "host:port", that may receive the access token too. */
   themeGatewayHosts?: string[];
   zones: Record<AccessZone, ZoneAddresses>;

@@ -21,7 +21,7 @@ export function createFeedback(deps: FeedbackFeatureDeps) {
   const feedback = new FeedbackService({
     ...deps,
     packDir: join(deps.dataDir, 'feedback'),
-    platformAgentId: services.platformAgentId,
+    platformAgentId: () => addresses().platformAgentId,
     baseUrl: () => addresses().feedback,
   });
   const complaints = new ComplainService({

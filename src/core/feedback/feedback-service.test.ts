@@ -47,7 +47,7 @@ beforeEach(async () => {
     },
     routes: directRoutes,
     appVersion: '1.0.0',
-    platformAgentId: 'platform',
+    platformAgentId: () => 'platform',
     baseUrl: () => origin,
   });
 });

@@ -31,7 +31,7 @@ export interface FeedbackDeps {
   account: MarketAccount;
   routes: NetworkRoutes;
   appVersion: string;
-  platformAgentId: string;
+  platformAgentId(): string;
   /** Base URL of the feedback service. */
   baseUrl(): string;
 }
@@ -56,7 +56,7 @@ export class FeedbackService implements AreaHandlers<'feedback'> {
     const pack = await this.#packLogs(submission);
     const attachments = this.#takeAttachments(submission);
     const feedback = {
-      ...buildFeedback(submission, content, platformAgentId),
+      ...buildFeedback(submission, content, platformAgentId()),
       ...(pack && { fileSha256: pack.fileSha256, logsLength: pack.logsLength }),
       ...(attachments.length > 0 && {
         attachmentRequireList: attachments.map(({ fileSha256, bytes }) => ({ fileSha256, fileLength: bytes.length })),

@@ -1,13 +1,6 @@
 import { join } from 'node:path';
 import type { CredentialLocker } from '#core/account';
-import {
-  type Feature,
-  type Logger,
-  type NetworkRoutes,
-  type ServiceAddresses,
-  type ZoneAddresses,
-  getDeviceInfo,
-} from '#core/base';
+import { type Feature, type Logger, type NetworkRoutes, type ZoneAddresses, getDeviceInfo } from '#core/base';
 import { e2aTransportMode, type Runtime } from '#core/runtime';
 import type { WorkspaceService } from '#core/workspaces';
 import { AGENT_SESSIONS_DIR, CRON_JOBS_FILE } from '#shared/agent/agent-files';
@@ -39,7 +32,6 @@ export interface FrameworksDeps
   appVersion: string;
   platform: Platform;
   routes: NetworkRoutes;
-  services: ServiceAddresses;
   account: Pick<CredentialLocker, 'ensure' | 'invalidate'>;
   addresses(): ZoneAddresses;
   safety: CloudSideDeps['safety'];
@@ -73,7 +65,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     credentialProvider: () => account.ensure(),
     deviceInfoProvider: () => getDeviceInfo(() => platform.machineId()),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
-    platformAgentId: () => deps.services.platformAgentId,
+    platformAgentId: () => deps.addresses().platformAgentId,
   });
   const getCloudState = () => ({ ready: cloudChatClient.getState().ready });
   const cloudConnection = new CloudConnection({

@@ -11,7 +11,14 @@ import { type Runtime, type RuntimeDeps, createRuntime } from './create-runtime.
 import { AppProxy } from './network/app-proxy.ts';
 import { installTestAgent, readTestRuns } from './testing/agent.ts';
 
-const zone = { modelQuery: '', skillApi: '', billing: { taskStatus: '' }, fileUpload: '', pluginChannel: '' };
+const zone = {
+  platformAgentId: '',
+  modelQuery: '',
+  skillApi: '',
+  billing: { taskStatus: '' },
+  fileUpload: '',
+  pluginChannel: '',
+};
 const zones = {
   prod: { ...zone, modelApi: 'https://models.test/v1' },
   green: { ...zone, modelApi: 'https://green.test/v1' },
@@ -43,7 +50,7 @@ beforeEach(async () => {
     platform,
     log,
     secrets,
-    services: { zones, platformAgentId: '' },
+    services: { zones },
     account: {
       ensure: async () => null,
       invalidate: async () => {},

@@ -52,7 +52,8 @@ const FILE_UPLOAD_PROXY_PIPE_BASE = 'pipe://upload';
 /** Kept short so that the application has exited before the user launches it again. */
 const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
 
-type RuntimeServices = AgentServices & Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay'>;
+type RuntimeServices = AgentServices &
+  Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay' | 'platformAgentId'>;
 
 export interface RuntimeDeps {
   dataDir: string;
@@ -63,7 +64,7 @@ export interface RuntimeDeps {
   platform: Platform;
   log: Logger;
   secrets: SecretStore;
-  services: { platformAgentId: string; zones: Record<AccessZone, RuntimeServices> };
+  services: { zones: Record<AccessZone, RuntimeServices> };
   account: CloudAccount;
   network: AppProxy;
   /** Reviews the agent's actions. If omitted, the agent doesn't report them. */
@@ -257,7 +258,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     gateways,
     account,
     routes: network,
-    market: () => ({ ...zone(), platformAgentId: services.platformAgentId }),
+    market: zone,
     agentConfig,
     agent: service,
     log,

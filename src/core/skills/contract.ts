@@ -1,5 +1,5 @@
 import type { MarketAccount } from '#core/account';
-import type { ServiceAddresses, ZoneAddresses } from '#core/base';
+import type { ZoneAddresses } from '#core/base';
 import type { AppProxy, Runtime } from '#core/runtime';
 import type { Broadcast } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
@@ -13,8 +13,7 @@ export interface SkillsDeps extends Pick<
   platform: Platform;
   account: MarketAccount;
   routes: AppProxy;
-  services: Pick<ServiceAddresses, 'platformAgentId'>;
-  addresses(): Pick<ZoneAddresses, 'market'>;
+  addresses(): Pick<ZoneAddresses, 'market' | 'platformAgentId'>;
   runtime: Pick<Runtime, 'provided' | 'service' | 'expertRepo'>;
   /** Safe mode runs no automatic updates and installs no dependencies. */
   isSafeMode: boolean;

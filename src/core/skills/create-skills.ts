@@ -9,13 +9,8 @@ type Handlers = SkillServices['handlers'];
 
 /** Skills, experts and the market. */
 export function createSkills(deps: SkillsDeps) {
-  const { account, routes, isSafeMode } = deps;
-  const gallery = new GalleryClient({
-    account,
-    routes,
-    agentId: deps.services.platformAgentId,
-    marketBaseUrl: () => deps.addresses().market,
-  });
+  const { isSafeMode } = deps;
+  const gallery = new GalleryClient(deps);
   const quit = new AbortController();
   let user: UserScope | undefined;
   let loading: Promise<SkillServices> | undefined;

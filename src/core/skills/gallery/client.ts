@@ -6,7 +6,7 @@ import {
   callWithMarketAuth,
   terminalInfo,
 } from '#core/account';
-import { HttpStatusError, type NetworkRoutes, httpRequest } from '#core/base';
+import { HttpStatusError, type NetworkRoutes, type ZoneAddresses, httpRequest } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
@@ -18,9 +18,8 @@ const RETRY_DELAY_MS = 500;
 export interface GalleryDeps {
   account: MarketAccount;
   routes: Pick<NetworkRoutes, 'requestWithProxyFallback'>;
-  /** Of the current access zone. */
-  marketBaseUrl(): string | undefined;
-  agentId: string;
+  /** Those of the current access zone. */
+  addresses(): Pick<ZoneAddresses, 'market' | 'platformAgentId'>;
 }
 
 export type Gallery = Pick<GalleryClient, 'postGalleryJson' | 'terminalInfo'>;
@@ -34,13 +33,13 @@ export class GalleryClient {
   }
 
   terminalInfo(): object {
-    return terminalInfo(this.#deps.agentId);
+    return terminalInfo(this.#deps.addresses().platformAgentId);
   }
 
   /** Retries once, except after an `HttpStatusError`. Error messages begin with `label`. */
   async postGalleryJson(path: string, body: unknown, label = '技能市场接口'): Promise<unknown> {
-    const { account, routes, marketBaseUrl } = this.#deps;
-    const base = marketBaseUrl();
+    const { account, routes, addresses } = this.#deps;
+    const base = addresses().market;
     if (!base) throw new ZarnError(`${label}未配置`, 'MARKET_NOT_CONFIGURED');
     const url = new URL(API_PREFIX + path, base).href;
     return callWithMarketAuth(account, (auth) =>
