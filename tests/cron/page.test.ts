@@ -154,6 +154,7 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
     expect(await editor().getByLabel('任务名称').inputValue()).toBe('喝水');
   };
   await startNewTask('喝水', '提醒我起来走走');
+  await page.mouse.click(5, 5);
   await editor().getByText('单次').click();
   await editor().getByLabel('日期').fill('2020-01-01');
   await expectRefusal('执行时间已过，请选择将来的时间');
