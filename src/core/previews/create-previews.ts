@@ -71,7 +71,10 @@ export function createPreviews(deps: PreviewsDeps) {
       const { signal } = (warming = new AbortController());
       warm(signal).catch((error: unknown) => signal.aborted || log.warn(`[office] 预热未启动: ${formatError(error)}`));
     },
-    leave: async () => stopDocxPreviewWarming(),
+    async leave() {
+      stopDocxPreviewWarming();
+      client.cancel();
+    },
   };
 
   const feature = {

@@ -30,6 +30,8 @@ export type OfficeWorkerRequest =
   | ConvertRequest
   | { type: 'sweep'; options: SweepOptions }
   | { type: 'pause'; paused: boolean }
+  /** Ends the running conversion and drops the waiting ones. */
+  | { type: 'cancel' }
   | { type: 'close' };
 
 /** Tells the core whether a process of the worker may still be running. */

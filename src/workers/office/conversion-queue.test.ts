@@ -13,8 +13,9 @@ beforeEach(() => {
   queue = new ConversionQueue({
     service: {
       cachedPdf: async ({ inputPath }) => ({ cached: PDF, broken: 'failed' as const })[inputPath],
-      convertOfficeToPdf({ inputPath }) {
+      convertOfficeToPdf({ inputPath }, signal) {
         events.push(`convert ${inputPath}`);
+        signal.addEventListener('abort', () => events.push(`abort ${inputPath}`));
         return new Promise((resolve, reject) => (running = { resolve, reject }));
       },
     },
@@ -58,13 +59,24 @@ test('sweeps go first, a preview overtakes pre-warming, and cached results never
   expect(await newEvents()).toEqual(['left running', 'failed 0']);
 });
 
+test('a cancellation ends the running conversion and drops the others, and later ones run', async () => {
+  ['a', 'b'].forEach((path, id) => ask(id, path));
+  expect(await newEvents()).toEqual(['convert a']);
+  ask(2, 'c');
+  queue.handle({ type: 'cancel' });
+  expect(await newEvents()).toEqual(['skipped 1', 'skipped 2', 'abort a']);
+  ask(3, 'b');
+  running.resolve();
+  expect(await newEvents()).toEqual(['failed 0', 'convert b']);
+});
+
 test('holds 40 tasks, and on close drops them and exits after the running one', async () => {
   for (let id = 0; id <= 40; id += 1) ask(id, `file${id}`);
   expect(await newEvents()).toEqual(['skipped 40', 'convert file0']);
   queue.handle({ type: 'close' });
   queue.handle({ type: 'pause', paused: false });
   ask(41, 'cached');
-  expect(await newEvents()).toEqual([]);
+  expect(await newEvents()).toEqual(['abort file0']);
   running.resolve();
   expect(await newEvents()).toEqual(['failed 0', 'exit']);
 });

@@ -35,6 +35,7 @@ export class ConversionQueue {
   #queue: Task[] = [];
   #sweeps: SweepOptions[] = [];
   #running = false;
+  #conversion: { task: Task; cancel: AbortController } | undefined;
   #paused = false;
 
   constructor(deps: QueueDeps) {
@@ -48,6 +49,7 @@ export class ConversionQueue {
   handle(request: OfficeWorkerRequest): void {
     if (this.#closing) return;
     if (request.type === 'close') return this.#close();
+    if (request.type === 'cancel') return this.#cancel();
     if (request.type === 'pause') this.#paused = request.paused;
     else if (request.type === 'sweep') this.#sweeps.push(request.options);
     else this.#accept(request);
@@ -61,6 +63,12 @@ export class ConversionQueue {
     this.#tasks.clear();
     this.#shutdown.abort();
     if (!this.#running) this.#deps.exit();
+  }
+
+  #cancel(): void {
+    this.#queue = [];
+    for (const task of this.#tasks.values()) if (task !== this.#conversion?.task) this.#finish(task, 'skipped');
+    this.#conversion?.cancel.abort();
   }
 
   #accept(request: ConvertRequest): void {
@@ -85,7 +93,8 @@ export class ConversionQueue {
       reporter.emit('warn', errorMessage(error));
       return 'failed' as const;
     });
-    if (this.#closing) return;
+    // It may have been cancelled meanwhile.
+    if (this.#tasks.get(task.key) !== task) return;
     if (cached === 'failed') return this.#finish(task, 'failed');
     if (cached) return this.#finish(task, 'hit', cached);
     this.#queue.push(task);
@@ -124,11 +133,15 @@ export class ConversionQueue {
     const report = reporter.reportOfficeOperation('task', key);
     reporter.emit('info', `task-start key=${key} priority=${request.priority}`);
     const startedAt = performance.now();
-    const pdf = await service.convertOfficeToPdf(request, this.#shutdown.signal).catch((error: unknown) => {
+    const cancel = new AbortController();
+    this.#conversion = { task, cancel };
+    const signal = AbortSignal.any([this.#shutdown.signal, cancel.signal]);
+    const pdf = await service.convertOfficeToPdf(request, signal).catch((error: unknown) => {
       if (error instanceof OfficeCleanupError) reporter.post({ type: 'cleanup-error', message: error.message });
       else reporter.emit('warn', errorMessage(error));
       return undefined;
     });
+    this.#conversion = undefined;
     const outcome = pdf?.length ? 'converted' : 'failed';
     const elapsedMs = Math.round(performance.now() - startedAt);
     this.#finish(task, outcome, pdf);

@@ -60,7 +60,7 @@ export class ConversionService {
     try {
       pdf = document && (await this.#convert(conversion, await makeSafeCopy(document), found, signal));
     } finally {
-      if (!pdf) cache.putFailure(conversion);
+      if (!pdf && !signal.aborted) cache.putFailure(conversion);
     }
     if (pdf) await cache.put(conversion, pdf).catch((error) => reporter.emit('warn', errorMessage(error)));
     return pdf;

@@ -79,6 +79,12 @@ export class OfficeConversionClient {
     if (isStuck) this.#setPaused(true, 'process-start-unconfirmed');
   }
 
+  /** Ends all conversions, for example those of a user who signs out. */
+  cancel(): void {
+    this.#settleAll('skipped');
+    this.#post({ type: 'cancel' });
+  }
+
   /** Rejects if a process of the worker may still be running. */
   close(): Promise<void> {
     return (this.#closing ??= this.#close());
