@@ -25,5 +25,11 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome120',
     chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      output: {
+        // One file for the first screen: the browser takes longer to request many small files than to run them.
+        codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] },
+      },
+    },
   },
 });
