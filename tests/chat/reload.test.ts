@@ -9,7 +9,8 @@ test.each([
   ['local', startTask],
   ['cloud', startCloudTask],
 ])('a reload during streaming shows a %s answer without gaps or duplicates', async (_name, start) => {
-  await start(page, '长答案');
+  // Even on a busy machine, the slow form is still running when the page has reloaded.
+  await start(page, '长答案 慢');
   const sections = async () => {
     const titles = await page.getByTestId('chat-answer').locator('h3').allTextContents();
     return titles.map((title) => Number.parseInt(title, 10));
