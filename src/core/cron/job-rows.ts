@@ -1,5 +1,5 @@
 import type { CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
-import { isFields, textOf } from '#shared/lib/fields';
+import { idOf, itemsOf, textOf } from '#shared/lib/fields';
 import { type CronJobMeta, NEW_JOB_META, clipCronTaskName, clipCronTaskPrompt, compactMeta } from './job-meta.ts';
 import { cronExprToSchedule, scheduleToCronExpr, toGatewayFiveFieldCron } from './schedules.ts';
 
@@ -39,8 +39,12 @@ export interface GatewayCronJobRow extends Record<string, unknown> {
 
 export type CronJobPatch = Partial<Omit<GatewayCronJobRow, 'id'>>;
 
-export function isGatewayCronJobRow(value: unknown): value is GatewayCronJobRow {
-  return isFields(value) && textOf(value.id) !== undefined;
+/** Returns the rows that have an id. The gateway may count its jobs instead of naming them. */
+export function gatewayCronJobRows(values: unknown): GatewayCronJobRow[] {
+  return itemsOf(values).flatMap((row) => {
+    const id = idOf(row.id);
+    return id ? [{ ...row, id }] : [];
+  });
 }
 
 export function isUserCronJob(row: GatewayCronJobRow): boolean {

@@ -1,7 +1,7 @@
 import { readTextFile, writeFileAtomic } from '#core/base';
 import { SerialQueue } from '#shared/lib/async';
-import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
-import { type GatewayCronJobRow, isGatewayCronJobRow } from '../job-rows.ts';
+import { type Fields, fieldsOf, idOf, itemsOf } from '#shared/lib/fields';
+import { type GatewayCronJobRow, gatewayCronJobRows } from '../job-rows.ts';
 
 interface JobTable {
   version: number;
@@ -20,7 +20,7 @@ export class CronJobFileStore {
   }
 
   list(): Promise<GatewayCronJobRow[]> {
-    return this.#queue.run(async () => (await this.#read()).jobs.filter(isGatewayCronJobRow));
+    return this.#queue.run(async () => gatewayCronJobRows((await this.#read()).jobs));
   }
 
   async get(id: string): Promise<GatewayCronJobRow | undefined> {
@@ -31,9 +31,10 @@ export class CronJobFileStore {
   upsert(job: GatewayCronJobRow): Promise<GatewayCronJobRow> {
     return this.#queue.run(async () => {
       const { version, jobs } = await this.#read();
-      const index = jobs.findIndex(({ id }) => id === job.id);
+      const index = jobs.findIndex(({ id }) => idOf(id) === job.id);
       const row = { ...jobs[index], ...job, updated_at: Date.now() / 1000 };
-      await this.#write({ version, jobs: index < 0 ? [...jobs, row] : jobs.with(index, row) });
+      const stored = { ...row, id: jobs[index]?.id ?? job.id };
+      await this.#write({ version, jobs: index < 0 ? [...jobs, stored] : jobs.with(index, stored) });
       return row;
     });
   }
@@ -42,7 +43,7 @@ export class CronJobFileStore {
   delete(id: string): Promise<boolean> {
     return this.#queue.run(async () => {
       const { version, jobs } = await this.#read();
-      const kept = jobs.filter((job) => job.id !== id);
+      const kept = jobs.filter((job) => idOf(job.id) !== id);
       if (kept.length < jobs.length) await this.#write({ version, jobs: kept });
       return kept.length < jobs.length;
     });

@@ -1,5 +1,5 @@
 import { readTextFile } from '#core/base';
-import { type GatewayCronJobRow, isGatewayCronJobRow } from '#core/cron';
+import { type GatewayCronJobRow, gatewayCronJobRows } from '#core/cron';
 import type { Conversation } from '#shared/chat/chat';
 import { fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -13,7 +13,7 @@ type SidebarSessions = ReadonlyMap<string, string | undefined>;
 export async function readCronJobsFile(path: string): Promise<GatewayCronJobRow[]> {
   const content = parseJson((await readTextFile(path).catch(() => undefined)) ?? '');
   const jobs = Array.isArray(content) ? content : fieldsOf(content).jobs;
-  return Array.isArray(jobs) ? jobs.filter(isGatewayCronJobRow) : [];
+  return gatewayCronJobRows(jobs);
 }
 
 /** A conversation counts as updated when its task last ran. Returns the same array if nothing changed. */

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -276,6 +276,13 @@ test('without a gateway, the desktop parks, bills, fires and records a job, and 
   await expect.poll(() => scheduling.facet.list()).toEqual([]);
   expect(await scheduling.facet.listRuns()).toMatchObject([{ status: 'success', summary: '写好了', taskName: '周报' }]);
   expect(await scheduling.followupContext('created')).toMatch(/任务名称：周报[^]*写好了$/);
+});
+
+test('a job with a number as its id is found, and keeps the number in the table', async () => {
+  scheduling = new Scheduling({ ...deps, createCronRpc: undefined });
+  await writeFile(deps.cronJobsPath, JSON.stringify({ jobs: [null, { id: 7, name: '旧', cron_expr: '0 9 * * *' }] }));
+  expect(await scheduling.facet.update('7', { name: '新' })).toMatchObject({ id: '7', name: '新' });
+  expect(JSON.parse(await readFile(deps.cronJobsPath, 'utf8'))).toMatchObject({ jobs: [{ id: 7, name: '新' }] });
 });
 
 test('a run that the desktop fired and lost track of is closed', async () => {

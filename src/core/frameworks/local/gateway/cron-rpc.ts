@@ -1,10 +1,10 @@
-import { type CronJobPatch, type CronJobRpc, type GatewayCronJobRow, isGatewayCronJobRow, pointsOf } from '#core/cron';
+import { type CronJobPatch, type CronJobRpc, type GatewayCronJobRow, gatewayCronJobRows, pointsOf } from '#core/cron';
 import type { GatewayWebEndpoint } from '#core/runtime';
 import type { FileBlock } from '#shared/chat/chat';
 import type { CronRun } from '#shared/cron/cron';
 import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
-import { type Fields, isFields, itemsOf, textOf } from '#shared/lib/fields';
+import { type Fields, idOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import { mapChatFileEntry } from '../records/records.ts';
 import { GatewayWebClient, type GatewayEvent, type GatewayWebEvents } from './web-client.ts';
@@ -22,13 +22,13 @@ export class GatewayCronJobRpc implements CronJobRpc {
 
   async list(): Promise<GatewayCronJobRow[]> {
     const { jobs } = await this.#requestWithRetry('cron.job.list');
-    return Array.isArray(jobs) ? jobs.filter(isGatewayCronJobRow) : [];
+    return gatewayCronJobRows(jobs);
   }
 
   async get(id: string): Promise<GatewayCronJobRow | undefined> {
     try {
       const { job } = await this.#requestWithRetry('cron.job.get', { id });
-      return isGatewayCronJobRow(job) ? job : undefined;
+      return gatewayCronJobRows([job])[0];
     } catch (error) {
       if (errorCode(error)?.includes('NOT_FOUND')) return undefined;
       throw error;
@@ -60,7 +60,7 @@ export class GatewayCronJobRpc implements CronJobRpc {
   /** Returns the runs of all jobs. */
   async listRuns(): Promise<CronRun[]> {
     const { runs } = await this.#requestWithRetry('cron.run.list');
-    return itemsOf(runs) as object[] as CronRun[];
+    return itemsOf(runs).map((run) => ({ ...run, taskId: idOf(run.taskId) ?? '' }) as CronRun);
   }
 
   /** Calls any other gateway method. */
@@ -88,8 +88,9 @@ function isDisconnectError(error: unknown): boolean {
 }
 
 function jobOf(method: string, { job }: Fields): GatewayCronJobRow {
-  if (!isGatewayCronJobRow(job)) throw new FrameworkError(`${method} 未返回任务`, 'CRON_RPC_FAILED');
-  return job;
+  const [row] = gatewayCronJobRows([job]);
+  if (!row) throw new FrameworkError(`${method} 未返回任务`, 'CRON_RPC_FAILED');
+  return row;
 }
 
 /** Tries each endpoint in order, with retries. Rejects as soon as the signal aborts. */
@@ -141,7 +142,7 @@ export interface GatewayCronPush {
 export function parseGatewayCronPush({ event, payload }: GatewayEvent): GatewayCronPush | undefined {
   const { cron } = payload;
   if ((event !== 'chat.final' && event !== 'chat.file') || !isFields(cron)) return undefined;
-  const jobId = textOf(typeof cron.job_id === 'number' ? String(cron.job_id) : cron.job_id);
+  const jobId = idOf(cron.job_id);
   if (!jobId) return undefined;
   return {
     jobId,
