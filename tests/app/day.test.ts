@@ -102,7 +102,9 @@ describe.runIf(canShowWindows)('a working day', () => {
     await wordPane(page).getByRole('button', { name: '评论' }).click();
     await page.getByRole('textbox', { name: '修改意见' }).fill('写得具体一些');
     await page.keyboard.press('Enter');
-    await ask(page, '改写成「下面是各地区的」');
+    await page.locator('[data-testid="composer-input"]:focus').waitFor();
+    await page.keyboard.insertText('改写成「下面是各地区的」');
+    await page.keyboard.press('Enter');
     await approve(page);
     await inDocument('下面是各地区的数据。').waitFor();
     await finished();

@@ -10,6 +10,7 @@ import { Button } from '../../ui/button.tsx';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { TextArea } from '../../ui/text-field.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
+import { focusComposer } from '../editing-surface.tsx';
 import { positionFor } from './position.ts';
 import { type CommentAnchor, type CommentRequest, useCommentRequest } from './request.ts';
 import styles from './element-comment.module.css';
@@ -53,6 +54,8 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
     registerElementPayload(element.tabId, element);
     useAppStore.getState().addComposerElement(composerDraftKey(conversationId), element);
     close();
+    // The user goes on with the message that the element has joined.
+    focusComposer();
   }
 
   function onKeyDown(event: KeyboardEvent): void {
