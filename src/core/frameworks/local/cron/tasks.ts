@@ -84,13 +84,14 @@ export class ScheduledTasks {
 
   async update(id: string, patch: CronTaskPatch): Promise<CronTask> {
     const rpc = await this.#deps.rpc();
-    await this.#requireJob(rpc, id);
+    const { scope, source, enabled, schedule } = patch;
+    const { expired, delete_after_run: isOneTime } = await this.#requireJob(rpc, id);
+    // It would stay off, because only a new schedule revives it.
+    if (enabled && !schedule && expired && isOneTime) {
+      throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
+    }
     const row = await rpc.update(id, toCronJobPatch(patch));
-    const { scope, source, enabled } = patch;
-    const task = await this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
-    // An expired job stays off, however often it is switched on.
-    if (enabled && row.expired === true) throw new ZarnError(ONCE_SCHEDULE_PAST_MESSAGE, ONCE_SCHEDULE_PAST_CODE);
-    return task;
+    return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
   /** Keeps the task's meta, folder, conversation and past runs. */
