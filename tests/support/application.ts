@@ -40,6 +40,10 @@ export class TestComputer {
     return this.#process!.pid!;
   }
 
+  get hasExited(): boolean {
+    return this.#process!.exitCode !== null || this.#process!.signalCode !== null;
+  }
+
   /** Call once the window has closed, so that `attach` waits for the next one. */
   async forgetWindow(): Promise<void> {
     await rm(join(this.profileDir, 'DevToolsActivePort'), { force: true });
