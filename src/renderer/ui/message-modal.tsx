@@ -15,8 +15,6 @@ interface MessageModalProps {
   error?: string;
   /** The dialog can't be closed while busy. */
   busy?: boolean;
-  /** A click outside doesn't close the dialog. */
-  isForm?: boolean;
   onClose?(): void;
 }
 
@@ -30,11 +28,10 @@ export function MessageModal({
   buttons,
   error,
   busy,
-  isForm,
   onClose,
 }: MessageModalProps) {
   return (
-    <ModalShell width={width} label={label} isForm={isForm} onClose={() => !busy && onClose?.()}>
+    <ModalShell width={width} label={label} onClose={() => !busy && onClose?.()}>
       <div className={styles.message}>
         <h2 className={styles.title}>
           {icon}

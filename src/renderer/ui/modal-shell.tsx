@@ -10,16 +10,14 @@ interface ModalShellProps {
   label?: string;
   /** At the top, a dialog whose height changes keeps its first line in place. */
   placement?: 'top';
-  /** A click outside a form doesn't close it, because that would lose the input. */
-  isForm?: boolean;
   /** Covers other dialogs, and blurs the window. */
   raised?: boolean;
 }
 
 /** A modal dialog that traps the focus. */
-export function ModalShell({ children, onClose, width, label, placement, isForm, raised }: ModalShellProps) {
+export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
   return (
-    <Dialog.Root open disablePointerDismissal={isForm} onOpenChange={(open) => !open && onClose()}>
+    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Viewport className={styles.backdrop} data-placement={placement} data-raised={raised}>
           <Dialog.Popup className={styles.card} style={{ width }} aria-label={label}>

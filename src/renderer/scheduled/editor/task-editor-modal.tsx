@@ -42,7 +42,8 @@ interface TaskEditorProps {
 
 export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorProps) {
   const flavour = scope === 'cloud-pc' ? 'cloud' : 'local';
-  const [name, setName] = useState(stripCronScheduleNameSuffix(task?.name ?? ''));
+  const savedName = stripCronScheduleNameSuffix(task?.name ?? '');
+  const [name, setName] = useState(savedName);
   const [prompt, setPrompt] = useState(task?.prompt ?? '');
   const [initialForm] = useState<ScheduleForm>(() =>
     task ? scheduleToForm(task.schedule, flavour) : { kind: 'daily', time: nextHalfHourClock() },
@@ -55,6 +56,9 @@ export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorPro
   const id = useId();
   // The form can't hold every schedule, so it replaces the task's own only once the user has changed it.
   const keptSchedule = form === initialForm ? task?.schedule : undefined;
+
+  // Escape or a click outside must not lose the input.
+  const isUntouched = form === initialForm && name === savedName && prompt === (task?.prompt ?? '');
 
   async function submit(): Promise<void> {
     if (isSaving.current) return;
@@ -92,8 +96,7 @@ export function TaskEditorModal({ task, scope, onSaved, onClose }: TaskEditorPro
       width={560}
       error={error}
       busy={saving}
-      isForm
-      onClose={onClose}
+      onClose={() => isUntouched && onClose()}
       buttons={
         <>
           <Button disabled={saving} onClick={onClose}>
