@@ -1,6 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { uidToKey } from '#core/base';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney } from '../support/journey.ts';
 import { ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
@@ -89,6 +92,20 @@ test('a deleted turn and a permission mode reach the desktop', async () => {
   await page.getByTestId('composer-permission').filter({ hasText: '完全访问' }).waitFor();
   await page.reload();
   await expect.poll(questions, WAIT).toEqual(['留下的一问']);
+});
+
+test('a permission mode chosen on the phone is saved while no window listens', async () => {
+  await startTask(page, '另一个任务');
+  await desktopSays('已完成');
+  await expect.poll(() => topicNamed('另一个任务')?.interactions[0]?.finish_time, WAIT).toBeDefined();
+  const debug = await page.context().newCDPSession(page);
+  await debug.send('Debugger.enable');
+  await debug.send('Debugger.pause');
+  const { conv_id } = topicNamed('另一个任务');
+  cloud().topics.setPermissionMode(UID, conv_id, 'full_access');
+  const limits = join(computer.dataDir, 'pelvoDevuDebug/users', uidToKey(UID), 'permission-limits.json');
+  await expect.poll(() => readFile(limits, 'utf8').catch(() => ''), WAIT).toContain(`"${conv_id}":"full_access"`);
+  await debug.detach();
 });
 
 test('a cloud topic of the phone appears on the desktop with its answer', async () => {
