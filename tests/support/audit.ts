@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import axeCore from 'axe-core';
 import { expect } from 'vitest';
 import { page } from './journey.ts';
@@ -25,6 +26,7 @@ async function findViolations({ theme, foreign }: { theme: string; foreign: stri
 /**
  * Checks what is on screen in both themes. The test goes on after a violation, so that one run lists them all.
  * `foreign` holds selectors of ready-made components, whose markup is not ours to mend.
+ * `ZARN_SCREENSHOTS` names a folder for a picture of each screen in each theme.
  */
 export async function audit(screen: string, foreign: string[] = [], target = page): Promise<void> {
   // The content security policy forbids script tags, but does not apply to evaluated code.
@@ -32,7 +34,10 @@ export async function audit(screen: string, foreign: string[] = [], target = pag
   for (const theme of ['dark', 'light'] as const) {
     // Any page but the app's follows the system's theme.
     if (target !== page) await target.emulateMedia({ colorScheme: theme });
-    expect.soft(await target.evaluate(findViolations, { theme, foreign }), `${screen}, ${theme}`).toEqual([]);
+    const violations = await target.evaluate(findViolations, { theme, foreign });
+    const folder = process.env.ZARN_SCREENSHOTS;
+    if (folder) await target.screenshot({ path: join(folder, `${screen} ${theme}.png`) });
+    expect.soft(violations, `${screen}, ${theme}`).toEqual([]);
   }
 }
 
