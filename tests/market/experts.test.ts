@@ -55,6 +55,10 @@ test('an expert is installed and summoned, and answers until they are dismissed'
   await expect.poll(() => input().textContent()).toBe('帮我改一改这篇稿子');
   await chip().filter({ hasText: '文字编辑' }).waitFor();
 
+  await chip().locator('img').waitFor();
+  // Full-size avatars would soon fill the page's storage.
+  expect(await page.evaluate(() => localStorage.getItem('zarn.experts-snapshot')?.length)).toBeLessThan(50_000);
+
   await replaceText('自述');
   await page.keyboard.press('Enter');
   await answer('我是文字编辑').waitFor();

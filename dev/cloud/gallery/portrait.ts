@@ -1,6 +1,8 @@
 import { crc32, deflateSync } from 'node:zlib';
 
 const SIZE = 96;
+/** Pictures from a camera or a drawing program are larger than what they show. */
+const METADATA = Buffer.alloc(100_000);
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 
 /** A PNG of a white figure on the given colour, such as "3566e8". */
@@ -14,6 +16,7 @@ export function portrait(colour: string): Buffer {
   return Buffer.concat([
     PNG_SIGNATURE,
     chunk('IHDR', Buffer.concat([uint32(SIZE), uint32(SIZE), eightBitRgb])),
+    chunk('eXIf', METADATA),
     chunk('IDAT', deflateSync(Buffer.from(rows.join(''), 'hex'))),
     chunk('IEND', Buffer.alloc(0)),
   ]);

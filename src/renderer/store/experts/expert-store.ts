@@ -16,6 +16,7 @@ import {
   readStoredExperts,
   type StoredExperts,
 } from './expert-storage.ts';
+import { smallAvatar } from './small-avatar.ts';
 
 const RECENTS_PERSIST_CAP = 20;
 const PAGE_COLUMNS_TTL_MS = 5 * 60_000;
@@ -113,7 +114,11 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
       writeStored(windowStorage, PENDING_SUMMON_KEY, { uid: userSwitch.lastUid, expert, prompt });
     }
 
-    const withAvatars = (experts: ExpertRecord[]) => resolveLocalExpertAvatars(experts, zarn.experts.localAvatar);
+    const withAvatars = (experts: ExpertRecord[]) =>
+      resolveLocalExpertAvatars(experts, async (expertId, avatarPath) => {
+        const image = await zarn.experts.localAvatar(expertId, avatarPath);
+        return image && smallAvatar(image);
+      });
 
     function takeList(experts: ExpertRecord[]): void {
       const { pendingExpert, pendingTeams, recentExpertIds, summonedExperts } = get();
