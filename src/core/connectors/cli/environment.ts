@@ -15,6 +15,10 @@ const INHERITED_ENV = new Set([
   'TZ',
   'NUMBER_OF_PROCESSORS',
   'PROCESSOR_ARCHITECTURE',
+  'HTTP_PROXY',
+  'HTTPS_PROXY',
+  'ALL_PROXY',
+  'NO_PROXY',
 ]);
 
 /** These make a program load code that its package's signature doesn't cover. */

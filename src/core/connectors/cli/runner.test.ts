@@ -16,7 +16,7 @@ const FLOOD = `const more = () => process.stdout.write('x'.repeat(65536), more);
 
 test.each([
   ['hangs', '', 'PROCESS_TIMEOUT'],
-  ['floods its output', FLOOD, 'PROCESS_TIMEOUT'],
+  ['floods its output', FLOOD, 'PROCESS_OUTPUT_FLOOD'],
   ['exits while its child holds the output', 'process.exit()', 'PROCESS_TIMEOUT'],
   ['is cancelled', '', 'PROCESS_ABORTED'],
 ])('a program that %s is ended with its children', async (_title, script, code) => {
@@ -27,10 +27,11 @@ test.each([
   const [timeOut] = timers.mock.calls.find(([, ms]) => ms === 654_321)!;
   timers.mockRestore();
   const pids = await vi.waitFor(() => JSON.parse(readFileSync(join(cwd, 'pids'), 'utf8')) as number[], 30_000);
-  expect(platform.isAlive(pids[1]!)).toBe(true);
+  // A flood ends the program without any other cause, perhaps already.
+  if (code !== 'PROCESS_OUTPUT_FLOOD') expect(platform.isAlive(pids[1]!)).toBe(true);
 
   if (code === 'PROCESS_ABORTED') cancel.abort();
-  else timeOut();
+  if (code === 'PROCESS_TIMEOUT') timeOut();
   await expect(running).rejects.toMatchObject({ code });
   expect(pids.filter((pid) => platform.isAlive(pid))).toEqual([]);
 });

@@ -11,6 +11,8 @@ const MIB = 1024 * 1024;
 const DEFAULT_TIMEOUT_MS = 90_000;
 const MAX_TIMEOUT_MS = 900_000;
 const MAX_ANNOUNCEMENTS = 32;
+/** Output over the budget is dropped. A program that writes this much is out of control, and is ended. */
+const FLOOD_BYTES = 64 * MIB;
 
 export type ProcessControl = Pick<Platform, 'childrenLeadGroups' | 'killTree'>;
 
@@ -39,6 +41,7 @@ export interface ConnectorProcessResult {
 
 const aborted = () => new ConnectorProcessError('连接器命令已取消', 'PROCESS_ABORTED');
 const timedOut = () => new ConnectorProcessError('连接器命令执行超时', 'PROCESS_TIMEOUT');
+const flooding = () => new ConnectorProcessError('连接器命令输出过多，已终止', 'PROCESS_OUTPUT_FLOOD');
 const notStarted = (cause: unknown) =>
   new ConnectorProcessError('连接器程序无法启动', 'PROCESS_START_FAILED', { cause });
 
@@ -74,9 +77,15 @@ export async function runConnectorProcess(
   const budget = { bytesLeft: maxOutputBytes, isExceeded: false };
   const onLine = (line: string) => (stopped ? undefined : announce(line));
   const [stdout, stderr] = [new CapturedOutput(budget, onLine), new CapturedOutput(budget, onLine)];
+  let received = 0;
+  const writeTo = (output: CapturedOutput) => (chunk: Buffer) => {
+    received += chunk.length;
+    if (received > FLOOD_BYTES) stop(flooding());
+    output.write(chunk);
+  };
   // A start that fails for want of file handles leaves the streams unset.
-  child.stdout?.on('data', (chunk: Buffer) => stdout.write(chunk));
-  child.stderr?.on('data', (chunk: Buffer) => stderr.write(chunk));
+  child.stdout?.on('data', writeTo(stdout));
+  child.stderr?.on('data', writeTo(stderr));
   child.stdin?.on('error', () => undefined).end(stdin);
 
   await closed;

@@ -149,14 +149,34 @@ test('a resync binds a connector whose program is still signed in', async () => 
 test.each([
   ['tool.cjs', '连接器安装文件完整性校验失败'],
   ['extra.cjs', '连接器安装文件与完整签名清单不一致'],
-])('a change of %s after the install is never run, and withdraws the connector', async (file, message) => {
-  const { install, call, entry, base } = setUpManager();
+])('a change of %s after the install is never run, and a new install repairs it', async (file, message) => {
+  const { manager, install, call, entry, base } = setUpManager();
   const { id } = await install(TEXT_TOOLS);
   expect(await call(id, 'count', 'abc')).toMatchObject({ exitCode: 0 });
   expect(entry(id)?.health).toBe('ready');
   appendFileSync(join(base, 'packages', entry(id)!.directory, file), ' ');
   await expect(call(id, 'count', 'abc')).rejects.toThrow(message);
   expect(entry(id)).toMatchObject({ bound: false, health: 'error' });
+  expect(await manager.install(id)).toMatchObject({ bound: true });
+  expect(await call(id, 'count', 'abc')).toMatchObject({ exitCode: 0 });
+});
+
+test('a package whose description was damaged is listed as faulty, and can be unbound and updated', async () => {
+  const { manager, install, offer, entry, base, skills } = setUpManager();
+  await install(MAIL);
+  await manager.login('mail', key('x'));
+  manager.invalidateSession();
+  const damage = () => appendFileSync(join(base, 'packages', entry('mail')!.directory, 'connector.json'), ' ');
+  damage();
+  expect(await manager.list()).toMatchObject([{ bound: false, health: 'error' }]);
+  await offer('mail', release(MAIL, 2));
+  // Nothing shows any more which service the sign-in was for.
+  expect(await manager.install('mail')).toMatchObject({ packageVersion: '2.0.0', bound: false });
+  expect(await manager.login('mail', key('x'))).toMatchObject({ bound: true });
+  expect([await manager.list(), skills()]).toMatchObject([[{ bound: true }], { 'connector-mail-usage': '2.0.0' }]);
+  damage();
+  expect(await manager.unbind('mail')).toMatchObject({ bound: false });
+  expect(skills()).toEqual({});
 });
 
 test.runIf(process.platform !== 'win32')('an unreadable file fails the call but keeps the sign-in', async () => {

@@ -81,6 +81,18 @@ export class Packages {
     return entry && this.read(session, id, packageDirectory(session, entry.directory), signal);
   }
 
+  /** Like `active`, but if files were changed on disk, the package's signed description is enough. */
+  async described(session: ConnectorSession, id: string, signal?: AbortSignal): Promise<Descriptor | undefined> {
+    try {
+      return await this.active(session, id, signal);
+    } catch (error) {
+      this.#sessions.assert(session, signal);
+      const entry = readRegistry(session).get(id);
+      if (isReadFailure(error) || !entry) throw error;
+      return this.descriptor(session, id, entry);
+    }
+  }
+
   async read(session: ConnectorSession, id: string, folder: string, signal?: AbortSignal): Promise<Descriptor> {
     const pack = await readPreparedPackageV2(folder, id, this.verification(signal));
     this.#sessions.assert(session, signal);
@@ -96,11 +108,9 @@ export class Packages {
   ): Promise<Descriptor | undefined> {
     const isBuiltIn = !isCloudPackageRequiredConnectorId(id) && getConnectorDef(id) !== undefined;
     if (!isUpdate) {
-      const prepared = this.prepared.get(id);
-      if (prepared) return this.read(session, id, prepared.directory, signal);
-      const active = await this.active(session, id, signal);
-      if (active) return this.#remember(active);
-      const isLegacy = isBuiltIn && (await this.#legacy.getState(id)).installed;
+      const present = await this.#present(session, id, signal);
+      if (present) return this.#remember(present);
+      const isLegacy = isBuiltIn && !readRegistry(session).has(id) && (await this.#legacy.getState(id)).installed;
       this.#sessions.assert(session, signal);
       if (isLegacy) return undefined;
     }
@@ -117,6 +127,19 @@ export class Packages {
       return this.#remember(pack);
     } finally {
       release();
+    }
+  }
+
+  /** Returns undefined also for a version that was changed on disk, so that an install downloads it again. */
+  async #present(session: ConnectorSession, id: string, signal: AbortSignal): Promise<Descriptor | undefined> {
+    const prepared = this.prepared.get(id);
+    try {
+      return await (prepared ? this.read(session, id, prepared.directory, signal) : this.active(session, id, signal));
+    } catch (error) {
+      this.#sessions.assert(session, signal);
+      if (isReadFailure(error)) throw error;
+      this.prepared.delete(id);
+      return undefined;
     }
   }
 
@@ -145,7 +168,10 @@ export class Packages {
   }
 
   #remember(pack: Descriptor): Descriptor {
-    this.prepared.set(pack.manifest.id, pack);
+    const { id } = pack.manifest;
+    this.prepared.set(id, pack);
+    // The folder may have been repaired since it was last read.
+    this.#descriptors.delete(id);
     return pack;
   }
 }

@@ -21,9 +21,12 @@ export function install(
     await commands.ensureBroker(session);
     sessions.assert(session, signal);
 
-    const previous = readRegistry(session).get(id);
+    const old = await packages.described(session, id, signal);
+    // If the old version can't even be described, nothing shows that the sign-in was given to the same service.
+    const withKnownSignIn = (entry: ConnectorRegistryEntry | undefined) =>
+      entry && { ...entry, bound: entry.bound && old !== undefined };
+    const previous = withKnownSignIn(readRegistry(session).get(id));
     assertSameProfileSchema(previous, pack);
-    const old = await packages.active(session, id, signal);
     assertAuthorizationCompatible(previous, old, pack);
     if (previous?.bound && old?.directory !== pack.directory && isCliPackage(pack)) {
       await programs.assertCliStatus(session, pack, signal);
@@ -33,7 +36,7 @@ export function install(
       pack,
       old,
       signal,
-      entry: (current) => installedEntry(session, pack, current),
+      entry: (current) => installedEntry(session, pack, withKnownSignIn(current)),
     });
     await drivers.retire(id, pack.digest);
     commands.writeCliNames(session);

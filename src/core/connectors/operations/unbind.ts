@@ -27,13 +27,15 @@ export async function unbind(context: ManagerContext, id: string): Promise<Conne
     if (!entry)
       return isCloudPackageRequiredConnectorId(id) ? { id, installed: false, bound: false } : legacy.unbind(id);
 
-    const pack = await packages.active(session, id).catch(() => undefined);
+    const described = await packages.described(session, id).catch(() => undefined);
     sessions.assert(session);
-    if (pack) {
-      await removeSkills(session, pack);
-      await sessions.updateEntry(session, id, () => ({ removedSkills: pack.manifest.skills }));
+    if (described) {
+      await removeSkills(session, described);
+      await sessions.updateEntry(session, id, () => ({ removedSkills: described.manifest.skills }));
     }
     await drivers.revoke(id);
+    // The program of a package that was changed on disk is not run.
+    const pack = described && (await packages.active(session, id).catch(() => undefined));
     if (pack && isCliPackage(pack) && pack.config.lifecycle.logout) {
       const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
       await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);

@@ -1,5 +1,6 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isReadFailure } from '../errors.ts';
 import { lstatIfPresent, safeAncestors } from '../package/files.ts';
 import { type ConnectorPackageDescriptor, isCliPackage, readPreparedPackageV2 } from '../package/read.ts';
 import {
@@ -46,6 +47,8 @@ export async function preparePackageV2(
       // An archive made on Windows has no mode bits.
       if (isCliPackage(pack)) await chmod(join(stage, pack.config.runtime.entry), 0o755);
       await mkdir(dirname(directory), { recursive: true });
+      // Something is there only if it was changed on disk.
+      await removeDirectory(directory);
       await publishDirectory(stage, directory, options);
       return { ...pack, directory };
     } finally {
@@ -53,14 +56,22 @@ export async function preparePackageV2(
     }
   }
 
+  /** Returns undefined if the version isn't in the store, or was changed there. */
+  async function readPublished(): Promise<ConnectorPackageDescriptor | undefined> {
+    if (!(await lstatIfPresent(directory))) return undefined;
+    return readPreparedPackageV2(directory, id, options).catch((error: unknown) => {
+      options.signal?.throwIfAborted();
+      if (isReadFailure(error)) throw error;
+      return undefined;
+    });
+  }
+
   return locked(packagesRoot, async () => {
     options.signal?.throwIfAborted();
     await safeAncestors(directory);
     const trust = await readTrust(trustFile);
     assertReleaseProgress(trust, release, releaseDigest);
-    const pack = (await lstatIfPresent(directory))
-      ? await readPreparedPackageV2(directory, id, options)
-      : await unpack();
+    const pack = (await readPublished()) ?? (await unpack());
     atomicJson(trustFile, advanceTrust(trust, release, releaseDigest));
     return pack;
   });

@@ -78,6 +78,14 @@ test('a refused refresh opens the browser only in an interactive connect', async
   expect(names()).not.toContain('/register');
 });
 
+test('a failing token server does not count as a refusal, so the sign-in is kept', async () => {
+  const { driver, replies } = await setUp({});
+  replies['/token'] = status(503);
+  await expect(driver.connect()).rejects.toMatchObject({ code: 'MCP_HTTP_ERROR', status: 503 });
+  replies['/token'] = json(TOKENS);
+  await driver.connect();
+});
+
 test.each<[string, string, Reply]>([
   [
     'initialize',

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
-import { errorCode } from '#shared/lib/errors';
 import { fieldsOf, textsOf } from '#shared/lib/fields';
-import type { McpOAuthSettings, McpOAuthState } from '../../collaborators.ts';
+import { ConnectorMcpError, type McpOAuthSettings, type McpOAuthState } from '../../collaborators.ts';
 import { fail } from '../errors.ts';
 import { DEFAULT_TIMEOUT_MS } from '../operations.ts';
 import { type McpSettings, secret } from '../settings.ts';
@@ -50,7 +49,7 @@ export class Authorizer {
     const metadata = (this.#metadata ??= await this.#server.discover(challenge, signal));
     if (this.#state && !isSameIssuer(this.#state.issuer, metadata.issuer)) this.#state = undefined;
     signal.throwIfAborted();
-    if (await this.#refresh(metadata)) return;
+    if (await this.#refresh(metadata, interactive)) return;
     if (!interactive) fail('AUTH_REQUIRED');
 
     const { callbackPort, callbackTimeoutMs = CALLBACK_TIMEOUT_MS, clientId } = this.#oauth;
@@ -68,7 +67,7 @@ export class Authorizer {
    * Resolves to false if there is no refresh token or the server refuses it. The caller can't abort it: the server
    * withdraws the old token when it receives the request, so losing the reply would lose the sign-in.
    */
-  async #refresh(metadata: OAuthMetadata): Promise<boolean> {
+  async #refresh(metadata: OAuthMetadata, interactive: boolean): Promise<boolean> {
     const state = this.#state;
     if (!state?.refreshToken || !this.#hasScopes(state)) return false;
     const grant = { grant_type: 'refresh_token', refresh_token: state.refreshToken };
@@ -76,8 +75,11 @@ export class Authorizer {
       await this.#save(await this.#server.token(metadata, state, grant, AbortSignal.timeout(DEFAULT_TIMEOUT_MS)));
       return true;
     } catch (error) {
-      if (errorCode(error) === 'AUTH_REQUIRED') return false;
-      throw error;
+      if (!(error instanceof ConnectorMcpError) || error.code !== 'AUTH_REQUIRED') throw error;
+      // An outage is no refusal: the refresh token stays valid, and the connector must not be signed out for it.
+      const { status = 0 } = error;
+      if (!interactive && (status >= 500 || status === 429)) fail('MCP_HTTP_ERROR', { status });
+      return false;
     }
   }
 
