@@ -4,6 +4,7 @@ import { signIn } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 import { measureAnswerCheck } from './answer-check.ts';
 import { measureArtifacts } from './artifacts.ts';
+import { measureAtRest } from './at-rest.ts';
 import { measureBridge } from './bridge.ts';
 import { measureBrowser } from './browser.ts';
 import { measureCloudStore } from './cloud-store.ts';
@@ -29,12 +30,15 @@ import { measureSlideEditor } from './slide-editor.ts';
 import { measureSlides } from './slides.ts';
 import { measureStart } from './start.ts';
 import { formatTable } from './table.ts';
+import { measureTurnMemory } from './turn-memory.ts';
 import { measureWordTyping } from './word-typing.ts';
 import { measureWorkbook } from './workbook.ts';
 
 /** Keyed by the name used on the command line. */
 const MEASURES: Record<string, Measure> = {
   start: measureStart,
+  'at-rest': measureAtRest,
+  'turn-memory': measureTurnMemory,
   bridge: measureBridge,
   'long-answer': measureLongAnswer,
   'answer-check': measureAnswerCheck,

@@ -3,7 +3,7 @@ import type { TestComputer } from '../support/application.ts';
 /** One row of the results table. */
 export interface Row {
   what: string;
-  unit: 'ms' | 'µs' | 'MB';
+  unit: 'ms' | 'µs' | 'MB' | '%';
   /** One value per run. The table shows the median. */
   figures: number[];
   /** Describes the baseline: the minimum cost on this machine, measured alternately with the figures. */

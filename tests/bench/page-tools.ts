@@ -23,7 +23,12 @@ interface Reply {
 
 /** Attaches a minimal DevTools client to a newly started browser. Playwright would distort the measurements. */
 export async function attachToPage(profileDir: string): Promise<PageTools> {
-  const socket = new WebSocket(await pageAddress(profileDir));
+  return attachTo(await pageAddress(profileDir));
+}
+
+/** Attaches to a page or to the inspector of a Node process. */
+export async function attachTo(address: string): Promise<PageTools> {
+  const socket = new WebSocket(address);
   await once(socket, 'open');
   const calls = new Map<number, (reply: Reply) => void>();
   let lastId = 0;

@@ -25,11 +25,16 @@ function cells({ what, unit, figures, floor, floors, aim }: Row): string[] {
       : [`< ${aim.figure} ${unit}`, figure < aim.figure];
   return [
     what,
-    `${figure.toFixed(0)} ${unit}`,
-    `${least.toFixed(0)} ${unit}`,
+    amount(figure, unit),
+    amount(least, unit),
     floor,
     `${ratio.toFixed(2)} ×`,
     text,
     isReached ? 'ok' : 'missed',
   ];
+}
+
+/** Percentages and small sizes need a decimal to be compared with their aim. */
+function amount(value: number, unit: Row['unit']): string {
+  return `${value.toFixed(value < 10 && (unit === '%' || unit === 'MB') ? 1 : 0)} ${unit}`;
 }

@@ -15,6 +15,8 @@ export interface OpenWindow {
   page: PageTools;
   /** Epoch milliseconds at which the window became usable. */
   usableAt: number;
+  /** The process that started the others: the core, or the browser of an empty page. */
+  pid: number;
   close(): Promise<void>;
 }
 
@@ -25,7 +27,7 @@ export async function openApplication(computer: TestComputer, env?: NodeJS.Proce
   await computer.launch(env);
   const page = await attachToPage(computer.profileDir);
   const usableAt = await page.timeWhen(`document.activeElement?.dataset.testid === 'composer-input'`);
-  return { page, usableAt, close: () => computer.stop() };
+  return { page, usableAt, pid: computer.pid, close: () => computer.stop() };
 }
 
 /** Baseline window: the same browser and settings with an empty page. The page may open WebSockets to its origin. */
@@ -55,6 +57,7 @@ export async function openEmptyPage(
   return {
     page,
     usableAt,
+    pid: browser.pid!,
     async close() {
       await browser.end();
       server.closeAllConnections();

@@ -1,0 +1,90 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { delay } from '#shared/lib/async';
+import type { TestComputer } from '../support/application.ts';
+import type { Row } from './measure.ts';
+import { type PageTools, attachTo } from './page-tools.ts';
+import { AGENT_IS_READY, openApplication } from './windows.ts';
+
+const FIRST = 100;
+const LAST = 1000;
+const TURNS_PER_TASK = 50;
+/** Lets reports and saves of the last turns finish. */
+const SETTLE_MS = 5_000;
+
+/** Measures what the core keeps in memory of turns that have ended. */
+export async function measureTurnMemory(computer: TestComputer): Promise<Row[]> {
+  const { control } = computer.development.cloud;
+  const { points } = control;
+  control.points = 1_000_000;
+  const inspectPort = await findFreePort();
+  const { page, close } = await openApplication(computer, { NODE_OPTIONS: `--inspect-port=${inspectPort}` });
+  await page.timeWhen(AGENT_IS_READY);
+  // The core opens its inspector on this signal.
+  process.kill(computer.pid, 'SIGUSR1');
+  const core = await attachToCore(inspectPort);
+
+  await runTurns(page, FIRST);
+  const before = await heapMegabytes(core);
+  await runTurns(page, LAST - FIRST);
+  const after = await heapMegabytes(core);
+  await close();
+  control.points = points;
+  return [
+    {
+      what: `The core's heap: growth from turn ${FIRST} to ${LAST}`,
+      unit: 'MB',
+      figures: [after - before],
+      floor: 'its size before',
+      floors: [before],
+      aim: { figure: 2 },
+    },
+  ];
+}
+
+async function runTurns(page: PageTools, count: number): Promise<void> {
+  await page.evaluate(`(async () => {
+    let conversationId;
+    for (let turn = 0; turn < ${count}; turn++) {
+      if (turn % ${TURNS_PER_TASK} === 0) {
+        conversationId = (await zarn.chat.createConversation('任务', undefined, 'devu')).id;
+      }
+      const ended = new Promise((resolve) => {
+        const stop = zarn.chat.onStream((event) => {
+          if (event.conversationId !== conversationId || !['done', 'error', 'aborted'].includes(event.type)) return;
+          stop();
+          resolve();
+        });
+      });
+      await zarn.chat.send(conversationId, '你好 ' + turn, { permissionProfile: 'default' });
+      await ended;
+    }
+  })()`);
+}
+
+async function heapMegabytes(core: PageTools): Promise<number> {
+  await delay(SETTLE_MS);
+  // What only weak references and finalizers hold needs a second pass.
+  for (let pass = 0; pass < 2; pass += 1) await core.send('HeapProfiler.collectGarbage');
+  return (await core.send('Runtime.getHeapUsage')).usedSize / 1024 ** 2;
+}
+
+async function attachToCore(port: number): Promise<PageTools> {
+  for (;;) {
+    const targets = await fetch(`http://127.0.0.1:${port}/json/list`)
+      .then((reply) => reply.json())
+      .catch(() => []);
+    const [core] = targets as { webSocketDebuggerUrl: string }[];
+    if (core) return attachTo(core.webSocketDebuggerUrl);
+    await delay(50);
+  }
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
