@@ -2,6 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import type { PreviewSheet, PreviewWorkbook } from '#shared/workbook/preview-model';
 import { clusteredCategoryBand, formatChartDataLabel } from './chart/geometry.ts';
+import { placedPoints } from './chart/plot.ts';
 import { WorkbookChart } from './chart/workbook-chart.tsx';
 import { axisIndexAtOffset, buildAxisMetrics } from './grid/axis.ts';
 import { computeOverflowWidth, drawingStyle } from './grid/geometry.ts';
@@ -108,4 +109,43 @@ test.each(['line', 'scatter', 'pie', 'bar', 'column'] as const)('a %s chart draw
       );
     }
   }
+});
+
+test('stacked bars stand on each other, and negative ones hang below', () => {
+  const chart = {
+    id: 'c',
+    anchor: ANCHOR,
+    type: 'column' as const,
+    legendPosition: 'none' as const,
+    colors: [],
+    series: [
+      [3, -2],
+      [1, 6],
+      [4, -2],
+    ].map((values) => ({ values, categories: [] })),
+  };
+  const ends = (stacking?: 'values' | 'percent') =>
+    placedPoints({ ...chart, stacking }).map((points) => points.map(({ from, to }) => [from, to]));
+  expect(ends('values')).toEqual([
+    [
+      [0, 3],
+      [0, -2],
+    ],
+    [
+      [3, 4],
+      [0, 6],
+    ],
+    [
+      [4, 8],
+      [-2, -4],
+    ],
+  ]);
+  expect(ends('percent')[2]).toEqual([
+    [50, 100],
+    [-20, -40],
+  ]);
+  expect(ends()[2]).toEqual([
+    [0, 4],
+    [0, -2],
+  ]);
 });

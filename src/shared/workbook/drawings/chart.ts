@@ -86,6 +86,8 @@ function readSetting(chart: Chart, name: string, { val, barDir }: XmlAttributes)
   chart.type = CHART_TYPES.get(name) ?? chart.type;
   const flag = LABEL_FLAG_ELEMENTS.get(name);
   if (name === 'barChart' || name === 'barDir') chart.type = (barDir ?? val) === 'bar' ? 'bar' : 'column';
+  else if (name === 'grouping' && val === 'stacked') chart.stacking = 'values';
+  else if (name === 'grouping' && val === 'percentStacked') chart.stacking = 'percent';
   else if (name === 'legendPos') chart.legendPosition = LEGEND_POSITIONS.get(val) ?? 'none';
   else if (name === 'delete' && isXmlTrue(val)) delete chart.dataLabels;
   else if (flag && !isXmlFalse(val)) chart.dataLabels = { ...chart.dataLabels, [flag]: true };

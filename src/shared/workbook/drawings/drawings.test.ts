@@ -32,10 +32,12 @@ test('series read from cells keep their positions and stop at the used range', a
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';
-  const settings = '<barDir val="bar"/><showVal/><showPercent val="0"/><legendPos val="tr"/>';
+  const settings =
+    '<barDir val="bar"/><grouping val="percentStacked"/><showVal/><showPercent val="0"/><legendPos val="tr"/>';
   const chart = parseChart(chartOf('barChart', '', `<ser>${color}<val>${points}</val></ser>`, settings), []);
   expect(chart).toEqual({
     type: 'bar',
+    stacking: 'percent',
     legendPosition: 'none',
     dataLabels: { showValue: true },
     colors: [],

@@ -43,6 +43,8 @@ export interface SheetChartModel {
   anchor: DrawingAnchor;
   /** "bar" is horizontal and "column" is vertical. */
   type: 'line' | 'scatter' | 'pie' | 'bar' | 'column';
+  /** The bars of a category stand on each other, for "percent" as parts of 100%. */
+  stacking?: 'values' | 'percent';
   title?: string;
   categoryAxisTitle?: string;
   valueAxisTitle?: string;

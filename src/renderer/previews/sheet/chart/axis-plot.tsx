@@ -10,13 +10,14 @@ import {
   type PreviewChart,
   fitText,
   isPlottable,
+  isStacked,
+  placedPoints,
   seriesColor,
-  seriesPoints,
   textWidth,
   valueAxis,
 } from './plot.ts';
 
-type Point = ReturnType<typeof seriesPoints>[number];
+type Point = ReturnType<typeof placedPoints>[number][number];
 type Frame = ReturnType<typeof buildFrame>;
 
 /** More labels than this in one series can't be read. */
@@ -66,13 +67,14 @@ export function AxisPlot({ chart, box }: { chart: PreviewChart; box: Box }) {
 
 function buildFrame(chart: PreviewChart, box: Box) {
   const isHorizontal = chart.type === 'bar';
-  const points = chart.series.map(seriesPoints);
+  const points = placedPoints(chart);
+  const hasStacks = isStacked(chart);
   const count = Math.max(1, ...chart.series.flatMap(({ values, categories }) => [values.length, categories.length]));
   const named = chart.series.find(({ categories }) => categories.length)?.categories;
   const names = Array.from({ length: count }, (_, index) => (named ? (named[index] ?? '') : String(index + 1)));
   const widest = (labels: string[]) => labels.reduce((width, label) => Math.max(width, textWidth(label)), 0);
   const values = valueAxis(
-    points.flat().map(({ value }) => value),
+    points.flat().map(({ to }) => to),
     true,
   );
   const xOf = ({ category, index }: Point) => (isPlottable(Number(category)) ? Number(category) : index + 1);
@@ -110,7 +112,8 @@ function buildFrame(chart: PreviewChart, box: Box) {
         ? []
         : { at: categoryAt(index), label: fitText(name, isHorizontal ? labelWidth : band * every - 4) },
     );
-  const valueTicks = values.ticks.map(({ value, label }) => ({ at: valueAt(value), label }));
+  const unit = hasStacks && chart.stacking === 'percent' ? '%' : '';
+  const valueTicks = values.ticks.map(({ value, label }) => ({ at: valueAt(value), label: label + unit }));
   return {
     area,
     isHorizontal,
@@ -122,7 +125,13 @@ function buildFrame(chart: PreviewChart, box: Box) {
     valueAt,
     pointAt: (point: Point) => (xValues ? xAt(xOf(point)) : categoryAt(point.index)),
     bandAt: (point: Point, series: number) =>
-      clusteredCategoryBand(point.index, count, series, points.length, ...categoryRange),
+      clusteredCategoryBand(
+        point.index,
+        count,
+        hasStacks ? 0 : series,
+        hasStacks ? 1 : points.length,
+        ...categoryRange,
+      ),
   };
 }
 
@@ -130,14 +139,15 @@ function Series({ chart, frame, index }: { chart: PreviewChart; frame: Frame; in
   const points = frame.points[index]!;
   const color = seriesColor(chart, index);
   const hasBars = chart.type === 'bar' || chart.type === 'column';
-  const zero = frame.valueAt(0);
   const marks = points.map((point) => {
-    const end = frame.valueAt(point.value);
+    const [base, end] = [frame.valueAt(point.from), frame.valueAt(point.to)];
     if (!hasBars) return { point, x: frame.pointAt(point), y: end, path: '' };
     const { start, size } = frame.bandAt(point, index);
+    // A label stands at the end of its bar, or inside it if another one follows.
+    const label = isStacked(chart) ? (base + end) / 2 : end;
     return frame.isHorizontal
-      ? { point, x: end, y: start + size / 2, path: `M${zero} ${start}H${end}v${size}H${zero}Z` }
-      : { point, x: start + size / 2, y: end, path: `M${start} ${zero}V${end}h${size}V${zero}Z` };
+      ? { point, x: label, y: start + size / 2, path: `M${base} ${start}H${end}v${size}H${base}Z` }
+      : { point, x: start + size / 2, y: label, path: `M${start} ${base}V${end}h${size}V${base}Z` };
   });
   const { dataLabels } = chart;
   const total = points.reduce((sum, { value }) => sum + value, 0);

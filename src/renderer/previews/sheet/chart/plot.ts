@@ -42,6 +42,33 @@ export function seriesPoints({ values, categories }: ChartSeries) {
   );
 }
 
+export const isStacked = ({ type, stacking }: PreviewChart) => !!stacking && (type === 'bar' || type === 'column');
+
+type Point = ReturnType<typeof seriesPoints>[number];
+
+/** Returns the points of each series, with the two values between which its bar is drawn. */
+export function placedPoints(chart: PreviewChart): (Point & { from: number; to: number })[][] {
+  const all = chart.series.map(seriesPoints);
+  if (!isStacked(chart)) {
+    return all.map((points) => points.map((point) => ({ ...point, from: 0, to: point.value })));
+  }
+  const totals = new Map<number, number>();
+  for (const { index, value } of all.flat()) totals.set(index, (totals.get(index) ?? 0) + Math.abs(value));
+  // Negative values are stacked downwards.
+  const ends = new Map<string, number>();
+  return all.map((points) =>
+    points.map((point) => {
+      const stack = `${point.index}:${point.value < 0}`;
+      const from = ends.get(stack) ?? 0;
+      const size = chart.stacking === 'percent' ? (point.value / (totals.get(point.index) || 1)) * 100 : point.value;
+      // A sum of 100.00000000000001% would add a tick to the axis.
+      const to = Number((from + size).toPrecision(12));
+      ends.set(stack, to);
+      return { ...point, from, to };
+    }),
+  );
+}
+
 /** Returns an axis with round ticks that covers the values and, if asked, zero. */
 export function valueAxis(values: number[], includeZero: boolean) {
   const start = includeZero ? 0 : (values[0] ?? 0);
