@@ -1,5 +1,6 @@
 import { fieldsOf } from '#shared/lib/fields';
 import type { MarketPage, MarketSkill } from '#shared/skills/market';
+import { storableColumns } from '../store/gallery-columns.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 
 const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
@@ -15,7 +16,7 @@ export function readMarketSnapshot(): MarketPage | undefined {
 
 export function writeMarketSnapshot(page: MarketPage): void {
   snapshotIndex = buildMarketItemIndex(page);
-  writeStored(localStorage, MARKET_SNAPSHOT_KEY, page);
+  writeStored(localStorage, MARKET_SNAPSHOT_KEY, { ...page, columns: storableColumns(page.columns) });
 }
 
 export function skillKey(text = ''): string {

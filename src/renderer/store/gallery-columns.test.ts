@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { completeColumns } from './gallery-columns.ts';
+import { completeColumns, storableColumns } from './gallery-columns.ts';
 
 it('stops at a repeated slice, and keeps the first items of a column that fails', async () => {
   const columns = ['repeats', 'fails'].map((columnId) => ({
@@ -15,4 +15,18 @@ it('stops at a repeated slice, and keeps the first items of a column that fails'
   const page = await completeColumns({ pageId: 'p', pageName: '', columns }, query);
   expect(page.columns.map(({ contents }) => contents.map(({ id }) => id))).toEqual([['a', 'b'], ['a']]);
   expect(query).toHaveBeenCalledTimes(3);
+});
+
+it('stores only the leading items of a large catalog', () => {
+  const column = (count: number) => ({
+    columnId: '',
+    columnName: '',
+    order: 0,
+    contents: Array.from({ length: count }, (_, id) => ({ id, text: '字'.repeat(1000) })),
+  });
+  const small = [column(100)];
+  expect(storableColumns(small)).toBe(small);
+  const [all, category] = storableColumns([column(3000), column(1)]);
+  expect(JSON.stringify(all).length).toBeLessThan(810_000);
+  expect([all!.contents[0]!.id, category!.contents.length]).toEqual([0, 1]);
 });

@@ -1,9 +1,11 @@
 import { mapLimited } from '#shared/lib/async';
-import type { GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
+import type { GalleryColumn, GalleryPage, GallerySlice, MarketColumnQuery } from '#shared/skills/market';
 
 const SLICE_SIZE = 100;
 const MAX_SLICES = 50;
 const COLUMNS_AT_ONCE = 3;
+/** In characters. The page's storage holds 5 million, for everything. */
+const STORED_LENGTH = 800_000;
 
 type QueryColumn<Item> = (query: MarketColumnQuery) => Promise<GallerySlice<Item>>;
 
@@ -23,6 +25,16 @@ export async function completeColumns<Item extends { id: string }>(
     return { ...column, contents: dedupeMarketItems([...column.contents, ...rest]) };
   });
   return { ...page, columns };
+}
+
+/** Returns the leading items of each column, as many as may be stored. */
+export function storableColumns<Item>(columns: GalleryColumn<Item>[]): GalleryColumn<Item>[] {
+  const share = STORED_LENGTH / JSON.stringify(columns).length;
+  if (share >= 1) return columns;
+  return columns.map((column) => {
+    const { contents } = column;
+    return { ...column, contents: contents.slice(0, Math.ceil(contents.length * share)) };
+  });
 }
 
 async function readColumn<Item extends { id: string }>(

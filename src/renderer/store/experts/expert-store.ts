@@ -3,7 +3,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/lib/errors';
 import type { ExpertRecord } from '#shared/skills/experts';
 import type { AppState } from '../app-store.ts';
-import { completeColumns } from '../gallery-columns.ts';
+import { completeColumns, storableColumns } from '../gallery-columns.ts';
 import { type PageStorage, writeStored } from '../page-storage.ts';
 import { without } from '../records.ts';
 import type { UserSwitch } from '../user-switch.ts';
@@ -171,9 +171,13 @@ export function createExpertStore({ zarn, storage, windowStorage, userSwitch, ap
           ].map((loading) => loading.catch(() => undefined)),
         );
         if (signal.aborted || (!agent && !team)) return;
-        const { pageColumns } = get();
-        save({ pageColumns: { agent: agent?.columns ?? pageColumns.agent, team: team?.columns ?? pageColumns.team } });
-        set({ pageColumnsLoadedAt: Date.now() });
+        const known = get().pageColumns;
+        const pageColumns = { agent: agent?.columns ?? known.agent, team: team?.columns ?? known.team };
+        set({ pageColumns, pageColumnsLoadedAt: Date.now() });
+        writeStored(storage, EXPERT_KEYS.pageColumns, {
+          agent: storableColumns(pageColumns.agent),
+          team: storableColumns(pageColumns.team),
+        });
       },
       byId: (id) => (id ? (get().experts.find((expert) => expert.id === id) ?? get().summonedExperts[id]) : undefined),
       setPendingExpert(expert) {
