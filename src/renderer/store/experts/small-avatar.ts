@@ -1,5 +1,5 @@
 /** Up to this length, an image is kept as it is. */
-const SMALL_LENGTH = 20_000;
+const SMALL_LENGTH = 8000;
 /** The largest avatar is shown at 56 px, on screens of up to twice the density. */
 const SHORT_SIDE = 112;
 
