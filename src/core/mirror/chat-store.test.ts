@@ -21,3 +21,14 @@ test('a damaged file is kept aside, and an answer in progress survives a restart
   expect(second.getMessages('__proto__').map(({ text }) => text)).toEqual(['问'.repeat(50), '前半后半']);
   expect(await readdir(dir)).toEqual(['mobile-chat.json', expect.stringContaining('.damaged-')]);
 });
+
+test('a turn is known as unfinished to the next run, even after a kill', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'mobile-chat-'));
+  onTestFinished(() => rm(dir, { recursive: true, maxRetries: 5 }));
+  const killed = await MobileChatStore.open(dir, console);
+  killed.recordResponse('1700000000000', 'task', '', true, false);
+  const unfinished = async () => (await MobileChatStore.open(dir, console)).listUnfinished();
+  await expect.poll(unfinished).toEqual([{ sessionId: '1700000000000', taskId: 'task' }]);
+  killed.recordResponse('1700000000000', 'task', '', true, true);
+  await expect.poll(unfinished).toEqual([]);
+});

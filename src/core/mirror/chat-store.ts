@@ -66,13 +66,24 @@ export class MobileChatStore {
     this.#save();
   }
 
+  /** Returns the turns that a killed run left unfinished. */
+  listUnfinished(): { sessionId: string; taskId: string }[] {
+    return [...this.#pending.keys()].map((key) => {
+      const [sessionId = '', taskId = ''] = key.split('::');
+      return { sessionId, taskId };
+    });
+  }
+
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
     if (!conversationId || !taskId) return;
     const key = `${conversationId}::${taskId}`;
     const answer = (append ? (this.#pending.get(key) ?? '') : '') + text;
     this.#touch(conversationId);
     if (!final) {
+      const isNew = !this.#pending.has(key);
       this.#pending.set(key, answer);
+      // After a kill, the next run has to know about the turn.
+      if (isNew) return this.#save();
       this.#saveTimer ??= setTimeout(() => this.#save(), STREAMING_SAVE_MS);
       return;
     }

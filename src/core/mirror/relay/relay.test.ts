@@ -41,7 +41,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     log: { info: write, warn: write } as Log,
     localAuth: AUTH,
     pipePath,
-    mobileStore: { recordQuery() {}, recordResponse() {} },
+    mobileStore: { listUnfinished: () => [], recordQuery() {}, recordResponse() {} },
     credentialProvider: async () => 'credential',
     deviceInfoProvider: async () => ({ hostname: 'host', deviceName: '书房', sandboxSystem: 'os', deviceId: 'pc' }),
     agentProvider: async () => undefined,
@@ -101,6 +101,16 @@ test('overlapping starts open one connection, whose frames describe this compute
   };
   await expect.poll(() => sent('heartbeat'), WAIT).toMatchObject([expected]);
   expect([sent('init').length, cloud.clients.size]).toEqual([1, 1]);
+});
+
+test('a turn that a killed run left open ends on the phone at the next start', async () => {
+  const recordResponse = vi.fn();
+  const listUnfinished = () => [{ sessionId: '1700000000000', taskId: 'left' }];
+  const { start, sent } = await setUp({ mobileStore: { listUnfinished, recordQuery() {}, recordResponse } });
+  await start();
+  await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
+  expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
+  expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
 });
 
 test('a refused credential is reported, and the next attempt follows', async () => {

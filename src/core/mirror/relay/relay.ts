@@ -27,7 +27,7 @@ export interface CloudWsRelayDeps
     CloudAccess,
     Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
     Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'prepareTurn' | 'onSyncTopicUpdate'> {
-  mobileStore: Pick<MobileChatStore, 'recordQuery' | 'recordResponse'>;
+  mobileStore: Pick<MobileChatStore, 'listUnfinished' | 'recordQuery' | 'recordResponse'>;
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
@@ -100,7 +100,9 @@ export class CloudWsRelay {
   /** Starts the relay, or applies a new configuration to it. Never rejects. */
   async start(config: RelayStartConfig): Promise<void> {
     const isSwitched = config.allowMobileConnect !== this.#config?.allowMobileConnect;
+    const isFirst = !this.#config;
     this.#config = config;
+    if (isFirst) this.#endTurnsOfKilledRun();
     if (isSwitched) this.#sendHeartbeat();
     await Promise.all([this.refreshWorkspacesCache(), this.listen(), this.#link.start()]);
   }
@@ -268,11 +270,17 @@ export class CloudWsRelay {
     this.#runningTasks.clear();
   }
 
+  #endTurnsOfKilledRun(): void {
+    for (const { sessionId, taskId } of this.#deps.mobileStore.listUnfinished())
+      this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
+  }
+
   #replyChannelOffline(taskId: string, sessionId: string | undefined, notice?: string): void {
     const { log, localAuth } = this.#deps;
     log.warn(`[cloud-relay] 渠道缺席，回错误终帧 session=${sessionId ?? ''} task=${taskId}`);
     const value = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
     this.#deliverToCloud(taskId, { text: '', value });
+    if (sessionId) this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, isInterrupted: true });
   }
