@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ConnectorSource } from '../../../../dev/connectors/pack.ts';
 import { NOTES, TEXT_TOOLS, UNITS } from '../../../../dev/connectors/samples.ts';
@@ -134,6 +135,16 @@ test('an update keeps the sign-in, a rollback can be undone, and a changed autho
   await expect(manager.checkUpdate('mail')).rejects.toThrow('连接器授权配置版本改变，请先解绑后更新');
   await manager.unbind('mail');
   expect(await manager.install('mail')).toMatchObject({ packageVersion: '3.0.0', bound: false });
+});
+
+test('after a new sign-in, the command of a damaged package reports the damage', async () => {
+  const { manager, install, entry, base, dir } = setUpManager();
+  const { id } = await install(TEXT_TOOLS);
+  appendFileSync(join(base, 'packages', entry(id)!.directory, 'tool.cjs'), ' ');
+  manager.invalidateSession();
+  await manager.resyncSkills();
+  const run = promisify(execFile)(process.execPath, [join(base, `bin/znw-${id}.cjs`), 'count', 'abc'], { cwd: dir });
+  await expect(run).rejects.toMatchObject({ stderr: '连接器安装文件完整性校验失败\n' });
 });
 
 test('a resync binds a connector whose program is still signed in', async () => {

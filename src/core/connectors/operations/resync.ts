@@ -22,11 +22,20 @@ export async function resyncSkills(context: ManagerContext): Promise<void> {
 }
 
 async function resyncPackages(context: ManagerContext): Promise<void> {
-  const { sessions, gate, commands } = context;
+  const { sessions, gate, commands, logger } = context;
   const session = sessions.enter();
   await commands.ensureBroker(session);
-  for (const id of readRegistry(session).keys()) {
-    if (!connectorIsPublic(id) || gate.isRunning(session, id, 'lifecycle', 'restore')) continue;
+  const ids = [...readRegistry(session).keys()].filter(connectorIsPublic);
+  // The old commands don't reach the new broker. They come first, because a package may be locked just now, and a
+  // status check may take minutes.
+  for (const id of ids) {
+    await commands.writeShim(session, id).catch((error: unknown) => {
+      sessions.assert(session);
+      logger.warn(`[connectors] 命令恢复失败 id=${id}: ${formatError(error)}`);
+    });
+  }
+  for (const id of ids) {
+    if (gate.isRunning(session, id, 'lifecycle', 'restore')) continue;
     // The gate has logged a failure, and the other connectors don't depend on this one.
     await gate.operation(id, (_session, signal) => restore(context, session, id, signal), true).catch(() => undefined);
     sessions.assert(session);
@@ -40,7 +49,7 @@ async function restore(
   id: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const { sessions, packages, commands, logger } = context;
+  const { sessions, packages, logger } = context;
   const pack = await packages.active(session, id, signal);
   const entry = readRegistry(session).get(id);
   if (!pack || !entry) return;
@@ -60,7 +69,6 @@ async function restore(
     // A disabled connector keeps its skills, because enabling it doesn't bring them back.
     await activate({});
   }
-  await commands.writeShim(session, id);
   await packages.collectVersions(session, id);
 }
 
