@@ -13,6 +13,7 @@ export interface PageTools {
   evaluate<T>(expression: string): Promise<T>;
   /** Resolves with the epoch milliseconds at which the first frame that meets the condition was rendered. */
   timeWhen(condition: string): Promise<number>;
+  detach(): void;
 }
 
 interface Reply {
@@ -75,7 +76,7 @@ export async function attachTo(address: string): Promise<PageTools> {
     }
   }
 
-  return { send, evaluate, timeWhen };
+  return { send, evaluate, timeWhen, detach: () => socket.close() };
 }
 
 async function pageAddress(profileDir: string): Promise<string> {

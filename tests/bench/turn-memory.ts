@@ -29,6 +29,8 @@ export async function measureTurnMemory(computer: TestComputer): Promise<Row[]> 
   const before = await heapMegabytes(core);
   await runTurns(page, LAST - FIRST);
   const after = await heapMegabytes(core);
+  // An attached inspector would keep the core from exiting.
+  core.detach();
   await close();
   control.points = points;
   return [
