@@ -64,6 +64,20 @@ test('a file is saved back under a name that is unsafe on disk, and leaves its n
   expect(await Promise.all(files.map(({ id }) => readFile(stored.contentFile(id), 'utf8')))).toEqual(['新', '旧']);
 }, 15_000);
 
+test('uploads that create the upload folder at the same time all arrive in it', async () => {
+  const { dir, service, stored } = await setUp();
+  // Other tests may have left it.
+  for (const name of ['PelvoDevu', 'PelvoDevu (1)']) {
+    const entry = stored.find(name);
+    if (entry) stored.remove(entry);
+  }
+  const names = ['a.txt', 'b.txt', 'c.txt'];
+  await Promise.all(names.map((name) => writeFile(join(dir, name), name)));
+  const results = await Promise.all(names.map((name) => service.upload({ path: join(dir, name) })));
+  expect(results).toMatchObject(names.map((name) => ({ ok: true, name })));
+  expect(names.every((name) => stored.find(`PelvoDevu/${name}`))).toBe(true);
+}, 15_000);
+
 test('a sign-out holds even if the grant cannot be removed', async () => {
   const { auth, start } = await setUp();
   expect(await start().getState()).toMatchObject({ phase: 'authorized' });

@@ -10,7 +10,7 @@ import {
   parseDriveFolderId,
   parseDriveListPage,
 } from '../rest/replies.ts';
-import { isOk } from '../rest/request.ts';
+import { type DriveResponse, isOk } from '../rest/request.ts';
 import {
   buildDriveCreateFolderUrl,
   buildDriveEntryUrl,
@@ -59,6 +59,12 @@ function findChild(session: WriteSession, folderId: string, name: string) {
   return session.send('查询云空间目录', { url: buildDriveFindChildUrl(session.baseUrl, folderId, name) });
 }
 
+/** Returns the entry that has kept a folder from being created, if there is one. */
+async function findClash(session: WriteSession, response: DriveResponse, folderId: string, name: string) {
+  const lookup = isSameNameClash(response) && (await findChild(session, folderId, name));
+  return lookup && isOk(lookup) ? parseDriveFirstEntry(lookup.body) : null;
+}
+
 function postFolder(session: WriteSession, parentId: string, fileName: string) {
   const json = { parentFolder: [parentId], fileName, mimeType: DRIVE_FOLDER_MIME_TYPE };
   return session.send('创建云空间目录', { method: 'POST', url: buildDriveCreateFolderUrl(session.baseUrl), json });
@@ -71,8 +77,7 @@ export async function createFolder(
   const finalName = renameIfExists && !reuseIfExists ? await chooseFreeName(session, parentId, name, '文件夹') : name;
   const response = await postFolder(session, parentId, finalName);
   if (isOk(response)) return { ok: true, id: parseDriveFolderId(response.body), name: finalName };
-  const lookup = isSameNameClash(response) && (await findChild(session, parentId, name));
-  const existing = lookup && isOk(lookup) && parseDriveFirstEntry(lookup.body);
+  const existing = await findClash(session, response, parentId, name);
   if (!existing) return session.describeStatus(response, '创建云空间文件夹', false);
   if (!existing.isFolder || !reuseIfExists) {
     return { ok: false, error: existing.isFolder ? '已存在同名文件夹' : '已存在同名文件', sameName: true };
@@ -135,7 +140,11 @@ export async function ensureDir(
     name = appendNameSuffix(dirName, number);
   }
   const response = await postFolder(session, CLOUD_FILES_ROOT_ID, name);
-  if (!isOk(response)) return session.describeStatus(response, '创建云空间目录');
+  if (!isOk(response)) {
+    // Another upload may just have created it.
+    const existing = await findClash(session, response, CLOUD_FILES_ROOT_ID, name);
+    return existing?.isFolder ? { ok: true, id: existing.id } : session.describeStatus(response, '创建云空间目录');
+  }
   const id = parseDriveFolderId(response.body);
   if (!id) return { ok: false, error: '云空间目录创建成功但响应缺少 id' };
   session.info(`已在云空间根目录创建「${name}」目录 id=${id}`);
