@@ -1,5 +1,12 @@
 import { join } from 'node:path';
-import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, TOAST_ACTIVATOR_CLSID, type Log, auditShellCrash } from '#core/base';
+import {
+  APP_DISPLAY_NAME,
+  APP_USER_MODEL_ID,
+  TOAST_ACTIVATOR_CLSID,
+  type Log,
+  type UserArea,
+  auditShellCrash,
+} from '#core/base';
 import { type AreaHandlers, IPC } from '#shared/bridge/contract';
 import { type Instance, type Platform, type Shell, type ShellOptions, openShell } from '#shell';
 import { sweepLegacyBrowserTabPartitions } from '../embedded/legacy-partitions.ts';
@@ -23,6 +30,7 @@ export interface Desktop {
   shell: Shell;
   window: MainWindow;
   handlers: AreaHandlers<'window'>;
+  userArea: UserArea;
   /** To be used in place of the platform's, which may be missing. */
   dialogs: SystemDialogs;
   showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
@@ -45,7 +53,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     showPicker: (request) => shell.broadcast(IPC.window.pickRequested, request),
   });
   const dialogs = { selectDirectory: picker.selectDirectory, selectFiles: picker.selectFiles };
-  const dockState: { kept?: string; forReopened?: string } = {};
+  let dockState: { kept?: string; forReopened?: string } = {};
   let bounds = () => saved?.bounds;
   const shell: Shell = await openShell({
     platform: { ...platform, ...dialogs },
@@ -137,6 +145,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         dockState.forReopened = undefined;
         return json;
       },
+    },
+    userArea: {
+      enter: async () => undefined,
+      // The window may be closed, and open again for another user.
+      leave: async () => void (dockState = {}),
     },
     dialogs,
     showSignIn: (url, callback, signal) => shell.showSignIn(url, callback, signal, (popup) => window.coverWith(popup)),
