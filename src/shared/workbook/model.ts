@@ -12,6 +12,8 @@ export interface WorkbookCell extends CellAddress {
   sheetName: string;
   /** For a formula cell, the result stored in the file. */
   value: CellValue | undefined;
+  /** The result to use if the formula can't be computed. */
+  fallback?: number;
   /** Without the leading "=". A shared formula is given as it applies to this cell. */
   formula: string | undefined;
   /** The formula was entered for a whole array, and this is the first of its cells. */

@@ -23,7 +23,7 @@ function displayedValue({ evaluator }: ParseContext, cell: WorkbookCell): Displa
   if (typeof cell.value === 'object') return cell.value.error;
   if (cell.value !== undefined || !cell.formula) return cell.value;
   const result = evaluator?.evaluateCell(cell, cell.formula);
-  return result === undefined ? `=${cell.formula}` : result;
+  return result === undefined ? (cell.fallback ?? `=${cell.formula}`) : result;
 }
 
 export function formatCellValue(value: DisplayedValue, format: string | undefined, date1904: boolean): string {

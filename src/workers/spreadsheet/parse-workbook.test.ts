@@ -41,6 +41,10 @@ test('a stored 0 is no result if the file asks to be calculated', async () => {
   const rows = [['<c><f>6*7</f><v>0</v></c>', '<c><f>1+1</f><v>5</v></c>']];
   expect((await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' })).texts).toEqual(['42', '5']);
   expect((await parse([{ rows }])).texts).toEqual(['0', '5']);
+  const unknown = '<c><f>表[金额]</f><v>0</v></c>';
+  const head = '<calcPr fullCalcOnLoad="1"/>';
+  expect((await parse([{ rows: [[unknown]] }], { head })).texts).toEqual(['=表[金额]']);
+  expect((await parse([{ rows: [[unknown, '<c><f>1+1</f><v>5</v></c>']] }], { head })).texts).toEqual(['0', '5']);
 });
 
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {

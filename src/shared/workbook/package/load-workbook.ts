@@ -16,10 +16,12 @@ export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> 
   const copy = stripWorkbookDrawings(archive, outline);
   await source.xlsx.load(copy as unknown as ExcelJS.Buffer, { ignoreNodes: IGNORED_NODES });
   const { formats, defaultFont } = readStyleTables(readArchiveText(archive, outline.partPath('styles')));
+  const worksheets = outline.sheets.map((entry, index) =>
+    readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats, outline.needsCalculation),
+  );
+  if (outline.needsCalculation) dropPlaceholders(worksheets);
   return {
-    worksheets: outline.sheets.map((entry, index) =>
-      readWorksheet(archive, entry, source.getWorksheet(index + 1)!, formats, outline.needsCalculation),
-    ),
+    worksheets,
     activeTab: Math.max(
       0,
       outline.sheets.findIndex((sheet) => sheet === outline.activeTab),
@@ -28,6 +30,15 @@ export async function loadWorkbook(archive: WorkbookArchive): Promise<Workbook> 
     themeXml: readArchiveText(archive, outline.partPath('theme')),
     defaultFont,
   };
+}
+
+/** Zeros are likely to be results if other formulas have one, since the file was calculated once. */
+function dropPlaceholders(worksheets: Worksheet[]): void {
+  const formulas = worksheets.flatMap(({ rows }) =>
+    [...rows.values()].flatMap(({ cells }) => cells.filter(({ formula }) => formula)),
+  );
+  if (formulas.some(({ value }) => value !== undefined)) return;
+  for (const cell of formulas) cell.fallback = undefined;
 }
 
 function readStyleTables(xml: string | undefined) {
@@ -74,7 +85,7 @@ function readWorksheet(
       const cell = row.findCell(column);
       if (!cell) continue;
       const isFormula = cell.type === ExcelJS.ValueType.Formula;
-      // Such files have a 0 in place of every result.
+      // Some programs write a 0 in place of every result.
       const isPending = isFormula && needsCalculation && cell.result === 0;
       cells.push({
         sheetName: name,
@@ -82,6 +93,7 @@ function readWorksheet(
         column,
         // The value of a formula cell leaves out a result of 0 or false.
         value: isPending ? undefined : plainValue(isFormula ? cell.result : cell.value),
+        fallback: isPending ? 0 : undefined,
         formula: isFormula ? cell.formula?.replace(/^=/, '') || undefined : undefined,
         isArrayFormula: isFormula && (cell.value as { shareType?: string }).shareType === 'array',
         hyperlink: links.size ? links.get(`${index}:${column}`) : undefined,

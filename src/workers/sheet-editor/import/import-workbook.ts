@@ -90,7 +90,11 @@ function convertSheet(source: Worksheet, xml: string, styles: GridStyles): GridS
     const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});
     for (const cell of cells) {
       const f = cell.formula && toGridFormula(cell.formula);
-      row[cell.column - 1] = { ...convertValue(cell.value), f, s: styles.keyOf(cell.style, cell.numberFormat) };
+      row[cell.column - 1] = {
+        ...convertValue(cell.value ?? cell.fallback),
+        f,
+        s: styles.keyOf(cell.style, cell.numberFormat),
+      };
     }
   }
   for (const [tag] of xml.matchAll(/<f\s[^<>]*\bt=["']array["'][^<>]*>/g)) {
