@@ -63,6 +63,12 @@ describe('patching', () => {
     expect(parts[SHEET]).toMatch(/xmlns="urn:x".*<dimension ref="A1:C5"\/>[^]*<c r="C2" s="0">/);
   });
 
+  test('refuses a text that would make the file look damaged', async () => {
+    const source = xlsxOf([{}]);
+    await patch(source, [1, 1, { v: '长'.repeat(32_767) }]);
+    await expect(patch(source, [1, 1, { v: '长'.repeat(32_768) }])).rejects.toThrow('单元格 B2 的文字超过');
+  });
+
   const shared = xlsxOf([
     {
       rows: [
@@ -79,6 +85,12 @@ describe('patching', () => {
   test('a new result leaves the formula as stored, unless the grid could not compute it', async () => {
     const parts = await patch(shared, [0, 0, { f: '=B1+$B$1', v: 7 }], [1, 0, { f: '=B2+$B$1', v: '#NAME?' }]);
     expect(parts[SHEET]).toMatch(/si="0">B1\+\$B\$1<\/f><v>7<\/v>.*si="0"\/><v>2<\/v>/);
+  });
+
+  test('replaces a stored 0 also in a file that asks to be calculated, as every saved one does', async () => {
+    const rows = [['<c><f>A2</f><v>0</v></c>', '<c><f>1+1</f><v>2</v></c>']];
+    const source = xlsxOf([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' });
+    expect((await patch(source, [0, 0, { f: '=A2', v: 7 }]))[SHEET]).toContain('<f>A2</f><v>7</v>');
   });
 
   test('a changed style keeps what the grid does not know of the old one', async () => {

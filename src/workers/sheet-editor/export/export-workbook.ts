@@ -12,7 +12,7 @@ import {
 } from '#shared/workbook/grid/records';
 import { toStoredFormula } from '../formula-text.ts';
 import { withOrderedFonts } from '../patch/style-table.ts';
-import { storedValue, toArgb } from '../stored-values.ts';
+import { refuseLongText, storedValue, toArgb } from '../stored-values.ts';
 import { WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { fontConvert, styleConvert } from './convert-style.ts';
 
@@ -95,6 +95,7 @@ function setMerge(worksheet: ExcelJS.Worksheet, { mergeData }: GridSheet): void 
 function setStyleAndValue(worksheet: ExcelJS.Worksheet, sheet: GridSheet, styleOf: StyleOf): void {
   for (const [row, cells] of entriesOf(sheet.cellData)) {
     for (const [column, cell] of entriesOf(cells)) {
+      refuseLongText(cell, row, column);
       const target = worksheet.getCell(row + 1, column + 1);
       target.style = cell.s ? styleOf(cell.s) : styleOf(sheet.columnData[column]?.s, sheet.rowData[row]?.s);
       if (target.master === target) target.value = valueConvert(cell);

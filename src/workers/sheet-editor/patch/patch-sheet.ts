@@ -14,6 +14,7 @@ import { columnLabel, decodeCellAddress, matchCellRange } from '#shared/workbook
 import type { CellChange } from '#shared/workbook/grid/changes';
 import { withAddresses } from '#shared/workbook/package/reading-copy';
 import { shiftFormula } from '../formula-text.ts';
+import { refuseLongText } from '../stored-values.ts';
 import { withCellContent } from './cell-xml.ts';
 import type { StyleTable } from './style-table.ts';
 
@@ -112,6 +113,7 @@ function patchCell(old: string, { row, column, content, isResultOnly, style }: C
     const text = decodeXmlText(contentOf(formula));
     patching.overwritten.set(attributeOf(formula, 'si')!, { text, row: row + 1, column: column + 1 });
   }
+  if (content) refuseLongText(content, row, column);
   const cell = content ? withCellContent(old, content, isResultOnly) : old;
   if (!style) return cell;
   return withAttributes(cell, {
