@@ -220,6 +220,19 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   await line('别人的').waitFor();
 });
 
+test('opening the file again under another spelling keeps its changes', async () => {
+  await files.open('重开.docx', richDocument(paragraph('原文')));
+  await append('原文', '1');
+  await page.getByRole('tab', { name: '目录.md' }).click();
+  const link = files.preview.getByRole('link', { name: '再次打开' });
+  await files.rewrite('目录.md', '[再次打开](<重开.DOCX>)', link);
+  await link.click();
+  await line('原文1').waitFor();
+  await paneButton('保存').click();
+  await saveState('已保存');
+  expect(textOf(await onDisk('重开.docx'))).toBe('原文1');
+});
+
 test('a failed save keeps the changes and the tab', async () => {
   await files.open('临时/失败.docx', richDocument(paragraph('原文')));
   await append('原文', '1');

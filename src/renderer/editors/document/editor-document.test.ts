@@ -20,10 +20,21 @@ async function open() {
 
 test('saves in a row do not conflict, and their own write is not loaded again', async () => {
   const { disk, document } = await open();
-  const steps = [document.save(() => bytes('a')), document.refresh(), document.save(() => bytes('b'))];
+  const first = document.save(() => {
+    queueMicrotask(document.markDirty);
+    return bytes('a');
+  });
+  const steps = [first, document.refresh(), document.save(() => bytes('b'))];
   expect(await Promise.all(steps)).toEqual([true, undefined, true]);
   expect(disk.text).toBe('b');
   expect(document.getState()).toMatchObject({ dirty: false, loadCount: 1, bufferSource: 'save' });
+});
+
+test('saving twice writes once, since a second write would replace the backup', async () => {
+  const { disk, document } = await open();
+  const saves = ['a', 'b'].map((text) => document.save(() => bytes(text), { backup: true }));
+  expect(await Promise.all(saves)).toEqual([true, true]);
+  expect(disk.text).toBe('a');
 });
 
 test('a change during a save leaves the document dirty', async () => {

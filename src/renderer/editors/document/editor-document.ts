@@ -86,7 +86,10 @@ export function createEditorDocument(file: EditorFile) {
   }
 
   async function save(producer: SaveProducer, backup: boolean): Promise<boolean> {
-    if (getState().status !== 'ready') return false;
+    const { status, dirty: hasChanges } = getState();
+    if (status !== 'ready') return false;
+    // Writing the same document again would replace the backup of its previous version.
+    if (!hasChanges) return true;
     setState({ saving: true, error: undefined });
     try {
       const savedChangeCount = changeCount;
@@ -123,7 +126,7 @@ export function createEditorDocument(file: EditorFile) {
       changeCount += 1;
       if (!getState().dirty) setState({ dirty: true });
     },
-    /** Resolves to whether the file was written. */
+    /** Resolves to whether the file holds the document. An unchanged one is not written again. */
     save: (producer: SaveProducer, { backup = false } = {}) => queue.run(() => save(producer, backup)),
     /** Runs the pane's save so that it replaces a file that changed on disk. */
     async overwriteWith(paneSave: () => Promise<boolean>): Promise<void> {

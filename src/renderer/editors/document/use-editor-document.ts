@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { zarn } from '../../bridge/zarn.ts';
@@ -9,8 +9,9 @@ export type EditorTab = ReturnType<typeof useEditorDocument>;
 
 /** Reads the tab's file, and reads it again when it changes on disk while there is nothing to save. */
 export function useEditorDocument({ tabId, payload, ctx }: DockPaneProps) {
-  const path = dockTabPayloadString(payload, 'path') ?? '';
-  const { document, setContext } = useMemo(() => openDocument(path), [path]);
+  // Opening the file again may spell its path differently, and must not drop unsaved changes.
+  const [path] = useState(() => dockTabPayloadString(payload, 'path') ?? '');
+  const [{ document, setContext }] = useState(() => openDocument(path));
   const { workspaceId = '', conversationId, hostPath } = ctx;
   const reloadToken = useFileReloadToken(tabId, path && joinWorkspaceRelativePath(hostPath, path));
   useEffect(() => {

@@ -114,7 +114,7 @@ export function SheetEditorPane(props: DockPaneProps) {
         return version?.bytes;
       };
       const isSaved = await tab.save(produce, { backup: true });
-      if (isSaved) saver.accept(version!);
+      if (isSaved && version) saver.accept(version);
       return isSaved;
     });
   }

@@ -35,8 +35,7 @@ export function WordEditorPane(props: DockPaneProps) {
 
   async function save(): Promise<boolean> {
     engine?.surface?.flushPendingInput();
-    // The export rewrites every part, which an unchanged document is spared.
-    return !tab.getState().dirty || tab.save(() => engine?.save());
+    return tab.save(() => engine?.save());
   }
 
   const canComment = EDITOR_ELEMENT_PICK_ENABLED && props.ctx.commentable !== false;

@@ -30,7 +30,8 @@ export async function openDeck(
       produced = await produceSave(editor, baseline, host);
       return produced?.bytes;
     }
-    if (!(await document.save(produce, { backup: true })) || !produced) return false;
+    const isSaved = await document.save(produce, { backup: true });
+    if (!isSaved || !produced) return isSaved;
     isAssigningIds = true;
     editor.assignSlideEditorElementSourceIds(produced.assignedSourceIds);
     isAssigningIds = false;
