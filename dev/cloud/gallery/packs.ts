@@ -7,7 +7,7 @@ export type PackFiles = Record<string, string | Uint8Array>;
 
 /** Fixed, so that the same files always give the same bytes. */
 const PACKED_AT = new Date(2025, 0, 1);
-const BOMB_BYTES = 600 * 1024 * 1024;
+const BOMB_BYTES = 64 * 1024 * 1024;
 const IGNORED = /(^|\/)(__MACOSX\/|\.DS_Store$)/;
 
 let keys: KeyPairKeyObjectResult | undefined;
