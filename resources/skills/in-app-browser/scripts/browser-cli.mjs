@@ -25,7 +25,7 @@ function parseOptions(argv) {
   return options;
 }
 
-function call(route, conversation, body) {
+function call(path, conversation, body) {
   const { ZARN_DOCK_API_BASE: base, ZARN_SKILL_TOKEN: token } = process.env;
   if (!base || !token) throw new Error('内置浏览器只能在 PelvoDevu 的本地任务中使用');
   const headers = {
@@ -36,7 +36,7 @@ function call(route, conversation, body) {
   return new Promise((resolve, reject) => {
     // An agent of its own keeps the token away from a proxy that the environment names.
     const options = { method: body ? 'POST' : 'GET', headers, agent: false };
-    request(`${base}/browser/${route}`, options, (response) => resolve(json(response)))
+    request(base + path, options, (response) => resolve(json(response)))
       .on('error', reject)
       .end(JSON.stringify(body));
   });
@@ -47,9 +47,11 @@ async function run([command, ...rest]) {
   const { tab: tabId, conversation, 'args-file': file, out = 'screenshot.png', ...given } = parseOptions(rest);
   // Trimming drops the byte order mark that Windows tools write.
   const args = { ...(file && JSON.parse((await readFile(file, 'utf8')).trim())), ...given };
-  if (LISTINGS.includes(command)) return call(command, conversation);
-  if (ACTIONS.includes(command)) return call('act', conversation, { tabId, action: { ...args, action: command } });
-  const reply = await call(command, conversation, { tabId, ...args });
+  if (LISTINGS.includes(command)) return call(`/browser/${command}`, conversation);
+  // While other tasks run too, only the tab tells which one is calling.
+  const owner = conversation ?? (tabId && (await call('/dock/conversation', undefined, { tabId })).conversationId);
+  if (ACTIONS.includes(command)) return call('/browser/act', owner, { tabId, action: { ...args, action: command } });
+  const reply = await call(`/browser/${command}`, owner, { tabId, ...args });
   if (!reply.image) return reply;
   await writeFile(out, Buffer.from(reply.image.base64, 'base64'));
   return { ok: true, path: resolvePath(out) };

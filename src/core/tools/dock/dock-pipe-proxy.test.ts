@@ -1,4 +1,8 @@
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sendJson } from '#core/base';
 import type { DockCommandRequest } from '#shared/dock/commands';
 import { DockPipeProxy } from './dock-pipe-proxy.ts';
 
@@ -20,6 +24,8 @@ async function setUp(executeTimeoutMs?: number) {
     configProvider: () => ({ skillToken: 'token' }),
     rendererBridge: { isReady: (): boolean => proxy.hasRegistryReport(), sendExecute: (request) => sent.push(request) },
     runningConversations: () => running,
+    browserEndpointHandler: async ({ headers }, response) =>
+      sendJson(response, 200, { ok: true, calledBy: headers['x-zarn-conversation'] }),
   });
   await proxy.start();
   onTestFinished(() => proxy.stop());
@@ -87,3 +93,12 @@ test('tells a skill its conversation only if that is unambiguous', async () => {
   running.pop();
   expect(await post('conversation', { tabId: 'theirs' }, '')).toMatchObject({ conversationId: 'a' });
 });
+
+test("the browser skill's client goes on with its tab while another task runs", async () => {
+  const { proxy } = await setUp();
+  proxy.handleRegistryReport(REPORT);
+  const client = join(import.meta.dirname, '../../../../resources/skills/in-app-browser/scripts/browser-cli.mjs');
+  const env = { ZARN_DOCK_API_BASE: proxy.origin, ZARN_SKILL_TOKEN: 'token' };
+  const { stdout } = await promisify(execFile)(process.execPath, [client, 'state', '--tab', 'theirs'], { env });
+  expect(JSON.parse(stdout)).toEqual({ ok: true, calledBy: 'b' });
+}, 20_000);
