@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
 import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
+import { wordDocument } from '../support/office.ts';
 import { approve, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
@@ -14,7 +15,11 @@ const slow = () => join(computer.dir, 'slow');
 
 setUpJourney({
   // Holds the real "tar" back while the file "slow" exists, and for a moment after that.
-  prepare: () => fakeProgram('tar', `while [ -e ${slow()} ]; do sleep 1; done\nPATH=${process.env.PATH} exec tar "$@"`),
+  async prepare() {
+    await fakeProgram('soffice', 'sleep 4323 & wait');
+    await fakeProgram('tar', `while [ -e ${slow()} ]; do sleep 1; done\nPATH=${process.env.PATH} exec tar "$@"`);
+    return { ZARN_OFFICE_CONVERT: 'on', ZARN_DOCX_WARM: '0' };
+  },
 });
 
 const running = (text: string) => processesOf(computer.dir).filter(({ command }) => command.includes(text));
@@ -41,8 +46,10 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   const folder = join(computer.dir, '项目');
   await mkdir(folder);
   execFileSync('git', ['init', '--quiet'], { cwd: folder });
+  await writeFile(join(folder, '报告.docx'), wordDocument(['季度报告']));
   await page.evaluate(async (path) => {
     const { id: workspaceId } = await zarn.workspaces.create('项目', path);
+    void zarn.files.readPreview(workspaceId, '报告.docx');
     const terminal = await zarn.terminal.open({ workspaceId });
     await zarn.terminal.write(terminal.id, 'sleep 4321\n');
     await zarn.review.watch({ workspaceId });
@@ -52,7 +59,7 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await startTask(page, '运行 `sleep 4322`');
   await approve(page);
   await fire('日报', '迟答 60 日报');
-  for (const sleeper of ['sleep 4321', 'sleep 4322']) {
+  for (const sleeper of ['sleep 4321', 'sleep 4322', 'sleep 4323']) {
     await expect.poll(() => running(sleeper), { timeout: 10_000 }).not.toEqual([]);
   }
   // Starts the artifact indexing, which begins after a short delay.

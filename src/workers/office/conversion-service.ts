@@ -121,7 +121,7 @@ export class ConversionService {
     await prepareProfile(profileDir);
     // A killed converter can't remove its temporary files, so they go into the job's folder.
     const env = { ...process.env, TMPDIR: dir, TMP: dir, TEMP: dir };
-    await this.#run(sofficeCommand(soffice, profileDir, input), { signal, env });
+    await this.#run(sofficeCommand(soffice, profileDir, input), { signal, env, isGuarded: true });
   }
 
   async #run(command: Command, options: RunOptions): Promise<void> {

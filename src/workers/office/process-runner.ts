@@ -9,6 +9,8 @@ export interface RunOptions {
   timeoutMs?: number;
   signal?: AbortSignal;
   phase?: 'conversion';
+  /** Ends the program even if the application is killed. Not needed on Windows. */
+  isGuarded?: boolean;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -23,6 +25,8 @@ type Tools = Pick<OfficeTools, 'childrenLeadGroups' | 'treeKiller'>;
 
 const DEFAULT_TIMEOUT_MS = 90_000;
 const KILL_TIMEOUT_MS = 5000;
+/** Runs its arguments, and kills their process group once the standard input closes. */
+const GUARD = 'exec 3<&0; (cat <&3; kill -KILL -$$) >/dev/null 2>&1 & exec "$@" 3<&- </dev/null';
 
 /** Runs the worker's child processes one at a time, and reports the state of each to the core. */
 export class ProcessRunner {
@@ -41,13 +45,16 @@ export class ProcessRunner {
       options.signal?.throwIfAborted();
       const [executable, args] = command;
       const report = this.#reporter.reportOfficeOperation('process', executable, options.phase);
+      const { childrenLeadGroups } = this.#tools;
+      const isGuarded = options.isGuarded && childrenLeadGroups;
+      const [file, argv] = isGuarded ? ['sh', ['-c', GUARD, 'sh', executable, ...args]] : command;
       let child: ChildProcess;
       try {
-        child = spawn(executable, args, {
+        child = spawn(file, argv, {
           env: options.env,
-          stdio: ['ignore', 'pipe', 'pipe'],
+          stdio: [isGuarded ? 'pipe' : 'ignore', 'pipe', 'pipe'],
           windowsHide: true,
-          detached: this.#tools.childrenLeadGroups,
+          detached: childrenLeadGroups,
         });
       } catch (error) {
         report('end', executable);
