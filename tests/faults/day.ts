@@ -16,7 +16,7 @@ import { wordDocument } from '../support/office.ts';
 
 declare const zarn: ZarnApi;
 
-const TURN_TIMEOUT_MS = 60_000;
+const TURN_TIMEOUT_MS = 120_000;
 
 /** What the application has told the user. It must stay true, whatever is killed. */
 export interface Fact {

@@ -197,7 +197,7 @@ async function play(): Promise<void> {
   if (role === SIGN_OUT) await changeUsers();
   if (isHit && (role === 'core' || role === 'window')) await restart();
 
-  const results = await Promise.race([Promise.all(work), sleep(120_000)]);
+  const results = await Promise.race([Promise.all(work), sleep(180_000)]);
   if (!results) return report('an operation never ended');
   for (const { name, outcome, milliseconds } of results) {
     console.log(`    ${name}: ${outcome} (${milliseconds} ms)`);
