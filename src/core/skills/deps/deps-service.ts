@@ -1,9 +1,11 @@
 import { type UserScope, formatError } from '#core/base';
+import { fieldsOf } from '#shared/lib/fields';
 import { loadSkillsManifest } from '../builtin/manifest.ts';
 import { looksLikeSkillDir, skillDir } from '../folders.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { PythonCooldownError, PythonInstaller } from './python-deps.ts';
 import { type SkillDepsScan, buildUnionRequirements, scanSkillDeps } from './scan.ts';
+import { readDepsStamp } from './stamp.ts';
 import type { DepsTools } from './tools.ts';
 
 const RETRY_DELAYS_MS = [30_000, 2 * 60_000, 10 * 60_000];
@@ -42,13 +44,15 @@ export class SkillDepsService {
     this.#python = new PythonInstaller(deps);
   }
 
-  /** Queues the user's built-in skills. */
+  /** Queues the user's built-in skills, and those whose npm install has failed or was interrupted. */
   async scanAll(): Promise<void> {
     const user = this.#deps.user();
     if (!user || (this.#fullScanQueued && this.#queue.size > 0)) return;
     this.#fullScanQueued = true;
+    const { skills } = await readDepsStamp(user.root);
+    const unfinished = Object.keys(skills).filter((slug) => !fieldsOf(skills[slug]).node);
     const slugs: string[] = [];
-    for (const slug of await this.#builtinSlugs())
+    for (const slug of new Set([...(await this.#builtinSlugs()), ...unfinished]))
       if (await looksLikeSkillDir(skillDir(user.root, slug))) slugs.push(slug);
     // `stop` may have been called meanwhile.
     if (this.#fullScanQueued) for (const slug of slugs) this.enqueue(slug);

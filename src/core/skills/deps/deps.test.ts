@@ -74,6 +74,16 @@ test('npm tries the next registry, pip runs once for all skills, and nothing run
   expect(await drain()).toEqual(['ci']);
 });
 
+test("the next scan repeats a failed install of the user's own skill", async () => {
+  const { failing, skillsDir, service } = await setUp({});
+  writeFiles(skillsDir, { 'own/SKILL.md': '', 'own/package.json': '{}' });
+  failing.push('install', 'install');
+  service.enqueue('own', { reason: 'user' });
+  await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('failed');
+  await service.scanAll();
+  await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('ok');
+});
+
 test('without a virtual environment the packages go to a plain folder', async () => {
   const { drain, failing, venv, programs } = await setUp({});
   failing.push('venv');

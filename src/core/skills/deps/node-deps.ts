@@ -23,15 +23,16 @@ export async function ensureNodeDeps(
   const stamp = await readDepsStamp(root);
   const record = fieldsOf(stamp.skills[slug]);
   if (fieldsOf(record.node).lockHash === node.lockHash && (await exists(join(dir, 'node_modules')))) return false;
+  const writeRecord = (installed?: object) =>
+    writeDepsStamp(root, { ...stamp, skills: { ...stamp.skills, [slug]: { ...record, node: installed } } });
+  // Otherwise the half-filled folder of an interrupted run would pass for the earlier, complete install. The next full
+  // scan repeats an install that has no result.
+  await writeRecord();
   if (!(await exists(programs.node)) || !(await exists(programs.npmCli))) {
     throw new Error('内置 Node 运行时不可用（安装包缺失 node-win）');
   }
   const command = node.hasLock ? 'ci' : 'install';
   if (!node.hasLock) log.warn(`[skill-deps] ${slug} 缺 package-lock.json，退化 npm install（建议随包带锁）`);
-  const writeRecord = (installed?: object) =>
-    writeDepsStamp(root, { ...stamp, skills: { ...stamp.skills, [slug]: { ...record, node: installed } } });
-  // Otherwise the half-filled folder of an interrupted run would pass for the earlier, complete install.
-  if (record.node) await writeRecord();
 
   let failure: unknown;
   for (const registry of NPM_REGISTRIES) {
