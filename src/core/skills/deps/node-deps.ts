@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type UserScope, formatError } from '#core/base';
 import { fieldsOf } from '#shared/lib/fields';
@@ -57,6 +58,8 @@ export async function ensureNodeDeps(
         ...(!node.hasLock && { npm_config_package_lock: 'false' }),
       };
       assertSuccess('npm', await runner(programs.node, args, { env, cwd: dir, timeoutMs: NPM_TIMEOUT_MS, signal }));
+      // npm creates no folder if the skill has no dependencies. Without it, the skill would count as unfinished.
+      await mkdir(join(dir, 'node_modules'), { recursive: true });
       await writeRecord({ lockHash: node.lockHash, okAt: new Date().toISOString() });
       return true;
     } catch (error) {
