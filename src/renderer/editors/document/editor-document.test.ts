@@ -4,11 +4,13 @@ import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 const bytes = (text: string) => new TextEncoder().encode(text);
 
 async function open() {
-  const disk = { text: 'old', mtimeMs: 1 };
+  const disk = { text: 'old', mtimeMs: 1, isMissing: false };
   const document = createEditorDocument({
-    read: async () => ({ ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs }),
-    async write({ base64, expectedMtimeMs = disk.mtimeMs }) {
-      if (expectedMtimeMs !== disk.mtimeMs) return { ok: false, conflict: true, error: '冲突' };
+    read: async () =>
+      disk.isMissing ? { ok: false, error: '' } : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs },
+    async write({ base64, expectedMtimeMs }) {
+      if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
+        return { ok: false, conflict: true, error: '冲突' };
       disk.text = atob(base64);
       return { ok: true, mtimeMs: ++disk.mtimeMs };
     },
@@ -30,11 +32,17 @@ test('saves in a row do not conflict, and their own write is not loaded again', 
   expect(document.getState()).toMatchObject({ dirty: false, loadCount: 1, bufferSource: 'save' });
 });
 
-test('saving twice writes once, since a second write would replace the backup', async () => {
+test('saving twice writes once, to spare the backup, unless the file is gone', async () => {
   const { disk, document } = await open();
   const saves = ['a', 'b'].map((text) => document.save(() => bytes(text), { backup: true }));
   expect(await Promise.all(saves)).toEqual([true, true]);
   expect(disk.text).toBe('a');
+
+  disk.isMissing = true;
+  expect(await document.save(() => bytes('c'))).toBe(false);
+  expect(document.getState().conflict).toBe(true);
+  await document.overwriteWith(() => document.save(() => bytes('c')));
+  expect(disk.text).toBe('c');
 });
 
 test('a change during a save leaves the document dirty', async () => {

@@ -20,8 +20,8 @@ export interface EditorDocumentState {
   error?: string;
 }
 
-/** Undefined cancels the save. "written" means that the producer has had another program write the file. */
-type Produced = ArrayBuffer | Uint8Array | 'written' | undefined;
+/** Undefined cancels the save. */
+type Produced = ArrayBuffer | Uint8Array | undefined;
 type SaveProducer = () => Produced | Promise<Produced>;
 
 /** Thrown by a producer to show its message to the user. */
@@ -74,10 +74,6 @@ export function createEditorDocument(file: EditorFile) {
   }
 
   async function write(produced: NonNullable<Produced>, backup: boolean) {
-    if (produced === 'written') {
-      const result = await read();
-      return result.ok ? { ...result, buffer: decodeBase64(result.content) } : result;
-    }
     const buffer = produced instanceof Uint8Array ? new Uint8Array(produced).buffer : produced;
     // The version that gets overwritten was never seen here, so it is always kept.
     const rules = mayOverwrite ? { backup: true } : { backup, expectedMtimeMs: mtimeMs };
@@ -88,8 +84,9 @@ export function createEditorDocument(file: EditorFile) {
   async function save(producer: SaveProducer, backup: boolean): Promise<boolean> {
     const { status, dirty: hasChanges } = getState();
     if (status !== 'ready') return false;
-    // Writing the same document again would replace the backup of its previous version.
-    if (!hasChanges) return true;
+    // Writing the same document again would replace the backup of its previous version. If the file is gone, the
+    // attempt tells the user.
+    if (!hasChanges && (await read()).ok) return true;
     setState({ saving: true, error: undefined });
     try {
       const savedChangeCount = changeCount;
