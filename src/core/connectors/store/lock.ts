@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { copyFile, link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
@@ -32,14 +33,23 @@ async function acquire(lock: string): Promise<void> {
   const temporary = `${lock}.${randomUUID()}.tmp`;
   await writeFile(temporary, JSON.stringify({ pid: process.pid }), { mode: 0o600 });
   try {
-    await link(temporary, lock).catch(async () => {
+    await place(temporary, lock).catch(async () => {
       if (!(await isStale(lock))) refuse('连接器版本仓库正在由其他进程修改，请稍后重试');
       await rm(lock, { force: true });
-      await link(temporary, lock);
+      await place(temporary, lock);
     });
   } finally {
     await rm(temporary, { force: true });
   }
+}
+
+/** Throws if something is there. */
+async function place(temporary: string, lock: string): Promise<void> {
+  await link(temporary, lock).catch((error: unknown) => {
+    if (errorCode(error) === 'EEXIST') throw error;
+    // An external or a network drive may have no links.
+    return copyFile(temporary, lock, constants.COPYFILE_EXCL);
+  });
 }
 
 async function isStale(lock: string): Promise<boolean> {
