@@ -23,16 +23,50 @@ const REFERENCE = new RegExp(
   'gu',
 );
 
+const TOKEN = new RegExp(String.raw`${LITERAL}|[\p{L}_][\p{L}\d_.]*!?|[^]`, 'gu');
+const IDENTIFIER = /^[\p{L}_][\p{L}\d_.]*$/u;
+const PARAMETER_PREFIX = new RegExp(String.raw`${LITERAL}|\b_xlpm\.`, 'gi');
+
 function renameNewerFunctions(formula: string, rename: (name: string) => string): string {
   return formula.replace(CALL, (token, name?: string) =>
     name && NEWER_FUNCTIONS.has(name.toUpperCase()) ? rename(name.toUpperCase()) : token,
   );
 }
 
-export const toGridFormula = (stored: string) => `=${renameNewerFunctions(stored, (name) => name)}`;
+/** Returns the names that the formula defines in calls of LET and LAMBDA, in lower case. */
+function parametersOf(formula: string): Set<string> {
+  const names = new Set<string>();
+  if (!/\b(?:LET|LAMBDA)\(/i.test(formula)) return names;
+  const open = [{ call: '', args: [''] }];
+  let last = '';
+  for (const [token] of formula.matchAll(TOKEN)) {
+    const { call, args } = open.at(-1)!;
+    if (token === '(' || token === '{') open.push({ call: last.toUpperCase(), args: [''] });
+    else if (token === ',') args.push('');
+    else args.push(args.pop()! + token);
+    if ((token === ')' || token === '}') && open.length > 1) {
+      open.pop();
+      open.at(-1)!.args.push(`${open.at(-1)!.args.pop()}()`);
+      // The last argument is what the call computes.
+      const defined = args.slice(0, -1).filter((_, index) => call === 'LAMBDA' || (call === 'LET' && index % 2 === 0));
+      for (const name of defined) if (IDENTIFIER.test(name.trim())) names.add(name.trim().toLowerCase());
+    }
+    last = token;
+  }
+  return names;
+}
+
+function prefixParameters(formula: string): string {
+  const names = parametersOf(formula);
+  if (names.size === 0) return formula;
+  return formula.replace(TOKEN, (token) => (names.has(token.toLowerCase()) ? `_xlpm.${token}` : token));
+}
+
+export const toGridFormula = (stored: string) =>
+  `=${renameNewerFunctions(stored, (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
-  renameNewerFunctions(formula.replace(/^=/, ''), (name) =>
+  renameNewerFunctions(prefixParameters(formula.replace(/^=/, '')), (name) =>
     name === 'FILTER' || name === 'SORT' ? `_xlfn._xlws.${name}` : `_xlfn.${name}`,
   );
 

@@ -225,4 +225,7 @@ test('only references are shifted, and only calls get a prefix', () => {
   const stored = '_xlfn._xlws.SORT(A:A)&_xlfn.CONCAT("IFS(")&_xlfn.UNKNOWN()';
   expect(toGridFormula(stored)).toBe('=SORT(A:A)&CONCAT("IFS(")&_xlfn.UNKNOWN()');
   expect(toStoredFormula(toGridFormula(stored))).toBe(stored);
+  const names = '_xlfn.LET(_xlpm.x,A1,_xlpm.f,_xlfn.LAMBDA(_xlpm.y,_xlpm.y+x!A1),_xlpm.f(_xlpm.x)&"x")+y1';
+  expect(toGridFormula(names)).toBe('=LET(x,A1,f,LAMBDA(y,y+x!A1),f(x)&"x")+y1');
+  expect(toStoredFormula(toGridFormula(names))).toBe(names);
 });
