@@ -1,10 +1,21 @@
-import { childrenOf, contentOf, editChildren, editFirst, element, withAttributes } from '../../files/xml-text.ts';
+import {
+  attributeOf,
+  childrenOf,
+  contentOf,
+  editChildren,
+  editFirst,
+  element,
+  findElement,
+  withAttributes,
+} from '../../files/xml-text.ts';
 import { parseColorWithAlpha } from '../colors.ts';
 import { type ImageFilters, type ImageStyle, type ImageStylePatch, filterNumber } from '../snapshot/image-style.ts';
 import { AFTER_EFFECTS, AFTER_FILL, FILLS, applySteps, presetGeometry, toAngle, toEmu } from './drawing.ts';
 import { editLine } from './shape.ts';
 
 const SAME_NAME_PRESETS = ['roundRect', 'ellipse', 'triangle', 'hexagon', 'pentagon', 'parallelogram', 'trapezoid'];
+/** Shapes of the slide editor that the format has no preset for. */
+const OTHER_SHAPES = ['rect2', 'rect3', 'triangle2', 'triangle3', 'parallelogram2', 'trapezoid2'];
 const thousandths = (percent: number) => Math.round(percent * 1000);
 
 export function patchPictureImageStyle(block: string, patch: ImageStylePatch, slideCx: number): string | null {
@@ -35,17 +46,22 @@ export function patchPictureClip(block: string, clip: ImageStyle['clip']): strin
   const [left = 0, top = 0, right = 100, bottom = 100] = clip?.range.flat() ?? [];
   const [l, t, r, b] = [left, top, 100 - right, 100 - bottom].map(thousandths);
   const crop = l || t || r || b ? element('a:srcRect', { l, t, r, b }) : '';
+  const { shape = 'rect' } = clip ?? {};
+  const preset = imageClipPreset(shape);
   const geometry = {
     remove: ['a:prstGeom', 'a:custGeom'],
-    insert: presetGeometry(imageClipPreset(clip?.shape ?? 'rect')),
+    insert: presetGeometry(preset),
     before: [...FILLS, ...AFTER_FILL],
   };
+  // Cropping alone must not change the picture's outline, which may be one that the editor doesn't offer.
+  const isFromFile = preset === 'rect' && shape !== 'rect' && !OTHER_SHAPES.includes(shape);
+  const isSame = attributeOf(findElement(block, 'a:prstGeom')?.xml, 'prst') === preset;
   return applySteps(block, [
     (xml) =>
       editFirst(xml, 'p:blipFill', (fill) =>
         editFirst(editChildren(fill, { remove: ['a:srcRect'] }), 'a:blip', (blip) => blip + crop),
       ),
-    (xml) => editFirst(xml, 'p:spPr', (properties) => editChildren(properties, geometry)),
+    !isFromFile && !isSame && ((xml) => editFirst(xml, 'p:spPr', (properties) => editChildren(properties, geometry))),
   ]);
 }
 
