@@ -222,7 +222,8 @@ try {
   if (left.length > 0) await report(`left after quitting: ${left.map(({ command }) => command).join('\n')}`);
 } finally {
   console.log(`\nSeed ${values.seed}: ${faults} faults, the last in run ${lastFault} of ${run - 1}. Logs: ${logs}`);
-  for (const [moment, count] of [...kills].toSorted()) console.log(`${String(count).padStart(4)}  ${moment}`);
+  for (const [moment, count] of [...kills].toSorted(([a], [b]) => a.localeCompare(b)))
+    console.log(`${String(count).padStart(4)}  ${moment}`);
   await computer.dispose();
 }
 process.exit(faults > 0 ? 1 : 0);
