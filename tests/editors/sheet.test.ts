@@ -189,6 +189,20 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 
+test('a pasted list that is longer than the grid is saved without a question', async () => {
+  await open('长表.xlsx', SALES);
+  await editor.select('D1');
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', Array.from({ length: 300 }, (_, index) => `第${index}行`).join('\n'));
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  });
+  await editor.state('未保存').waitFor();
+  await save();
+  expect((await cellsOnDisk('长表.xlsx'))('D300')?.value).toBe('第299行');
+});
+
 test('a conflict and a failed save leave the file alone, and closing asks', async () => {
   await open('冲突.xlsx', SALES);
   await editor.type('A1', 'mine');

@@ -221,6 +221,8 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
 });
 
 test('opening the file again under another spelling keeps its changes', async () => {
+  // On Windows, both names are the same file.
+  await files.write('重开.DOCX', richDocument(paragraph('原文')));
   await files.open('重开.docx', richDocument(paragraph('原文')));
   await append('原文', '1');
   await page.getByRole('tab', { name: '目录.md' }).click();

@@ -50,7 +50,17 @@ test.each([
   ],
 ])('%s %j, then %s %j: the rows are back in place: %s', (first, one, second, two, isBack) => {
   const log = new ShiftLog();
-  log.record(`sheet.mutation.${first}`, one);
-  log.record(`sheet.mutation.${second}`, two);
+  log.record(`sheet.mutation.${first}`, one, () => 100);
+  log.record(`sheet.mutation.${second}`, two, () => 100);
   expect(log.state === '').toBe(isBack);
+});
+
+test('rows that are added at the end of the sheet, and removed there by an undo, move nothing', () => {
+  const log = new ShiftLog();
+  log.record('sheet.mutation.insert-row', { range: rows(200, 499) }, () => 500);
+  expect(log.state).toBe('');
+  log.record('sheet.mutation.remove-rows', { range: rows(200, 499) }, () => 200);
+  expect(log.state).toBe('');
+  log.record('sheet.mutation.insert-row', { range: rows(199) }, () => 201);
+  expect(log.state).not.toBe('');
 });

@@ -7,7 +7,7 @@ import { type GridParts, createGrid } from './create-grid.ts';
 import { watchFocus } from './focus.ts';
 import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
-import { ShiftLog } from './shift-log.ts';
+import { ShiftLog, type ShiftParams } from './shift-log.ts';
 
 const CHANGE = /^sheet\.mutation\.(?!set-worksheet-row-auto-height|empty)|^formula\.mutation\.\w+-defined-name/;
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
@@ -44,7 +44,7 @@ export class SheetGrid implements CellGrid {
     api.addEvent(api.Event.CommandExecuted, ({ id, params, options }) => {
       // Computed results and the chart pictures are marked as local.
       if (!CHANGE.test(id) || options?.onlyLocal) return;
-      this.#shifts.record(id, params as object);
+      this.#recordShift(id, params as ShiftParams);
       this.#calculation ??= api
         .getFormula()
         .onCalculationResultApplied(CALCULATION_TIMEOUT_MS)
@@ -141,6 +141,13 @@ export class SheetGrid implements CellGrid {
   dispose(): void {
     this.#stopWatchingFocus();
     this.#parts.univer.dispose();
+  }
+
+  #recordShift(mutation: string, params: ShiftParams): void {
+    this.#shifts.record(mutation, params, (axis) => {
+      const sheet = this.#parts.workbook.getSheetBySheetId(params.subUnitId ?? '');
+      return (axis === 'row' ? sheet?.getMaxRows() : sheet?.getMaxColumns()) ?? 0;
+    });
   }
 
   /** The grid holds only some rows and columns beyond the used ones, and grows to reach others. */

@@ -2,7 +2,7 @@ import type { GridRange } from '#shared/workbook/grid/records';
 
 const SHIFT = /^sheet\.mutation\.(insert|remove|move)-(row|col)/;
 
-interface ShiftParams {
+export interface ShiftParams {
   subUnitId?: string;
   range?: GridRange;
   sourceRange?: GridRange;
@@ -21,7 +21,8 @@ export class ShiftLog {
     return this.#steps.map(({ step }) => step).join();
   }
 
-  record(mutation: string, params: ShiftParams): void {
+  /** `countOf` returns how many rows or columns the sheet has after the mutation. */
+  record(mutation: string, params: ShiftParams, countOf: (axis: 'row' | 'col') => number): void {
     const [, kind, axis] = SHIFT.exec(mutation) ?? [];
     if (!kind) return;
     const span = (range: GridRange | undefined) =>
@@ -36,6 +37,9 @@ export class ShiftLog {
       [step, opposite] = [describe(kind, start, middle, end), describe(kind, start, start + end - middle, end)];
     } else {
       const lines = span(params.range);
+      // Nothing moves at the end of the sheet, where pasting a long list adds the rows that it needs.
+      const [first = 0, last = 0] = lines;
+      if (countOf(axis as 'row' | 'col') === (kind === 'insert' ? last + 1 : first)) return;
       [step, opposite] = [describe(kind, ...lines), describe(kind === 'insert' ? 'remove' : 'insert', ...lines)];
     }
     if (this.#steps.at(-1)?.opposite === step) this.#steps.pop();
