@@ -106,9 +106,7 @@ export class EmbeddedBrowser {
     const isClosed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
     // `close` always follows `error`.
     socket.on('error', () => undefined);
-    const opened = this.#changes.run(() =>
-      this.#openPage(partition, { emit, show: (picture) => socket.send(picture) }),
-    );
+    const opened = this.#openPage(partition, { emit, show: (picture) => socket.send(picture) });
     socket.on('message', async (data) => {
       try {
         await (await opened).page.execute(JSON.parse(String(data)) as EmbeddedCommand);
@@ -132,10 +130,9 @@ export class EmbeddedBrowser {
     socket.close();
   }
 
-  async #openPage(partition: EmbeddedPartition, view: PageView) {
-    const { platform, openExternal, store, proxy } = this.#deps;
+  async #openPartition(name: string) {
+    const { store, proxy } = this.#deps;
     const { targets } = await this.#start();
-    const { name } = partition;
     const open = this.#partitions.get(name) ?? {
       name,
       sites: await SiteData.open(targets, { store, partition: name, proxy: proxy?.browserProxy() }),
@@ -143,26 +140,40 @@ export class EmbeddedBrowser {
     };
     open.pages += 1;
     this.#partitions.set(name, open);
+    return { open, targets };
+  }
+
+  /** Several pages may be set up at once, since each can take seconds on a busy computer. */
+  async #openPage(partition: EmbeddedPartition, view: PageView) {
+    const { platform, openExternal, proxy, log } = this.#deps;
+    const { open, targets } = await this.#changes.run(() => this.#openPartition(partition.name));
+    const { sites } = open;
     for (let attempt = 1; ; attempt += 1) {
-      const target = await targets.open(open.sites.contextId);
-      const page = new EmbeddedPage({ target, partition, sites: open.sites, proxy, platform, openExternal, ...view });
+      let target: Target | undefined;
       try {
+        target = await targets.open(sites.contextId);
+        const page = new EmbeddedPage({ target, partition, sites, proxy, platform, openExternal, ...view });
         await page.prepare();
         return { open, page, target };
       } catch (error) {
-        await target.close();
-        if (attempt === OPEN_ATTEMPTS) throw error;
-        this.#deps.log.warn(`[embedded] ${name} 未能打开，重试: ${errorMessage(error)}`);
+        await target?.close();
+        if (attempt === OPEN_ATTEMPTS) {
+          await this.#changes.run(() => this.#closePage(open));
+          throw error;
+        }
+        log.warn(`[embedded] ${partition.name} 未能打开，重试: ${errorMessage(error)}`);
       }
     }
   }
 
-  async #closePage(open: OpenPartition, target: Target): Promise<void> {
+  async #closePage(open: OpenPartition, target?: Target): Promise<void> {
     // The browser may have exited or restarted in the meantime.
     if (!this.#running || this.#partitions.get(open.name) !== open) return;
     open.pages -= 1;
-    await open.sites.capture(target.session);
-    await target.close();
+    if (target) {
+      await open.sites.capture(target.session);
+      await target.close();
+    }
     if (open.pages > 0) return;
     this.#partitions.delete(open.name);
     await open.sites.save();
