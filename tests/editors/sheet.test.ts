@@ -189,7 +189,7 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 
-test('a pasted list that is longer than the grid is saved without a question', async () => {
+test('a pasted list that is longer than the grid, and a hidden row, are saved without a question', async () => {
   await open('长表.xlsx', SALES);
   await editor.select('D1');
   await page.evaluate(() => {
@@ -199,8 +199,13 @@ test('a pasted list that is longer than the grid is saved without a question', a
     document.activeElement!.dispatchEvent(paste);
   });
   await editor.state('未保存').waitFor();
+  await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
+  await page.getByText('隐藏选中行').click();
   await save();
   expect((await cellsOnDisk('长表.xlsx'))('D300')?.value).toBe('第299行');
+  const archive = openWorkbookArchive(await onDisk('长表.xlsx'));
+  expect(readArchiveText(archive, 'xl/worksheets/sheet0.xml')).toMatch(/<row [^>]*hidden="1"/);
+  expect(archive.names).toContain('xl/comments/0.xml');
 });
 
 test('a conflict and a failed save leave the file alone, and closing asks', async () => {

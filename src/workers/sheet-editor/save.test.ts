@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
-import { findCellChanges } from '#shared/workbook/grid/changes';
-import type { GridCell, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
+import { findChanges } from '#shared/workbook/grid/changes';
+import type { GridCell, GridSheet, GridStyle, GridWorkbook } from '#shared/workbook/grid/records';
 import { chartOf, relationshipsOf, seriesOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
@@ -31,7 +31,7 @@ function edited(workbook: GridWorkbook, edits: Edit[]): GridWorkbook {
 
 async function patch(source: Uint8Array, ...edits: Edit[]) {
   const before = await load(source);
-  return partsOf(patchWorkbook(source, findCellChanges(before, edited(before, edits))!));
+  return partsOf(patchWorkbook(source, findChanges(before, edited(before, edits))!));
 }
 
 describe('patching', () => {
@@ -106,6 +106,41 @@ describe('patching', () => {
     expect(parts[SHEET]).toContain('<c r="A1" s="2"><v>1</v></c>');
     expect(parts['xl/styles.xml']).toMatch(
       /<numFmt numFmtId="164".*<font><b\/><sz val="11"\/><color theme="4"\/>[^]*FFFF0000.*<alignment horizontal="center"\/><protection/,
+    );
+  });
+
+  test('sizes, hidden lines, merged areas and frozen panes are written without an export', async () => {
+    const source = xlsxOf([
+      {
+        rows: [[1, 2, 3], [4]],
+        head: `<sheetViews><sheetView topLeftCell="A9" workbookViewId="0"><selection activeCell="A9"/></sheetView></sheetViews>
+          <cols><col min="1" max="4" width="20" customWidth="1"/></cols>`,
+        tail: `<customSheetViews><customSheetView><pageMargins/></customSheetView></customSheetViews>
+          <mergeCells count="1"><mergeCell ref="A5:B5"/></mergeCells><conditionalFormatting sqref="A1"/><pageMargins/>`,
+      },
+    ]);
+    const before = await load(source);
+    const after = structuredClone(before);
+    const [sheet] = after.sheets as [GridSheet];
+    sheet.columnData[1] = { ...sheet.columnData[1], w: 80 };
+    sheet.columnData[6] = { hd: 1 };
+    sheet.rowData[0] = { h: 40 };
+    sheet.rowData[7] = { hd: 1 };
+    sheet.mergeData = [{ startRow: 2, startColumn: 0, endRow: 3, endColumn: 1 }];
+    sheet.freeze = { xSplit: 0, ySplit: 1, startRow: 1, startColumn: -1 };
+
+    const patched = patchWorkbook(source, findChanges(before, after)!);
+    expect(findChanges(after, await load(patched))).toEqual(new Map());
+    const xml = partsOf(patched)[SHEET]!;
+    expect(xml.match(/(?<=<col )min="\d" max="\d"/g)).toEqual([
+      'min="1" max="1"',
+      'min="2" max="2"',
+      'min="3" max="4"',
+      'min="7" max="7"',
+    ]);
+    expect(xml).toMatch(/<sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft"/);
+    expect(xml).toMatch(
+      /<\/customSheetViews>\s*<mergeCells count="1"><mergeCell ref="A3:B4"\/><\/mergeCells><conditional/,
     );
   });
 

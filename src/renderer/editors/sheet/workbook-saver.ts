@@ -1,5 +1,5 @@
 import { errorMessage } from '#shared/lib/errors';
-import { findCellChanges } from '#shared/workbook/grid/changes';
+import { findChanges } from '#shared/workbook/grid/changes';
 import type { GridWorkbook } from '#shared/workbook/grid/records';
 import type { RunJob } from './run-job.ts';
 
@@ -35,7 +35,7 @@ export class WorkbookSaver {
   /** Resolves to undefined if the user cancels. */
   async build(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const saved = this.#saved;
-    const changes = shifts === saved.shifts ? findCellChanges(saved.records, records) : undefined;
+    const changes = shifts === saved.shifts ? findChanges(saved.records, records) : undefined;
     const bytes = changes ? await this.#deps.run('patch', saved.bytes, changes) : await this.#export(records);
     return bytes && { bytes, records, shifts };
   }

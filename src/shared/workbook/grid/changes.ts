@@ -1,6 +1,7 @@
 import {
   type GridCell,
   type GridLine,
+  type GridRange,
   type GridSheet,
   type GridStyle,
   type GridWorkbook,
@@ -18,19 +19,40 @@ export interface CellChange {
   style?: { before: GridStyle; after: GridStyle };
 }
 
-/** The changed cells by sheet name. */
-export type CellChanges = Map<string, CellChange[]>;
+/** A row or column that has another size, or was hidden or shown. */
+export interface LineChange {
+  index: number;
+  /** In pixels. */
+  size: number;
+  isResized: boolean;
+  /** Undefined if that is unchanged. */
+  isHidden?: boolean;
+}
+
+export interface SheetChanges {
+  cells: CellChange[];
+  rows: LineChange[];
+  columns: LineChange[];
+  /** All merged areas, if they changed. */
+  merges?: GridRange[];
+  freeze?: GridSheet['freeze'];
+}
+
+/** By sheet name. */
+export type WorkbookChanges = Map<string, SheetChanges>;
 
 const NO_CELL: GridCell = {};
 const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 const styleOf = ({ defaultStyle, styles }: GridWorkbook, { s = '' }: GridCell) => ({ ...defaultStyle, ...styles[s] });
 
-/** Returns undefined if more than values, formulas and styles of cells changed. */
-export function findCellChanges(before: GridWorkbook, after: GridWorkbook): CellChanges | undefined {
+/** Returns undefined if there are changes that can't be written into the original file. */
+export function findChanges(before: GridWorkbook, after: GridWorkbook): WorkbookChanges | undefined {
   if (!isSame(layoutOf(before), layoutOf(after))) return undefined;
-  const changes: CellChanges = new Map();
-  for (const [index, { name, cellData }] of after.sheets.entries()) {
-    const old = before.sheets[index]!.cellData;
+  const changes: WorkbookChanges = new Map();
+  for (const [index, sheet] of after.sheets.entries()) {
+    const { name, cellData } = sheet;
+    const previous = before.sheets[index]!;
+    const old = previous.cellData;
     const cells: CellChange[] = [];
     const compare = (row: number, column: number, was = NO_CELL, now = NO_CELL) => {
       const content = compareContent(was, now);
@@ -44,7 +66,12 @@ export function findCellChanges(before: GridWorkbook, after: GridWorkbook): Cell
       for (const key in now) compare(row, Number(key), was[key], now[key]);
       for (const key in was) if (!now[key]) compare(row, Number(key), was[key]);
     }
-    if (cells.length > 0) changes.set(name, cells);
+    const rows = compareLines(previous.rowData, sheet.rowData, ({ h }) => h ?? sheet.defaultRowHeight);
+    const columns = compareLines(previous.columnData, sheet.columnData, ({ w }) => w ?? sheet.defaultColumnWidth);
+    const merges = isSame(mergesOf(previous), mergesOf(sheet)) ? undefined : sheet.mergeData;
+    const freeze = isSame(splitOf(previous), splitOf(sheet)) ? undefined : sheet.freeze;
+    const isChanged = merges || freeze || [cells, rows, columns].some(({ length }) => length > 0);
+    if (isChanged) changes.set(name, { cells, rows, columns, merges, freeze });
   }
   return changes;
 }
@@ -63,19 +90,32 @@ function compareContent(was: GridCell, now: GridCell): Pick<CellChange, 'content
 /** Whether the formula refers to a table or another file. */
 export const hasOutsideReference = (formula: string) => formula.replace(/"[^"]*"/g, '').includes('[');
 
+const splitOf = ({ freeze }: GridSheet) => [freeze.xSplit, freeze.ySplit];
+const mergesOf = ({ mergeData }: GridSheet) =>
+  mergeData.map((range) => [range.startRow, range.startColumn, range.endRow, range.endColumn].join()).toSorted();
+
+function compareLines(
+  before: Record<number, GridLine>,
+  after: Record<number, GridLine>,
+  sizeOf: (line: GridLine) => number,
+): LineChange[] {
+  const indexes = new Set([...Object.keys(before), ...Object.keys(after)].map(Number));
+  return [...indexes].flatMap((index) => {
+    const [was, now] = [before[index] ?? {}, after[index] ?? {}];
+    const isResized = sizeOf(was) !== sizeOf(now);
+    const isHidden = Boolean(was.hd) === Boolean(now.hd) ? undefined : Boolean(now.hd);
+    return isResized || isHidden !== undefined ? { index, size: sizeOf(now), isResized, isHidden } : [];
+  });
+}
+
+/** What no patch can write. */
 function layoutOf({ sheets, names, styles }: GridWorkbook) {
-  const linesOf = (lines: Record<number, GridLine>, defaultSize: number) =>
-    [...entriesOf(lines)].flatMap(([index, { h, w, hd, s }]) => {
-      const size = h ?? w ?? defaultSize;
-      return size !== defaultSize || hd || s ? [[index, size, hd || 0, s && styles[s]]] : [];
-    });
+  const stylesOf = (lines: Record<number, GridLine>) =>
+    [...entriesOf(lines)].flatMap(([index, { s }]) => (s ? [[index, styles[s]]] : []));
   const sheetLayout = (sheet: GridSheet) => [
-    [sheet.id, sheet.name, sheet.hidden, sheet.tabColor, sheet.showGridlines, sheet.freeze.xSplit, sheet.freeze.ySplit],
-    sheet.mergeData
-      .map((range) => [range.startRow, range.startColumn, range.endRow, range.endColumn].join())
-      .toSorted(),
-    linesOf(sheet.rowData, sheet.defaultRowHeight),
-    linesOf(sheet.columnData, sheet.defaultColumnWidth),
+    [sheet.id, sheet.name, sheet.hidden, sheet.tabColor, sheet.showGridlines],
+    stylesOf(sheet.rowData),
+    stylesOf(sheet.columnData),
   ];
   return [names, sheets.map(sheetLayout)];
 }

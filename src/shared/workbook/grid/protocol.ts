@@ -1,5 +1,5 @@
 import type { SheetChartModel, SheetImage } from '../drawings/types.ts';
-import type { CellChanges } from './changes.ts';
+import type { WorkbookChanges } from './changes.ts';
 import type { GridWorkbook } from './records.ts';
 
 /** For each sheet of the loaded file that still exists: its name there, and its name now. */
@@ -10,7 +10,7 @@ export interface SheetJobs {
   /** The workbook is JSON, which the page reads faster than it receives objects. Pictures are listed by sheet name. */
   import(bytes: Uint8Array): { json: string; images: Map<string, SheetImage[]> };
   charts(bytes: Uint8Array): Map<string, SheetChartModel[]>;
-  patch(source: Uint8Array, changes: CellChanges): Uint8Array;
+  patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't. */
   losses(source: Uint8Array): string[];
   export(workbook: GridWorkbook): Uint8Array;

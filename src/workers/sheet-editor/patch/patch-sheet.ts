@@ -11,11 +11,12 @@ import {
   withContent,
 } from '#shared/files/xml-text';
 import { columnLabel, decodeCellAddress, matchCellRange } from '#shared/workbook/address';
-import type { CellChange } from '#shared/workbook/grid/changes';
+import type { CellChange, LineChange, SheetChanges } from '#shared/workbook/grid/changes';
 import { withAddresses } from '#shared/workbook/package/reading-copy';
 import { shiftFormula } from '../formula-text.ts';
 import { refuseLongText } from '../stored-values.ts';
 import { withCellContent } from './cell-xml.ts';
+import { patchColumnSizes, patchFreeze, patchMerges, patchRowSize } from './patch-layout.ts';
 import type { StyleTable } from './style-table.ts';
 
 /** A formula that other cells share, and the cell that held its text. */
@@ -25,6 +26,11 @@ interface SharedFormula {
   column: number;
 }
 
+interface RowChange {
+  cells: CellChange[];
+  line?: LineChange;
+}
+
 interface Patching {
   styles(): StyleTable;
   /** The `col` elements. */
@@ -32,26 +38,31 @@ interface Patching {
   overwritten: Map<string, SharedFormula>;
 }
 
-/** Writes the changed cells into a worksheet part, and leaves the rest of its text alone. */
-export function patchSheet(source: string, changes: CellChange[], styles: () => StyleTable): string {
+/** Writes the changes into a worksheet part, and leaves the rest of its text alone. */
+export function patchSheet(source: string, changes: SheetChanges, styles: () => StyleTable): string {
   const xml = withAddresses(source);
   const start = xml.indexOf('<sheetData');
   if (start < 0) throw new Error('The worksheet has no sheetData element');
   const closing = xml.lastIndexOf('</sheetData>');
   const end = xml.indexOf('>', closing < 0 ? start : closing) + 1;
-  const [head, data] = [xml.slice(0, start), xml.slice(start, end)];
+  const [head, data, tail] = [xml.slice(0, start), xml.slice(start, end), xml.slice(end)];
   const columns = [...findElements(head, 'col')].map((column) => column.xml);
   const patching: Patching = { styles, columns, overwritten: new Map() };
 
-  const byRow = new Map<number, CellChange[]>();
-  for (const change of changes) {
-    if (!byRow.has(change.row + 1)) byRow.set(change.row + 1, []);
-    byRow.get(change.row + 1)!.push(change);
-  }
-  const rows = upsert(contentOf(data), 'row', Number, byRow, (row, cells, number) =>
-    patchRow(row ?? element('row', { r: number }), cells, patching),
+  const byRow = new Map<number, RowChange>();
+  const changeOf = (row: number) => byRow.get(row + 1) ?? byRow.set(row + 1, { cells: [] }).get(row + 1)!;
+  for (const cell of changes.cells) changeOf(cell.row).cells.push(cell);
+  for (const line of changes.rows) changeOf(line.index).line = line;
+  const rows = upsert(contentOf(data), 'row', Number, byRow, (row, change, number) =>
+    patchRow(row ?? element('row', { r: number }), change, patching),
   );
-  return growDimension(head, changes) + withContent(data, unshareFormulas(rows, patching.overwritten)) + xml.slice(end);
+  const { freeze, merges } = changes;
+  const sized = patchColumnSizes(growDimension(head, changes.cells), changes.columns);
+  return [
+    freeze ? patchFreeze(sized, freeze) : sized,
+    withContent(data, unshareFormulas(rows, patching.overwritten)),
+    merges ? patchMerges(tail, merges) : tail,
+  ].join('');
 }
 
 /** Replaces the elements at the positions of `edits`, and inserts those that are missing in order. */
@@ -88,7 +99,9 @@ function upsert<T>(
   );
 }
 
-function patchRow(row: string, changes: CellChange[], patching: Patching): string {
+function patchRow(source: string, { cells: changes, line }: RowChange, patching: Patching): string {
+  const row = line ? patchRowSize(source, line) : source;
+  if (changes.length === 0) return row;
   const byColumn = new Map(changes.map((change) => [change.column + 1, change]));
   const columnOf = (address: string) => decodeCellAddress(address).column;
   const cells = upsert(contentOf(row), 'c', columnOf, byColumn, (cell, change, column) => {

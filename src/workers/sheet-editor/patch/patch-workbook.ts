@@ -1,15 +1,15 @@
 import { findElement } from '#shared/files/xml-text';
-import type { CellChanges } from '#shared/workbook/grid/changes';
+import type { WorkbookChanges } from '#shared/workbook/grid/changes';
 import { RELATIONSHIPS, WORKBOOK_PART, WorkbookPackage } from '../workbook-package.ts';
 import { patchSheet } from './patch-sheet.ts';
 import { StyleTable } from './style-table.ts';
-import { type ColumnRename, followColumnRenames, renameTableColumns } from './table-headers.ts';
+import { type ColumnRename, followColumnRenames, updateTables } from './table-headers.ts';
 
 const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"/>';
 const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
 
-/** Writes changed cells into the file that they were read from. */
-export function patchWorkbook(source: Uint8Array, changes: CellChanges): Uint8Array {
+/** Writes the changes into the file that they were read from. */
+export function patchWorkbook(source: Uint8Array, changes: WorkbookChanges): Uint8Array {
   if (changes.size === 0) return source;
   const file = new WorkbookPackage(source);
   const linked = (kind: string) => file.relationships(WORKBOOK_PART).find(({ type }) => type.endsWith(`/${kind}`));
@@ -20,12 +20,12 @@ export function patchWorkbook(source: Uint8Array, changes: CellChanges): Uint8Ar
 
   const sheets = file.sheetTargets();
   const renames: ColumnRename[] = [];
-  for (const [name, cells] of changes) {
+  for (const [name, sheetChanges] of changes) {
     const path = sheets.get(name)?.target;
     const xml = path && file.read(path);
     if (!xml) throw new Error(`The workbook has no sheet named ${name}`);
-    renames.push(...renameTableColumns(file, path, cells));
-    file.write(path, patchSheet(xml, cells, styles));
+    renames.push(...updateTables(file, path, sheetChanges));
+    file.write(path, patchSheet(xml, sheetChanges, styles));
   }
   if (renames.length > 0) {
     for (const path of file.original.names.filter((name) =>
@@ -44,7 +44,7 @@ export function patchWorkbook(source: Uint8Array, changes: CellChanges): Uint8Ar
       file.ensureContentType(stylesPath, STYLES_TYPE);
     }
   }
-  if ([...changes.values()].some((cells) => cells.some(({ content }) => content))) {
+  if ([...changes.values()].some(({ cells }) => cells.some(({ content }) => content))) {
     // The chain lists the formula cells, and a file whose chain names any other cell needs repair.
     const chain = linked('calcChain');
     if (chain) file.removeLinked(WORKBOOK_PART, chain);

@@ -9,9 +9,9 @@ import {
 } from '#shared/files/xml-text';
 import { ZarnError } from '#shared/lib/errors';
 import { matchCellRange } from '#shared/workbook/address';
-import type { CellChange } from '#shared/workbook/grid/changes';
+import type { SheetChanges } from '#shared/workbook/grid/changes';
 import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
-import { CELL_TYPE } from '#shared/workbook/grid/records';
+import { CELL_TYPE, type GridRange } from '#shared/workbook/grid/records';
 import type { WorkbookPackage } from '../workbook-package.ts';
 
 export interface ColumnRename {
@@ -24,15 +24,21 @@ export interface ColumnRename {
  * A table repeats the texts of its header cells, and a file in which they differ needs repair. Updates the tables of
  * a sheet, and makes the changed header cells texts.
  */
-export function renameTableColumns(file: WorkbookPackage, sheetPath: string, changes: CellChange[]): ColumnRename[] {
+export function updateTables(file: WorkbookPackage, sheetPath: string, changes: SheetChanges): ColumnRename[] {
   const renames: ColumnRename[] = [];
   for (const { type, target } of file.relationships(sheetPath)) {
     const xml = type.endsWith('/table') ? findElement(file.read(target) ?? '', 'table')?.xml : undefined;
     const range = matchCellRange(attributeOf(xml, 'ref') ?? '');
-    if (!xml || !range || attributeOf(xml, 'headerRowCount') === '0') continue;
+    if (!xml || !range) continue;
     const table = attributeOf(xml, 'displayName') ?? '';
+    const isInTable = ({ startRow, startColumn, endRow, endColumn }: GridRange) =>
+      startRow < range.bottom && endRow >= range.top - 1 && startColumn < range.right && endColumn >= range.left - 1;
+    if (changes.merges?.some(isInTable)) {
+      throw new ZarnError(`表「${table}」中不能有合并单元格，请取消合并后再保存`, SHEET_REFUSED);
+    }
+    if (attributeOf(xml, 'headerRowCount') === '0') continue;
     const names = [...findElements(xml, 'tableColumn')].map((column) => attributeOf(column.xml, 'name') ?? '');
-    const headers = changes.filter(
+    const headers = changes.cells.filter(
       ({ row, column, content }) => content && row + 1 === range.top && column + 1 - range.left in names,
     );
     if (headers.length === 0) continue;
