@@ -43,7 +43,8 @@ test('a search finds a word in an old task and lands on that message', async () 
   const hit = page.getByTestId('search-hit');
   expect(await hit.locator('mark').textContent()).toBe('到此是第 7 轮');
   expect(await hit.textContent()).toMatch(/^150 轮.*Pelvo · \d{4}\//);
-  await hit.click();
+  // Opens the first result, as a click on it does.
+  await page.keyboard.press('Enter');
   const answer = page.getByTestId('chat-answer').filter({ hasText: '到此是第 7 轮' });
   const isOnScreen = async () => {
     const box = (await answer.isVisible()) && (await answer.boundingBox());

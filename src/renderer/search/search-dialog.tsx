@@ -35,7 +35,7 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
 
   return (
     <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
-      <div className={styles.dialog} onKeyDown={moveFocus}>
+      <div className={styles.dialog} onKeyDown={handleKey}>
         <div className={styles.field}>
           <Search />
           <input
@@ -77,11 +77,13 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-/** The arrow keys move between the input and the results. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+/** The arrow keys move between the input and the results. Enter in the input opens the first result. */
+function handleKey(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || event.nativeEvent.isComposing) return;
+  const isEnterInInput = event.key === 'Enter' && event.target instanceof HTMLInputElement;
+  if (!(step || isEnterInInput) || event.nativeEvent.isComposing) return;
   event.preventDefault();
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-result]')];
-  stops[stops.indexOf(event.target as HTMLElement) + step]?.focus();
+  if (step) stops[stops.indexOf(event.target as HTMLElement) + step]?.focus();
+  else stops[1]?.click();
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ChatSearchHit } from '#shared/chat/search';
+import { MASK, maskMarkdownMarks } from './markdown-marks.ts';
 import type { Candidate } from './use-candidates.ts';
 import styles from './search-dialog.module.css';
 
@@ -37,13 +38,15 @@ export function ResultRow({ candidate: { conversation, workspaceLabel }, hit, on
   );
 }
 
-function SearchSnippet({ snippet, matchStart, matchLength }: ChatSearchHit) {
+function SearchSnippet({ role, snippet, matchStart, matchLength }: ChatSearchHit) {
   const matchEnd = matchStart + matchLength;
+  // A question is shown as it was typed. The match stays as it is, since the user may search for "**".
+  const context = role === 'assistant' ? maskMarkdownMarks(snippet) : snippet;
   return (
     <span className={styles.snippet}>
-      {snippet.slice(0, matchStart)}
+      {context.slice(0, matchStart).replaceAll(MASK, '')}
       <mark>{snippet.slice(matchStart, matchEnd)}</mark>
-      {snippet.slice(matchEnd)}
+      {context.slice(matchEnd).replaceAll(MASK, '')}
     </span>
   );
 }
