@@ -1,4 +1,4 @@
-import { Bot, FileQuestion, Globe } from 'lucide-react';
+import { FileQuestion, Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
@@ -15,13 +15,13 @@ import styles from './browser-pane.module.css';
 
 export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProps) {
   const [page] = useState(() => tabPageOf(tabId, dockKeyOf(ctx.conversationId), dockTabPayloadString(payload, 'url')));
-  const { link, url, status, loads, dialog, controlledByAgent } = useStore(page.store);
+  const { link, url, status, loads, dialog } = useStore(page.store);
   // A message about the address or the picker lasts until the next load.
   const [notice, setNotice] = useState<{ text: string; loads: number }>();
   const onError = (text: string | undefined) => setNotice(text ? { text, loads } : undefined);
   const picker = useWebElementPicker({ tabId, getWebview: () => link, onError });
   const { cancel } = picker;
-  const error = notice?.loads === loads ? notice.text : status === 'failed' && '页面加载失败，请检查地址';
+  const error = notice?.loads === loads && notice.text;
 
   useEffect(() => {
     if (!active) return;
@@ -41,16 +41,15 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
       )}
       <div className={styles.body}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
-        {controlledByAgent && (
-          <p className={styles.agent} role="status">
-            <Bot aria-hidden /> 助手正在操作这个页面
-          </p>
-        )}
         {link && dialog && <PageDialog link={link} {...dialog} />}
-        {(!link || status === 'missing') && (
+        {(!link || status === 'missing' || status === 'failed') && (
           <div className={styles.cover}>
             {!url && <EmptyState icon={Globe} text="打开网页" hint="在地址栏输入网址或本地 html 路径" />}
             {status === 'missing' && <EmptyState icon={FileQuestion} text="文件不存在" hint="它可能已被移动或删除" />}
+            {/* Covers the browser's own error page, which may be in another language. */}
+            {status === 'failed' && (
+              <FailedState text="页面加载失败，请检查地址" retryLabel="重新加载" onRetry={() => page.go(0)} />
+            )}
             {status === 'gone' && (
               <FailedState text="页面已停止运行" retryLabel="重新加载" onRetry={() => page.go(0)} />
             )}

@@ -1,4 +1,4 @@
-import { ArrowLeft, ArrowRight, RotateCw, Search } from 'lucide-react';
+import { ArrowLeft, ArrowRight, Bot, RotateCw, Search } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { normalizePreviewUrl } from '#shared/files/preview-paths';
@@ -15,7 +15,7 @@ interface ToolbarProps {
 }
 
 export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
-  const { link, url, canGoBack, canGoForward } = useStore(page.store);
+  const { link, url, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
   const [address, setAddress] = useState({ url, text: url });
   if (address.url !== url) setAddress({ url, text: url });
 
@@ -52,6 +52,11 @@ export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
           onFocus={({ target }) => target.select()}
         />
       </form>
+      {controlledByAgent && (
+        <span className={styles.agent} role="status">
+          <Bot aria-hidden /> 助手正在操作这个页面
+        </span>
+      )}
       {picker && (
         <button
           type="button"
