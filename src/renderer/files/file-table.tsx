@@ -12,7 +12,9 @@ import {
   Presentation,
 } from 'lucide-react';
 import { useState } from 'react';
+import { DEFAULT_TASK_WORKSPACE_NAME } from '#shared/files/workspace';
 import { menuPoint } from '../artifacts/file-menu.tsx';
+import { DEFAULT_WORKSPACE_LABEL } from '../store/sidebar-groups.ts';
 import { useUploadTaskStore } from '../transfers/index.ts';
 import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -89,12 +91,12 @@ export function FileTable({ rows }: { rows: FilesPageEntry[] }) {
       cell: (entry) => checkbox(`选择 ${entry.name}`, [entry]),
     },
     { id: 'name', header: '名称', cell: (entry) => <NameCell entry={entry} /> },
-    !isNarrow && !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: (entry) => entry.workspaceName },
-    !isNarrow && { id: 'type', header: '类型', width: 80, cell: fileTypeLabel },
+    !isNarrow && !isCloud && { id: 'workspace', header: '工作空间', width: 130, cell: workspaceLabel },
+    !isNarrow && { id: 'type', header: '类型', width: 80, isOptional: true, cell: fileTypeLabel },
     { id: 'size', header: '大小', width: 90, cell: ({ size }) => formatSize(size) },
     !isNarrow && {
       id: 'time',
-      width: 184,
+      width: 176,
       header: isCloud ? timeHeader : '修改时间',
       sort: isCloud && isAscending ? 'ascending' : 'descending',
       cell: ({ modifiedAt }) => formatDateTime(modifiedAt),
@@ -176,3 +178,6 @@ function RowMenu({ entry, at, onClose }: { entry: FilesPageEntry; at: Point; onC
     </PointMenu>
   );
 }
+
+const workspaceLabel = ({ workspaceName }: FilesPageEntry) =>
+  workspaceName === DEFAULT_TASK_WORKSPACE_NAME ? DEFAULT_WORKSPACE_LABEL : workspaceName;

@@ -10,7 +10,8 @@ import type { Workspace } from '#shared/files/workspace';
 
 export const DEFAULT_WORKSPACE_GROUP_KEY = 'default-workspace';
 export const CRON_GROUP_KEY = 'cron';
-const DEFAULT_WORKSPACE_LABEL = '默认工作空间';
+/** The user-facing name of the folders that are created for tasks without a workspace. */
+export const DEFAULT_WORKSPACE_LABEL = '默认工作空间';
 const CLOUD_GROUP = { key: 'cloud', label: '云电脑', workspace: false };
 
 export interface SidebarGroup {

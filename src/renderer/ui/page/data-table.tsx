@@ -11,6 +11,8 @@ export interface Column<Row> {
   isHeaderHidden?: boolean;
   /** Columns without a width share the rest. */
   width?: number;
+  /** Left out of a narrow window. */
+  isOptional?: boolean;
   sort?: 'ascending' | 'descending';
   cell(row: Row): ReactNode;
 }
@@ -33,8 +35,8 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
     <table className={styles.table} aria-label={label} aria-rowcount={rows.length + 1}>
       <thead>
         <tr aria-rowindex={1}>
-          {columns.map(({ id, header, isHeaderHidden, width, sort }) => (
-            <th key={id} style={{ width }} aria-sort={sort}>
+          {columns.map(({ id, header, isHeaderHidden, isOptional, width, sort }) => (
+            <th key={id} className={isOptional ? styles.optional : undefined} style={{ width }} aria-sort={sort}>
               {isHeaderHidden ? <span className={styles.hidden}>{header}</span> : header}
             </th>
           ))}
@@ -45,7 +47,9 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
         {rows.slice(first, end).map((row, index) => (
           <tr key={keyOf(row)} {...rowProps?.(row)} style={{ height: ROW_HEIGHT }} aria-rowindex={first + index + 2}>
             {columns.map((column) => (
-              <td key={column.id}>{column.cell(row)}</td>
+              <td key={column.id} className={column.isOptional ? styles.optional : undefined}>
+                {column.cell(row)}
+              </td>
             ))}
           </tr>
         ))}
