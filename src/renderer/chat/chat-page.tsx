@@ -6,7 +6,7 @@ import { ChatInput } from '../composer/chat-input.tsx';
 import { DockToggle } from '../dock/view/dock-toggle.tsx';
 import { shouldLeaveChatAfterMissingConversation } from '../store/conversation-list.ts';
 import { useAppStore } from '../store/index.ts';
-import { Button } from '../ui/button.tsx';
+import { FailedState } from '../ui/page/page-state.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { DockedApproval } from './cards/docked-approval.tsx';
 import { ChatProviders } from './chat-providers.tsx';
@@ -105,9 +105,8 @@ function Messages({ conversationId, turns, isOpening }: MessagesProps) {
   }
   if (!isRead) {
     return (
-      <div className={styles.state} role="alert" data-testid="chat-load-failed">
-        对话加载失败
-        <Button onClick={() => void openConversation(conversationId)}>重试</Button>
+      <div className={styles.state} data-testid="chat-load-failed">
+        <FailedState text="对话加载失败，请重试" onRetry={() => void openConversation(conversationId)} />
       </div>
     );
   }

@@ -74,7 +74,7 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
     if (pageColumns[type].length === 0 && hasFailed) {
       return <FailedState text="专家列表加载失败，请检查网络后重试" onRetry={reload} />;
     }
-    if (experts.length === 0) return <EmptyState icon={SearchX} text="没有匹配的专家" />;
+    if (experts.length === 0) return <EmptyState icon={SearchX} text="没有匹配的专家" hint="换个关键词或分类试试" />;
     return (
       <CardGrid label="专家" items={experts} keyOf={({ id }) => id}>
         {(expert, pos) => (

@@ -1,19 +1,21 @@
 import { ChevronLeft, UserRound } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { buildMyExpertsList } from '../store/experts/expert-lists.ts';
 import { showToast, useExpertStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
+import { LoadingCards } from '../ui/page/catalog.tsx';
 import { PageFrame } from '../ui/page/page-frame.tsx';
-import { EmptyState } from '../ui/page/page-state.tsx';
+import { EmptyState, FailedState } from '../ui/page/page-state.tsx';
 import { reportExpertClick, useExpertCatalogRefresh, useExpertErrors, useSummonExpert } from './expert-actions.ts';
 import { ExpertCard } from './expert-card.tsx';
 import { ExpertDetailOverlay } from './expert-detail-overlay.tsx';
 
 export function InstalledExpertsPage() {
-  const { experts, summonedExperts, recentExpertIds, removeFromMyExperts } = useExpertStore();
+  const { experts, summonedExperts, recentExpertIds, loaded, loadError, refresh, removeFromMyExperts } =
+    useExpertStore();
   const mine = buildMyExpertsList(experts, summonedExperts, recentExpertIds);
   const [detailId, setDetailId] = useState<string>();
   const [errors, onError] = useExpertErrors();
@@ -33,6 +35,19 @@ export function InstalledExpertsPage() {
     if (expert.source === 'local') showToast(`「${expert.displayName}」已安装在这台电脑上，仍会留在列表中`, 3000);
   }
 
+  function placeholder(): ReactNode {
+    if (!loaded) return <LoadingCards label="专家加载中" count={3} />;
+    if (loadError) return <FailedState text="专家列表加载失败，请检查网络后重试" onRetry={() => void refresh()} />;
+    return (
+      <EmptyState
+        icon={UserRound}
+        text="还没有添加过专家"
+        hint="在专家列表点击召唤，对应的专家就会出现在这里"
+        action={<Button onClick={toCenter}>返回专家</Button>}
+      />
+    );
+  }
+
   return (
     <PageFrame
       title={`我的专家 (${mine.length})`}
@@ -45,12 +60,7 @@ export function InstalledExpertsPage() {
       }
     >
       {mine.length === 0 ? (
-        <EmptyState
-          icon={UserRound}
-          text="还没有添加过专家"
-          hint="在专家列表点击召唤，对应的专家就会出现在这里"
-          action={<Button onClick={toCenter}>返回专家</Button>}
-        />
+        placeholder()
       ) : (
         <CardGrid label="我的专家" items={mine} keyOf={({ id }) => id}>
           {(expert, pos) => (

@@ -11,7 +11,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
 import { LoadingCards, PageBanner } from '../ui/page/catalog.tsx';
 import { PageFrame } from '../ui/page/page-frame.tsx';
-import { EmptyState } from '../ui/page/page-state.tsx';
+import { EmptyState, FailedState } from '../ui/page/page-state.tsx';
 import { BatchBar } from './batch-bar.tsx';
 import { InstalledCard } from './installed-card.tsx';
 import { LocalInstallMenu } from './local-install-menu.tsx';
@@ -23,7 +23,7 @@ import { openSkillConversation, useInstalledSkills } from './use-installed-skill
 
 export function InstalledSkillsPage() {
   const installed = useInstalledSkills();
-  const { installedSkills, setInstalled, isLoaded, busyIds, actionErrors } = installed;
+  const { installedSkills, setInstalled, isLoaded, hasFailed, busyIds, actionErrors } = installed;
   const displayOf = useSkillDisplay();
   /** Defined in batch mode. */
   const [selectedIds, setSelectedIds] = useState<string[]>();
@@ -97,7 +97,10 @@ export function InstalledSkillsPage() {
       )}
       {message && <PageBanner text={message} />}
       {!isLoaded && <LoadingCards label="已安装技能加载中" count={3} />}
-      {isLoaded && installedSkills.length === 0 && (
+      {hasFailed && installedSkills.length === 0 && (
+        <FailedState text="技能列表读取失败，请重试" onRetry={() => void installed.reload()} />
+      )}
+      {isLoaded && !hasFailed && installedSkills.length === 0 && (
         <EmptyState icon={PackageOpen} text="还没有安装技能" action={<Button onClick={toMarket}>去技能市场</Button>} />
       )}
       <CardGrid label="已安装的技能" items={installedSkills} keyOf={({ id }) => id}>

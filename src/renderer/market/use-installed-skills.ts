@@ -11,6 +11,7 @@ export type InstalledSkills = ReturnType<typeof useInstalledSkills>;
 export function useInstalledSkills() {
   const [installedSkills, setInstalled] = useState<SkillRecord[]>([]);
   const [isLoaded, setLoaded] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const actions = useItemActions();
   const phase = useHealthStore((state) => state.health?.phase);
 
@@ -22,6 +23,7 @@ export function useInstalledSkills() {
         .catch(() => undefined)
         .then((skills) => {
           if (skills) setInstalled(skills);
+          setFailed(!skills);
           setLoaded(true);
           return skills;
         }),
@@ -40,7 +42,7 @@ export function useInstalledSkills() {
     return actions.run(itemId, remove, '卸载失败，请稍后重试');
   }
 
-  return { installedSkills, setInstalled, isLoaded, reload, uninstall, ...actions };
+  return { installedSkills, setInstalled, isLoaded, hasFailed, reload, uninstall, ...actions };
 }
 
 /** Opens a new task with the skill, and the query if there is one, in its composer. */

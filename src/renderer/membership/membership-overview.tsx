@@ -3,7 +3,7 @@ import type { BillingSnapshot } from '#shared/account/billing';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
-import { Spinner } from '../ui/spinner.tsx';
+import { LoadingState } from '../ui/page/page-state.tsx';
 import { activeMemberOf, formatPoints, getMembershipSummary, isMembershipKnown } from './membership.ts';
 import { RecentOrderRecords } from './order-records.tsx';
 import { PackageArea } from './package-area.tsx';
@@ -22,11 +22,7 @@ export function MembershipOverview({ source }: { source: string }) {
   }, []);
 
   if (snapshot.loading && !isMembershipKnown(snapshot)) {
-    return (
-      <p className={styles.state} role="status">
-        <Spinner /> 正在加载
-      </p>
-    );
+    return <LoadingState />;
   }
   const { displayPoints, points, error, privilegeList = [], tamselPremium = {} } = snapshot;
   // The service returns an empty record for an account without a premium membership.
@@ -47,7 +43,7 @@ export function MembershipOverview({ source }: { source: string }) {
 
 function Balance({ snapshot }: { snapshot: BillingSnapshot }) {
   const { label, action } = getMembershipSummary(snapshot);
-  const buy = () => void zarn.billing.openCheckout().catch(() => showToast('无法打开购买页面', 3000));
+  const buy = () => void zarn.billing.openCheckout().catch(() => showToast('无法打开购买页面，请重试', 3000));
   return (
     <div className={styles.balance}>
       <div className={styles.label}>{label}</div>

@@ -19,7 +19,8 @@ export const dict = {
   'settings.saving': { 'zh-CN': '保存中…', 'en-US': 'Saving…' },
   'settings.saved': { 'zh-CN': '已保存', 'en-US': 'Saved' },
   'settings.unsaved': { 'zh-CN': '更改尚未生效，请点击保存', 'en-US': 'Save to apply your changes' },
-  'settings.loadFailed': { 'zh-CN': '设置读取失败', 'en-US': 'The settings could not be read' },
+  'settings.loading': { 'zh-CN': '加载中…', 'en-US': 'Loading…' },
+  'settings.loadFailed': { 'zh-CN': '设置读取失败，请重试', 'en-US': 'The settings could not be read' },
   'settings.retry': { 'zh-CN': '重试', 'en-US': 'Try again' },
   'settings.secret.stored': { 'zh-CN': '已保存，不填写则不变', 'en-US': 'Stored; leave empty to keep it' },
 
@@ -66,7 +67,10 @@ export const dict = {
   },
   'local.artifactPath': { 'zh-CN': '任务产物文件夹', 'en-US': 'Folder for task files' },
   'local.artifactPath.change': { 'zh-CN': '更改', 'en-US': 'Change' },
-  'local.artifactPath.failed': { 'zh-CN': '无法使用这个文件夹', 'en-US': "This folder can't be used" },
+  'local.artifactPath.failed': {
+    'zh-CN': '无法使用这个文件夹，请换一个',
+    'en-US': "This folder can't be used. Choose another one",
+  },
   'local.keepAwake': { 'zh-CN': '保持唤醒', 'en-US': 'Keep awake' },
   'local.keepAwake.hint': {
     'zh-CN': '应用运行时，电脑不会自动睡眠',

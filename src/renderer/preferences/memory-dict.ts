@@ -6,9 +6,13 @@ export const memoryDict = {
     'en-US': 'The agent remembers your habits and preferences for later tasks',
   },
   'memory.profile': { 'zh-CN': '助手记住的内容', 'en-US': 'What the agent remembers' },
-  'memory.loading': { 'zh-CN': '正在读取…', 'en-US': 'Loading…' },
+  'memory.loading': { 'zh-CN': '加载中…', 'en-US': 'Loading…' },
+  'memory.unread': {
+    'zh-CN': '暂时读取不到助手记住的内容，请稍后重新打开这一页。',
+    'en-US': "What the agent remembers can't be read now. Open this page again later.",
+  },
   'memory.empty': {
-    'zh-CN': '还没有记忆。完成一些任务后，或点击“编辑”告诉助手要记住什么。',
+    'zh-CN': '还没有记忆。完成一些任务后，或点击「编辑」告诉助手要记住什么。',
     'en-US': 'Nothing yet. Finish a few tasks, or choose Edit to say what to remember.',
   },
   'memory.fileMeta': { 'zh-CN': '{size} · 编辑于 {time}', 'en-US': '{size} · edited {time}' },

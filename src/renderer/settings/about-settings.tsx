@@ -58,5 +58,5 @@ export function AboutSettings() {
 }
 
 function openPage(url: string): void {
-  zarn.app.openExternal(url).catch(() => showToast('无法打开链接'));
+  zarn.app.openExternal(url).catch(() => showToast('无法打开链接，请重试'));
 }

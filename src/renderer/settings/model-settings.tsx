@@ -6,7 +6,7 @@ import { TextArea, TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { keepsKey, type ModelForm } from './model-form.ts';
 import { readModels, saveModels, type StoredModels } from './model-store.ts';
-import { LoadFailure, SaveBar } from './save-bar.tsx';
+import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
 import { useRestartConsent } from './use-restart-consent.ts';
 
@@ -31,7 +31,7 @@ export function ModelSettings() {
   const loadOnce = useEffectEvent(load);
   useEffect(() => loadOnce(), []);
 
-  if (!stored || !form) return <LoadFailure error={error} onRetry={load} />;
+  if (!stored || !form) return <SettingsPlaceholder error={error} onRetry={load} />;
 
   function save(event: FormEvent) {
     event.preventDefault();

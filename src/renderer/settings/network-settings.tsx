@@ -9,7 +9,7 @@ import { TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { ConnectionTest } from './connection-test.tsx';
 import { type NetworkForm, keepsPassword, restartsAgent, toForm, toInput } from './network-form.ts';
-import { LoadFailure, SaveBar } from './save-bar.tsx';
+import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
 import { useRestartConsent } from './use-restart-consent.ts';
 
@@ -32,7 +32,7 @@ export function NetworkSettings() {
   const loadOnce = useEffectEvent(load);
   useEffect(() => loadOnce(), []);
 
-  if (!stored || !form) return <LoadFailure error={error} onRetry={load} />;
+  if (!stored || !form) return <SettingsPlaceholder error={error} onRetry={load} />;
 
   function change(changes: Partial<NetworkForm>) {
     setAddressError('');

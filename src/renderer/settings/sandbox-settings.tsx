@@ -7,7 +7,7 @@ import { Toggle } from '../ui/toggle.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { PathListEditor, StringListEditor } from './list-editor.tsx';
 import { readDraft, removeDraft, writeDraft } from './sandbox-draft.ts';
-import { LoadFailure, SaveBar } from './save-bar.tsx';
+import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
 import { useRestartConsent } from './use-restart-consent.ts';
 
@@ -29,7 +29,7 @@ export function SandboxSecuritySettings() {
   const loadOnce = useEffectEvent(() => config ?? void load());
   useEffect(() => void loadOnce(), []);
 
-  if (!config) return <LoadFailure error={error} onRetry={() => void load()} />;
+  if (!config) return <SettingsPlaceholder error={error} onRetry={() => void load()} />;
   const { enabled, filesystem, network } = config;
 
   function change(changes: Partial<SandboxSecurityConfig>) {

@@ -1,5 +1,6 @@
 import { useT } from '../preferences/translate.ts';
 import { Button } from '../ui/button.tsx';
+import { FailedState, LoadingState } from '../ui/page/page-state.tsx';
 import { StatusText } from './status-text.tsx';
 import styles from './save-bar.module.css';
 
@@ -30,14 +31,9 @@ export function SaveBar({ busy, disabled, error, status, isDone }: SaveBarProps)
   );
 }
 
-/** Shown in place of settings that failed to load. Renders nothing while they are loading. */
-export function LoadFailure({ error, onRetry }: { error: string; onRetry(): void }) {
+/** Shown in place of settings that are not loaded. */
+export function SettingsPlaceholder({ error, onRetry }: { error: string; onRetry(): void }) {
   const t = useT();
-  if (!error) return null;
-  return (
-    <div className={styles.failure}>
-      <p role="alert">{error}</p>
-      <Button onClick={onRetry}>{t('settings.retry')}</Button>
-    </div>
-  );
+  if (!error) return <LoadingState text={t('settings.loading')} />;
+  return <FailedState text={error} retryLabel={t('settings.retry')} onRetry={onRetry} />;
 }

@@ -23,9 +23,11 @@ const useMemoryStore = createMemoryStore({
 /** What the agent remembers about the user, and the ways to change it. */
 export function MemoryEvolutionPage() {
   const t = useT();
-  const { enabled, content, editedAt, loading, toggling, activeRun, editing, draft, ...actions } = useMemoryStore();
+  const { enabled, content, editedAt, loading, isUnread, toggling, activeRun, editing, draft, ...actions } =
+    useMemoryStore();
   const { refreshMemory, toggleMemory, resetMemory, sendEdit, setEditing, setDraft } = actions;
   const [resetOpen, setResetOpen] = useState(false);
+  const placeholder = loading ? 'memory.loading' : isUnread ? 'memory.unread' : 'memory.empty';
   const sending = activeRun !== undefined;
   const file = content ? { fileSize: new Blob([content]).size, lastModified: editedAt } : undefined;
 
@@ -58,7 +60,7 @@ export function MemoryEvolutionPage() {
       </SettingRow>
       {/* Focusable, so that the keyboard can scroll it. */}
       <div className={styles.content} role="group" aria-label={t('memory.profile')} tabIndex={0}>
-        {content || <span className={styles.empty}>{t(loading ? 'memory.loading' : 'memory.empty')}</span>}
+        {content || <span className={styles.empty}>{t(placeholder)}</span>}
       </div>
       {editing && (
         <MemoryEditBar

@@ -26,6 +26,8 @@ interface MemoryData {
   /** When the user's edit produced `content`, if it did. */
   editedAt?: number;
   loading: boolean;
+  /** The last attempt to read `content` failed. */
+  isUnread: boolean;
   toggling: boolean;
   /** It goes on when the page is closed. */
   activeRun?: 'reset' | 'edit';
@@ -56,6 +58,7 @@ const INITIAL: MemoryData = {
   content: '',
   editedAt: undefined,
   loading: false,
+  isUnread: false,
   toggling: false,
   activeRun: undefined,
   editing: false,
@@ -123,6 +126,7 @@ export function createMemoryStore({ memory, storage, userSwitch, showToast, t }:
 
   async function rereadProfile(editedAt?: number): Promise<void> {
     const profile = await attempt(memory.getProfile());
+    set({ isUnread: !profile.ok });
     if (profile.ok) applyMemoryContent(profile.value.payload.userMd, editedAt);
   }
 
@@ -134,7 +138,7 @@ export function createMemoryStore({ memory, storage, userSwitch, showToast, t }:
       attempt(memory.getSettings()),
       get().activeRun ? undefined : attempt(memory.getProfile()),
     ]);
-    set({ loading: false });
+    set({ loading: false, ...(profile && { isUnread: !profile.ok }) });
     if (refresh !== refreshes) return;
     const isSwitching = before.toggling || toggles !== before.toggles;
     if (settings.ok && !isSwitching) applyServerEnabled(settings.value.enabled);
