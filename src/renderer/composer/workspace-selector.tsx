@@ -64,7 +64,7 @@ export function WorkspaceSelector() {
         </MenuItem>
         {selected && (
           <MenuItem icon={<FolderMinus />} onSelect={() => setRemovedId(selected.id)}>
-            从列表移除“{selected.name}”
+            从列表移除「{selected.name}」
           </MenuItem>
         )}
       </Menu>

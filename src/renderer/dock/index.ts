@@ -64,7 +64,7 @@ function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);
   // Only web pages go to the system: any other file might be a program.
   if (path && isWebPreviewTarget(path)) zarn.files.openPath(path).catch(() => showToast('找不到该文件或目录'));
-  else zarn.app.openExternal(url).catch(() => showToast('无法打开链接'));
+  else zarn.app.openExternal(url).catch(() => showToast('无法打开链接，请重试'));
 }
 
 /** Opens a path or URL for the user and expands the dock, unless it opens outside the application. */

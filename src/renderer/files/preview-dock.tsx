@@ -115,7 +115,7 @@ function Actions({ target }: { target: PreviewTarget }) {
         <IconButton
           icon={Globe}
           label="在浏览器中打开"
-          onClick={() => void zarn.files.openPath(localPath).catch(() => showToast('无法打开该网页'))}
+          onClick={() => void zarn.files.openPath(localPath).catch(() => showToast('无法打开该网页，请重试'))}
         />
       )}
       {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}

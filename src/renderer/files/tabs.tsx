@@ -111,7 +111,7 @@ export function LocalTab() {
 
 function NoFiles({ isFiltered, ...texts }: { isFiltered: boolean; text: string; hint: string }) {
   return isFiltered ? (
-    <EmptyState icon={SearchX} text="没有找到匹配的文件" />
+    <EmptyState icon={SearchX} text="没有匹配的文件" hint="换个关键词或类型试试" />
   ) : (
     <EmptyState icon={FolderOpen} {...texts} />
   );

@@ -1,4 +1,4 @@
-import { Clock, Cloud, History, MessageSquare, Monitor, Pencil, Plus } from 'lucide-react';
+import { Clock, Cloud, History, MessageSquare, Monitor, Pencil, Plus, SearchX } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
@@ -141,7 +141,9 @@ export function AutomationPage() {
           </p>
         )}
         {!tasks?.length && placeholder()}
-        {!!tasks?.length && shown.length === 0 && <EmptyState text="没有找到匹配的定时任务" />}
+        {!!tasks?.length && shown.length === 0 && (
+          <EmptyState icon={SearchX} text="没有匹配的定时任务" hint="换个关键词试试" />
+        )}
         {shown.length > 0 && (
           <CardGrid cardHeight={156} label="定时任务" items={shown} keyOf={({ id }) => `${scope}:${id}`}>
             {(task) => (

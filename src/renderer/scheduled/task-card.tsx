@@ -104,7 +104,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
       await zarn.cron.remove(id, scope);
       onChanged();
     } catch (error) {
-      onError(friendlyIpcErrorMessage(error, '删除任务失败'));
+      onError(friendlyIpcErrorMessage(error, '删除任务失败，请重试'));
     }
     setDeleting(false);
   }

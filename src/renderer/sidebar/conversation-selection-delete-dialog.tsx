@@ -17,7 +17,7 @@ export function ConversationSelectionDeleteDialog(props: ConversationSelectionDe
   const { conversations, groupLabel, onConfirm, onClose } = props;
   const runActive = useAppStore((state) => conversations.some(({ id }) => isRunActive(state.runs[id])));
   const { busy, error, run } = useAction();
-  const scope = groupLabel ? `“${groupLabel}”中的全部` : '选中的';
+  const scope = groupLabel ? `「${groupLabel}」中的全部` : '选中的';
   const consequence = runActive
     ? '其中有正在进行中的任务，删除后将终止任务且对话记录无法恢复。'
     : '删除后对话记录将无法恢复。';

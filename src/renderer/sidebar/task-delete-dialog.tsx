@@ -23,7 +23,7 @@ export function TaskDeleteDialog({ task, onClose }: { task: Conversation; onClos
   return (
     <ConfirmModal
       title="删除任务"
-      desc={`确定删除“${task.title}”吗？${consequence}`}
+      desc={`确定删除「${task.title}」吗？${consequence}`}
       confirmText="删除"
       cancelText="取消"
       busyText="删除中…"

@@ -28,7 +28,7 @@ export function WorkspaceRemoveDialog({ workspaceId, onClose }: WorkspaceRemoveD
       title="移除工作空间"
       desc={
         <>
-          <p>{`确定从列表移除“${workspace?.name.trim() || '该工作空间'}”吗？`}</p>
+          <p>{`确定从列表移除「${workspace?.name.trim() || '该工作空间'}」吗？`}</p>
           {taskIds.length > 0 && <p>{`其中 ${taskIds.length} 个任务的对话记录会一并删除，无法恢复。`}</p>}
           {hasRunningTask && <p>有任务正在运行，结束后才能移除。</p>}
           {!isFolderMissing && (

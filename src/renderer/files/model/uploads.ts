@@ -73,7 +73,7 @@ function uploadFilesToCloudFolder(parentId: string, files: NamedPath[]): Promise
 export async function uploadChosenFiles(): Promise<void> {
   if (!ensureCloudSpace()) return;
   const { id } = browsing.currentFolder();
-  const files = await zarn.files.select().catch(() => void warnToast('无法打开文件选择窗口'));
+  const files = await zarn.files.select().catch(() => void warnToast('无法打开文件选择窗口，请重试'));
   if (files) await uploadFilesToCloudFolder(id, files);
 }
 
@@ -176,6 +176,6 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   // The warning about a failed file matters more than the notices below.
   if (hasFailedFiles) return;
   if (hidden.length > 0)
-    warnToast(`已跳过 ${hidden.length} 个以“.”开头的隐藏文件或文件夹`, hidden.slice(0, 10).join('、'));
+    warnToast(`已跳过 ${hidden.length} 个以「.」开头的隐藏文件或文件夹`, hidden.slice(0, 10).join('、'));
   else if (reusedDirs[0]) showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
 }

@@ -52,7 +52,7 @@ export function StylePanel({ selection }: { selection: EditorElement[] }) {
           onChange={(color) => editor.updateSelection((one) => (one.type === 'line' ? { ...one, color } : one))}
         />
       )}
-      {!box && !line && <Note>所选元素没有可修改的样式，可以在“位置”中调整。</Note>}
+      {!box && !line && <Note>所选元素没有可修改的样式，可以在「位置」中调整。</Note>}
     </>
   );
 }
