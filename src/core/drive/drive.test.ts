@@ -53,6 +53,9 @@ test('a file of several ranges arrives whole after a 401 and a cut, beside a fil
   const download = () => service.download({ id, name: 'big.bin', size: content.length });
   expect([await download(), await download()]).toEqual([copy, copy]);
   expect((await readFile(copy.path)).equals(content)).toBe(true);
+  // Somebody has changed the file in the drive without changing its size.
+  const changed = await service.download({ id, name: 'big.bin', size: content.length, modifiedAt: '2026-01-02' });
+  expect(changed).toEqual({ ok: true, path: join(dir, 'big (2).bin') });
 }, 30_000);
 
 test('a file is saved back under a name that is unsafe on disk, and leaves its namesake alone', async () => {

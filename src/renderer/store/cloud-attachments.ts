@@ -6,10 +6,14 @@ import type { StoreContext } from './context.ts';
 
 const CLOUD_ATTACHMENT_WAIT_TIMEOUT_MS = 10 * 60_000;
 
-export interface CloudAttachment {
+interface Version {
+  size?: number | null;
+  modifiedAt?: string | null;
+}
+
+export interface CloudAttachment extends Version {
   status: 'pending' | 'ready' | 'failed';
   transferId: string;
-  size: number | null;
   progress?: { loaded: number; total: number | null };
   settled?: Promise<void>;
   /** The local copy. */
@@ -22,7 +26,7 @@ type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string 
 /** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
 export interface CloudAttachmentsSlice {
   /** Does nothing while the file is being downloaded or has a copy. */
-  startCloudAttachmentDownload(file: { id: string; name: string; size?: number | null }): void;
+  startCloudAttachmentDownload(file: { id: string; name: string } & Version): void;
   /** Calls the listener now and on every change. Returns a function that stops this. */
   watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;
   /** Waits for the drive files, with a notice, and replaces them with their local copies. */
@@ -52,17 +56,17 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     });
   }
 
-  function download({ name, path }: NamedPath, size: number | null = null): void {
+  function download({ name, path }: NamedPath, { size, modifiedAt }: Version = {}): void {
     const id = cloudFileIdOf(path);
     const transferId = `cloud-attach:${id}:${Date.now().toString(36)}`;
-    const entry: CloudAttachment = { status: 'pending', transferId, size };
+    const entry: CloudAttachment = { status: 'pending', transferId, size, modifiedAt };
     function settle(outcome: Partial<CloudAttachment>): void {
       Object.assign(entry, outcome, { progress: undefined });
       notify(path);
     }
     followProgress();
     registry().set(path, entry);
-    entry.settled = zarn.cloudFiles.download({ id, name, size, transferId }).then(
+    entry.settled = zarn.cloudFiles.download({ id, name, size, modifiedAt, transferId }).then(
       (result) =>
         settle(result.ok ? { status: 'ready', path: result.path } : { status: 'failed', error: result.error }),
       (error: unknown) => settle({ status: 'failed', error: errorMessage(error) }),
@@ -70,11 +74,11 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     notify(path);
   }
 
-  async function start(file: NamedPath, size?: number | null): Promise<void> {
+  async function start(file: NamedPath, version?: Version): Promise<void> {
     const entry = registry().get(file.path);
-    if (!entry || entry.status === 'failed') download(file, size);
+    if (!entry || entry.status === 'failed') download(file, version);
     else if (entry.path && !(await exists(entry.path)) && registry().get(file.path) === entry)
-      download(file, size ?? entry.size);
+      download(file, version ?? entry);
   }
 
   async function resolveCloudAttachments(files: NamedPath[]): Promise<Resolved> {
@@ -89,7 +93,7 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
       if (!entry || entry.status === 'pending') return refuse('正在下载到本地，请稍候再发送');
       if (!entry.path) return refuse(`下载失败${entry.error ? `（${entry.error}）` : ''}，请重新添加到任务后再发送`);
       if (!(await exists(entry.path))) {
-        if (registry().get(file.path) === entry) download(file, entry.size);
+        if (registry().get(file.path) === entry) download(file, entry);
         return refuse('的本地副本已失效，正在重新下载，请稍候再发送');
       }
       resolved.push({ name: file.name, path: entry.path });
@@ -98,8 +102,8 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
   }
 
   return {
-    startCloudAttachmentDownload: ({ id, name, size }) =>
-      void start({ name, path: cloudAttachmentPath(id, name) }, size),
+    startCloudAttachmentDownload: ({ id, name, ...version }) =>
+      void start({ name, path: cloudAttachmentPath(id, name) }, version),
 
     watchCloudAttachment(path, listener) {
       const watcher = { path, notify: () => listener(registry().get(path)) };

@@ -57,13 +57,15 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
     /** The key includes the destination, because a joiner gets the path of the running download. */
     downloadCloudFileWithProgress({
       fileId: id,
+      modifiedAt,
       subdir = '',
       ...tracked
-    }: Tracked & { fileId: string; subdir?: string }) {
+    }: Tracked & { fileId: string; modifiedAt: string | null; subdir?: string }) {
       return run(
         inFlightCloudDownloads,
         { ...tracked, kind: 'download', inflightKey: `${id}|${subdir}` },
-        (transferId) => cloudFiles.download({ id, name: tracked.name, size: tracked.total, subdir, transferId }),
+        (transferId) =>
+          cloudFiles.download({ id, name: tracked.name, size: tracked.total, modifiedAt, subdir, transferId }),
       );
     },
 

@@ -49,6 +49,8 @@ export interface DriveDownloadInput {
   id: string;
   name?: string;
   size?: number | null;
+  /** When the file was last changed in the drive. A copy of another version is not reused. */
+  modifiedAt?: string | null;
   transferId?: string;
   /** Relative to the download folder. */
   subdir?: string;

@@ -9,6 +9,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       id: text,
       name: optionalText,
       size: z.nullish(z.number()),
+      modifiedAt: z.nullish(z.string()),
       transferId: optionalText,
       subdir: optionalText,
       destPath: optionalText,

@@ -64,7 +64,8 @@ export function createDriveDownload(deps: DownloadDeps) {
     const fileName = sanitizeFileName(destination.name);
     const wanted = join(destDir, fileName);
     const size = typeof input.size === 'number' && input.size >= 0 ? input.size : null;
-    const copy = await copies.find(id, wanted, size);
+    const version = { size, modifiedAt: input.modifiedAt };
+    const copy = await copies.find(id, wanted, version);
     if (copy) {
       logger?.info(`[cloud-files] 命中本地同名同大小副本，直接复用（不重新下载）：${copy}`);
       return { ok: true, path: copy };
@@ -102,7 +103,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     signal.removeEventListener('abort', cancel);
     if (result.ok) {
       emit(total ?? loaded, total);
-      await copies.add(id, wanted, result.path);
+      await copies.add(id, wanted, result.path, version);
     } else logger?.warn(`[cloud-files] 云盘文件下载失败 id=${id}：${result.error}`);
     return result;
   };

@@ -6,6 +6,12 @@ import { parseJson } from '#shared/lib/json';
 
 const MAX_COPIES = 500;
 
+/** What the caller knows about the cloud file. */
+interface Version {
+  size: number | null;
+  modifiedAt?: string | null;
+}
+
 /** Remembers what was downloaded where, because an equal name and size don't prove that a local file is a cloud file. */
 export class LocalCopies {
   readonly #file: string | undefined;
@@ -18,18 +24,19 @@ export class LocalCopies {
   }
 
   /** Returns the unchanged copy of a cloud file that was asked for at `wanted`. It may have a numbered name. */
-  async find(id: string, wanted: string, size: number | null): Promise<string | undefined> {
+  async find(id: string, wanted: string, { size, modifiedAt }: Version): Promise<string | undefined> {
     const copies = await this.#queue.run(() => this.#load());
     const copy = copies.find((each) => each.id === id && each.wanted === wanted);
     if (typeof copy?.path !== 'string' || (size !== null && size !== copy.size)) return undefined;
+    if (modifiedAt && modifiedAt !== copy.modifiedAt) return undefined;
     const file = await stat(copy.path).catch(() => undefined);
     return file && file.size === copy.size && file.mtimeMs === copy.mtimeMs ? copy.path : undefined;
   }
 
-  async add(id: string, wanted: string, path: string): Promise<void> {
+  async add(id: string, wanted: string, path: string, { modifiedAt }: Version): Promise<void> {
     const file = await stat(path).catch(() => undefined);
     if (!file) return;
-    const copy = { id, wanted, path, size: file.size, mtimeMs: file.mtimeMs };
+    const copy = { id, wanted, path, size: file.size, mtimeMs: file.mtimeMs, modifiedAt };
     this.#change((copies) => [copy, ...copies.filter((each) => each.path !== path)].slice(0, MAX_COPIES));
   }
 

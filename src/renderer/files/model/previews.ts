@@ -83,12 +83,19 @@ export function closePreviewTab(id: string): void {
 }
 
 /** Returns undefined after telling the user why there is no copy, or if they have left the page. */
-async function ensureCloudPreviewCopy({ id, name, size }: FilesPageEntry): Promise<string | undefined> {
+async function ensureCloudPreviewCopy({ id, name, size, modifiedAt }: FilesPageEntry): Promise<string | undefined> {
   const paths = cloudLocalPaths;
   if (paths.has(id)) return paths.get(id);
   if (get().preparing.includes(id)) return void showToast('正在准备本地副本，请稍后再试');
   set({ preparing: [...get().preparing, id] });
-  const result = await downloadCloudFileWithProgress({ taskId: '', rowId: id, fileId: id, name, total: size });
+  const result = await downloadCloudFileWithProgress({
+    taskId: '',
+    rowId: id,
+    fileId: id,
+    name,
+    total: size,
+    modifiedAt,
+  });
   if (paths !== cloudLocalPaths) return undefined;
   set({ preparing: get().preparing.filter((each) => each !== id) });
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
