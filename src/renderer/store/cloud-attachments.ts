@@ -25,7 +25,7 @@ type Resolved = { ok: true; files: NamedPath[] } | { ok: false; message: string 
 
 /** The downloads of drive files that were added to a task, by their `cloudAttachmentPath`. */
 export interface CloudAttachmentsSlice {
-  /** Does nothing while the file is being downloaded or has a copy. */
+  /** Does nothing while the file is being downloaded or has a current copy. */
   startCloudAttachmentDownload(file: { id: string; name: string } & Version): void;
   /** Calls the listener now and on every change. Returns a function that stops this. */
   watchCloudAttachment(path: string, listener: (attachment: CloudAttachment | undefined) => void): () => void;
@@ -74,11 +74,12 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     notify(path);
   }
 
-  async function start(file: NamedPath, version?: Version): Promise<void> {
+  async function start(file: NamedPath, version: Version): Promise<void> {
     const entry = registry().get(file.path);
-    if (!entry || entry.status === 'failed') download(file, version);
+    const isOutdated = entry?.path && version.modifiedAt && version.modifiedAt !== entry.modifiedAt;
+    if (!entry || entry.status === 'failed' || isOutdated) download(file, version);
     else if (entry.path && !(await exists(entry.path)) && registry().get(file.path) === entry)
-      download(file, version ?? entry);
+      download(file, { ...entry, ...version });
   }
 
   async function resolveCloudAttachments(files: NamedPath[]): Promise<Resolved> {
