@@ -97,7 +97,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     showInFolder: async (path) => void (await runScript(showInFolderScript(path))),
     trash: async (path) => void (await runScript(trashScript(path))),
     openExternal: async (url) =>
-      void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)])),
+      void (await toolOutput('rundll32.exe', ['url.dll,FileProtocolHandler', webAddress(url)], { opensWindow: true })),
     selectDirectory: async (startPath) =>
       (await runScript(folderDialogScript(startPath), { timeoutMs: NO_TIMEOUT })) || null,
     selectFiles: async (startPath) =>

@@ -10,5 +10,7 @@ export function powershellArgs(script: string): string[] {
 /** For multi-line scripts, whose quotes would not survive the command line. */
 export function encodedPowershellArgs(script: string): string[] {
   const encoded = Buffer.from(script, 'utf16le').toString('base64');
-  return ['-NoProfile', '-STA', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
+  // Without the format, PowerShell writes the errors of an encoded command as XML.
+  const format = ['-OutputFormat', 'Text'];
+  return ['-NoProfile', '-STA', '-NonInteractive', ...format, '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded];
 }

@@ -17,6 +17,7 @@ export function presenceScript({ name, appId, activatorId, iconPath, trayMenu }:
   );
   return `
 $ErrorActionPreference='Stop'
+[Console]::OutputEncoding=[Text.Encoding]::UTF8
 Add-Type -AssemblyName System.Windows.Forms,System.Drawing
 Add-Type -ReferencedAssemblies System.Windows.Forms -TypeDefinition @'
 ${desktopTypes(activatorId)}

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
 import { errorMessage } from '#shared/lib/errors';
 import { REGISTRY_QUERY_TIMEOUT_MS, REGISTRY_TIMED_OUT, type RegistryLocation, type RegistryRead } from '../office.ts';
+import { encodedPowershellArgs } from './powershell.ts';
 
 const MAX_OUTPUT_BYTES = 64 * 1024;
 const DENIED: RegistryRead = { status: 'error', code: 5, message: '注册表查询被拒绝' };
@@ -37,8 +38,7 @@ ConvertTo-Json -InputObject $result -Compress`;
 
 /** Never rejects. */
 export function readRegistryDefaultValue(powershell: string, location: RegistryLocation): Promise<RegistryRead> {
-  const script = Buffer.from(registryQueryScript(location), 'utf16le').toString('base64');
-  const args = ['-NoProfile', '-NonInteractive', '-EncodedCommand', script];
+  const args = encodedPowershellArgs(registryQueryScript(location));
   const limits = { timeout: REGISTRY_QUERY_TIMEOUT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<RegistryRead>((resolve) => {
     const query = execFile(powershell, args, { ...limits, encoding: 'buffer' }, (error, stdout, stderr) => {
