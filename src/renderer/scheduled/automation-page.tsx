@@ -100,6 +100,7 @@ export function AutomationPage() {
       lead="到了时间，助手自己开始工作。"
       actions={
         <>
+          <SearchField placeholder="搜索定时任务" value={search} onChange={setSearch} />
           <Button className={styles.action} onClick={() => setDialog({ kind: 'runs' })}>
             <History aria-hidden />
             全部运行记录
@@ -123,13 +124,7 @@ export function AutomationPage() {
         </>
       }
     >
-      <PageTabs<CronScope>
-        label="运行位置"
-        tabs={SCOPES}
-        value={scope}
-        onChange={setScope}
-        actions={<SearchField placeholder="搜索定时任务" value={search} onChange={setSearch} />}
-      >
+      <PageTabs<CronScope> label="运行位置" tabs={SCOPES} value={scope} onChange={setScope}>
         {errorBanner && (
           <p className={styles.error} role="alert">
             {errorBanner}
