@@ -53,9 +53,10 @@ export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
         />
       </form>
       {controlledByAgent && (
-        <span className={styles.agent} role="status">
-          <Bot aria-hidden /> 助手正在操作这个页面
-        </span>
+        <p className={styles.agent} role="status" title="助手正在操作这个页面">
+          <Bot aria-hidden />
+          <span>助手正在操作这个页面</span>
+        </p>
       )}
       {picker && (
         <button
