@@ -27,6 +27,7 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
   const list = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
+  const activeTitle = tabs.find(({ id }) => id === activeId)?.title;
   const menuIndex = tabs.findIndex(({ id }) => id === menu?.tabId);
 
   useEffect(() => {
@@ -34,7 +35,8 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
     if (strip.contains(document.activeElement)) tab?.focus();
     tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [activeId]);
+    // A longer title makes the tab wider.
+  }, [activeId, activeTitle]);
 
   function requestClose(tabIds: string[], activateId?: string): void {
     const close = () => {
