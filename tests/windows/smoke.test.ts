@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { userInfo } from 'node:os';
+import { basename } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { approve, headline, signIn, startTask } from '../support/person.ts';
 import { installApplication, startApplication } from './application.ts';
@@ -10,6 +11,8 @@ import { Wine, whyNoWine } from './wine.ts';
 
 const SECRETS_KEY = 'HKCU\\Software\\ZarnDesktopDebug';
 const FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+
+const REPORT = `${'华东区第三季度经营分析与下季度计划修订稿'.repeat(3)}.md`;
 
 const reason = whyNoWine();
 let wine: Wine;
@@ -38,13 +41,12 @@ async function workAndRestart(appData: string, documents: string, env: NodeJS.Pr
 
   const first = await start();
   await signIn(first.page);
-  await startTask(first.page, '写文件：总结.md');
+  await startTask(first.page, `写文件：${REPORT}`);
   await approve(first.page);
   await headline(first.page).filter({ hasText: '已完成' }).waitFor();
   expect(await first.page.getByTestId('chat-answer').last().innerText()).toContain('已经写好');
-  expect(await readdir(wine.linuxPath(documents), { recursive: true })).toContainEqual(
-    expect.stringMatching(/总结\.md$/),
-  );
+  const written = await readdir(wine.linuxPath(documents), { recursive: true });
+  expect(written.map((path) => basename(path))).toContain(REPORT);
   // Shows that the check for leftovers sees these processes.
   for (const name of ['main.js', '--desktop-run-agent', 'ostrum_memory_service.exe']) {
     await expect.poll(left, { timeout: 30_000 }).toContainEqual(expect.stringContaining(name));
@@ -58,7 +60,7 @@ async function workAndRestart(appData: string, documents: string, env: NodeJS.Pr
   const artifacts = () => second.page.evaluate('zarn.files.listConversationArtifacts()');
   await expect
     .poll(artifacts, { timeout: 60_000 })
-    .toMatchObject({ entries: [{ name: '总结.md' }], indexing: { active: false } });
+    .toMatchObject({ entries: [{ name: REPORT }], indexing: { active: false } });
   expect(await second.quit()).toBe(0);
   await expect.poll(left, { timeout: 10_000 }).toEqual([]);
 }

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, win32 } from 'node:path';
 import { type RunningProcess, processesOf } from '../support/processes.ts';
 
 const COMPILER = 'x86_64-w64-mingw32-gcc';
@@ -31,7 +31,7 @@ export class Wine {
       LANG: 'C.UTF-8',
       WINEPREFIX: join(dir, 'prefix'),
       WINEDEBUG: '-all',
-      WINEDLLOVERRIDES: 'mscoree=;mshtml=;winemenubuilder.exe=',
+      WINEDLLOVERRIDES: 'mscoree=;mshtml=;winemenubuilder.exe=;taskkill.exe=n',
       WINEPATH: 'C:\\stubs;C:\\node',
     };
   }
@@ -87,8 +87,10 @@ export class Wine {
     for (const folder of ['C:\\node', 'C:\\stubs']) await mkdir(this.linuxPath(folder));
     await symlink(node, this.linuxPath('C:\\node\\node.exe'));
     await copyFile(join(STUBS, 'browser.cjs'), this.linuxPath('C:\\stubs\\browser.cjs'));
-    for (const name of ['powershell', 'taskkill', 'browser']) {
-      await this.#mustRun(COMPILER, [join(STUBS, `${name}.c`), '-o', this.linuxPath(`C:\\stubs\\${name}.exe`)]);
+    // The application starts taskkill by its full path, so the stand-in replaces Wine's own.
+    for (const program of ['stubs\\powershell', 'stubs\\browser', 'windows\\system32\\taskkill']) {
+      const source = join(STUBS, `${win32.basename(program)}.c`);
+      await this.#mustRun(COMPILER, [source, '-o', this.linuxPath(`C:\\${program}.exe`)]);
     }
   }
 
