@@ -189,7 +189,7 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 
-test('a pasted list that is longer than the grid, and a hidden row, are saved without a question', async () => {
+test('a pasted list that is longer than the grid, a hidden row and a wider column are saved without a question', async () => {
   await open('长表.xlsx', SALES);
   await editor.select('D1');
   await page.evaluate(() => {
@@ -201,10 +201,19 @@ test('a pasted list that is longer than the grid, and a hidden row, are saved wi
   await editor.state('未保存').waitFor();
   await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
   await page.getByText('隐藏选中行').click();
+  const { x, y } = (await editor.canvas.boundingBox())!;
+  // The right edge of the first column's header.
+  const edge = 46 + 72;
+  await page.mouse.move(x + edge - 1, y + 10, { steps: 3 });
+  await page.mouse.down();
+  await page.mouse.move(x + edge + 79, y + 10, { steps: 5 });
+  await page.mouse.up();
   await save();
   expect((await cellsOnDisk('长表.xlsx'))('D300')?.value).toBe('第299行');
   const archive = openWorkbookArchive(await onDisk('长表.xlsx'));
-  expect(readArchiveText(archive, 'xl/worksheets/sheet0.xml')).toMatch(/<row [^>]*hidden="1"/);
+  const xml = readArchiveText(archive, 'xl/worksheets/sheet0.xml');
+  expect(xml).toMatch(/<row [^>]*hidden="1"/);
+  expect(xml).toMatch(/<cols><col min="1" max="1" width="1[89][\d.]*" customWidth="1"\/><\/cols>/);
   expect(archive.names).toContain('xl/comments/0.xml');
 });
 
