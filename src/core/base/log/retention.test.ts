@@ -43,8 +43,8 @@ test('never removes audit files earlier than other logs', () => {
 
 test('keeps only the audit files of an old day and removes a very old day completely', async () => {
   write('2024-03-10/main.log', 'readme.txt', 'logs-old/main.log');
-  write('2024-03-02/main.log', '2024-03-02/audit.log', '2024-03-02/Audit.log', '2024-03-02/conversations/a.log');
-  write('2024-03-01/main.log', '2024-02-29/audit.old.log');
+  write('2024-03-02/main.log', '2024-03-02/audit.log', '2024-03-02/conversations/a.log');
+  write('2024-03-01/main.log', '2024-03-01/Audit.log', '2024-02-29/audit.old.log');
   write('2023-01-01/audit.log', '2023-01-01/conversations/a.log');
   // The target of a symlink must not be removed.
   symlinkSync(join(logDir, 'logs-old'), join(logDir, '2023-01-01/link'));

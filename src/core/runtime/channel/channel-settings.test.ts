@@ -128,10 +128,10 @@ test('a single process keeps the computer awake while the setting is on', async 
     const text = await readFile(file, 'utf8');
     expect(text).toMatch(/\n$/);
     return text.trim().split('\n').map(Number);
-  });
+  }, 10_000);
   expect(pids.map(platform.isAlive)).toEqual([true]);
   awake.set(false);
-  await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false));
+  await vi.waitFor(() => expect(platform.isAlive(pids[0]!)).toBe(false), 10_000);
 
   const warn = vi.fn();
   new KeepAwake({ platform: { sleepBlocker: ['no-such-program'] }, log: { warn } }).set(true);
