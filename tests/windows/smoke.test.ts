@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { approve, headline, signIn, startTask } from '../support/person.ts';
+import { approve, ask, headline, signIn, startTask } from '../support/person.ts';
 import { installApplication, startApplication } from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { Wine, whyNoWine } from './wine.ts';
@@ -34,8 +35,28 @@ afterAll(async () => {
   await wine?.dispose();
 });
 
-/** Signs in, gets an answer that uses a tool, restarts and quits. */
-async function workAndRestart(appData: string, documents: string, env: NodeJS.ProcessEnv = {}): Promise<void> {
+/** The agent runs a connector's command in cmd, and the command calls the core through a named pipe. */
+async function callConnector(page: Page): Promise<void> {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByRole('link', { name: '技能' }).first().click();
+  await page.getByRole('link', { name: '连接器', exact: true }).click();
+  await button('字数统计').click();
+  await button('统计这段话有多少字').click();
+  await page.getByRole('dialog').getByText('已连接').waitFor();
+  await button('统计这段话有多少字').click();
+  await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+  await ask(page, '？');
+  await approve(page);
+  await page.getByText(/连接器返回.*"characters":5/).waitFor();
+}
+
+/** Signs in, gets an answer that uses a tool, restarts, does further work and quits. */
+async function workAndRestart(
+  appData: string,
+  documents: string,
+  env: NodeJS.ProcessEnv = {},
+  workFurther?: (page: Page) => Promise<void>,
+): Promise<void> {
   const start = () => startApplication(wine, appData, { ...env, BROWSER_RELAY_PORT: String(relay.port) });
   const left = () => [...wine.programs().map(({ command }) => command), ...[...relay.browsers].map(() => 'browser')];
 
@@ -61,13 +82,14 @@ async function workAndRestart(appData: string, documents: string, env: NodeJS.Pr
   await expect
     .poll(artifacts, { timeout: 60_000 })
     .toMatchObject({ entries: [{ name: REPORT }], indexing: { active: false } });
+  await workFurther?.(second.page);
   expect(await second.quit()).toBe(0);
   await expect.poll(left, { timeout: 10_000 }).toEqual([]);
 }
 
 test('works in a data folder with a space and Chinese characters, and leaves the registry alone', async () => {
   const dataDir = 'C:\\林 data';
-  await workAndRestart(dataDir, `${dataDir}\\Documents`, { ZARN_DATA_DIR: dataDir });
+  await workAndRestart(dataDir, `${dataDir}\\Documents`, { ZARN_DATA_DIR: dataDir }, callConnector);
   expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(1);
   expect(existsSync(wine.linuxPath(`${dataDir}\\pelvoDevuDebug\\pelvo-devu-notify.ico`))).toBe(false);
 });
