@@ -289,6 +289,8 @@ test('two tabs work at once, and closing a tab or the window asks about changes'
   await question().getByText('「乙.docx」有未保存的修改').waitFor();
   await audit('unsaved changes');
   await question().getByRole('button', { name: '保存', exact: true }).click();
+  // The dialog hides the tabs from this search until the changes are saved.
+  await question().waitFor({ state: 'detached' });
   await page.getByRole('tab', { name: '乙.docx' }).waitFor({ state: 'detached' });
   expect([textOf(await onDisk('甲.docx')), textOf(await onDisk('乙.docx'))]).toEqual(['甲方', '乙方2']);
 
