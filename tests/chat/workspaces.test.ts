@@ -53,6 +53,8 @@ test('a workspace whose folder is missing is removed with its tasks', async () =
   const dialog = page.getByRole('dialog', { name: '移除工作空间' });
   await dialog.getByText('其中 1 个任务的对话记录会一并删除，无法恢复。').waitFor();
   await dialog.getByRole('button', { name: '移除' }).click();
+  // An open dialog hides the page's elements from searches by role.
+  await dialog.waitFor({ state: 'detached' });
   await group().waitFor({ state: 'detached' });
   await page.reload();
   await page.getByText('还没有任务').waitFor();
