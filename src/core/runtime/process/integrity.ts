@@ -11,8 +11,8 @@ async function sha256File(path: string): Promise<string> {
 }
 
 /**
- * Throws unless the executable matches the checksum shipped with it. Without a checksum it passes: whoever could delete
- * that file could as well replace it.
+ * Throws unless the executable matches the checksum shipped with it. Without a checksum it passes, because an attacker
+ * who can delete that file can also replace it.
  */
 export async function verifyExeIntegrity(path: string, log: Pick<Log, 'info' | 'warn'>): Promise<void> {
   if (!(await isFile(path))) throw new Error(`子进程镜像不存在: ${path}`);

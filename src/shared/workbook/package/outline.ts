@@ -21,7 +21,7 @@ export interface WorkbookOutline {
   /** The tabs with cells. */
   sheets: SheetEntry[];
   date1904: boolean;
-  /** The program that wrote the file left the calculation to whoever opens it. */
+  /** The file holds no calculated results, so the program that opens it has to calculate them. */
   needsCalculation: boolean;
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
 }
