@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { ask } from '../support/person.ts';
+import { ask, headline } from '../support/person.ts';
 
 let folder: string;
 
@@ -36,6 +36,8 @@ test('Enter does not send during IME composition, and Shift+Enter inserts a line
   expect(await input().innerText()).toBe('1\n你好');
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '你好' }).waitFor();
+  // While this turn runs, its permissions also limit those of the next test.
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
 test('a task runs in the selected folder with the selected permissions', async ({ skip }) => {

@@ -86,11 +86,12 @@ export function publishConversation({ set, stagedConversations }: StoreContext, 
   const created = stagedConversations().get(conversationId);
   if (!created) return;
   stagedConversations().delete(conversationId);
-  set(({ conversations, stagedConversationIds }) => ({
+  set(({ conversations, stagedConversationIds, permissionProfile }) => ({
     // A refresh during creation may have added it already.
     conversations: [created, ...conversations.filter(({ id }) => id !== conversationId)],
     stagedConversationIds: without(stagedConversationIds, conversationId),
-    permissionProfile: DEFAULT_SESSION_PERMISSION,
+    // The next task starts with the default, unless the user has already picked its permissions.
+    ...(permissionProfile === created.permissionProfile && { permissionProfile: DEFAULT_SESSION_PERMISSION }),
   }));
 }
 

@@ -118,6 +118,14 @@ describe('a turn', () => {
     expect(core.lastTurn(id).options).toMatchObject({ permissionProfile: 'full_access', model: 'small' });
   });
 
+  it('keeps the permissions that the user picks for the next task while the first one is still being sent', async () => {
+    const { state } = await openWindow();
+    const id = await state().newConversation('第一件');
+    state().setPermissionProfile('full_access');
+    await state().sendMessage('第一件', {}, {}, id);
+    expect(state().permissionProfile).toBe('full_access');
+  });
+
   it('ends from history when its terminal event is lost', async () => {
     const { core, state, id } = await openTask();
     await state().sendMessage('写一首诗');
