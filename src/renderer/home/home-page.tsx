@@ -10,6 +10,7 @@ const [QuickActionRail] = lazyPage(async () => (await import('./quick-action-rai
 
 export function HomePage() {
   const { title, icon: Icon } = MODES[useAppStore((state) => state.devuMode)];
+  const place = useAppStore((state) => (state.environment === '云端' ? '云端' : '你选择的文件夹里'));
   return (
     <div className={styles.page} data-testid="home-page">
       <MembershipEntry />
@@ -25,7 +26,7 @@ export function HomePage() {
       </div>
       <div className={styles.middle}>
         <h1 className={styles.title}>{title}</h1>
-        <p className={styles.hint}>描述目标，助手会在你选择的文件夹里完成它</p>
+        <p className={styles.hint}>描述目标，助手会在{place}完成它</p>
         <div className={styles.rail}>
           <Suspense>
             <QuickActionRail />

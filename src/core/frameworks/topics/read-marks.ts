@@ -28,11 +28,10 @@ export function createReadMarks(scope: TopicScope) {
             () => [],
           );
     const furthest = furthestMessage(messages);
-    const syncInteractionId =
-      reports()?.latestInteractionId(id) ||
-      furthest?.syncInteractionId ||
-      messages.findLast((message) => message.syncInteractionId)?.syncInteractionId ||
-      '';
+    const last = messages.findLast((message) => message.syncInteractionId);
+    // A turn of this computer has no number until the cloud's history has been read again.
+    const latest = last && !Number.isFinite(last.seq) ? last : (furthest ?? last);
+    const syncInteractionId = reports()?.latestInteractionId(id) || latest?.syncInteractionId || '';
     if (mode === 'local') return { syncInteractionId, seq: furthest?.seq ?? marks.getReadSeq(convId) };
     const seqs = [furthest?.seq, cloud.store.getLastSeq(convId)].filter((seq) => typeof seq === 'number');
     return { syncInteractionId, seq: seqs.length > 0 ? Math.max(...seqs) : undefined };

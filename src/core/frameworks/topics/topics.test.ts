@@ -77,7 +77,14 @@ test('history loads share a query, report costs, and replace nothing when they e
   await load();
   expect(service.getCloudStore().getMessages(idOf('a'))).toHaveLength(6);
   expect(await service.topics.markTopicRead(idOf('a'))).toEqual({ convId: 'a', seq: 3 });
-  expect(queries.topicRead.mock.lastCall?.[0].syncInteractionId).toBe(turn(3).sync_interaction_id);
+  const reportedId = () => queries.topicRead.mock.lastCall?.[0].syncInteractionId;
+  expect(reportedId()).toBe(turn(3).sync_interaction_id);
+  // A turn that the cloud's history doesn't have yet.
+  service
+    .getCloudStore()
+    .appendUserMessage(idOf('a'), '新问题', [], { syncInteractionId: 'own', messageId: 'own:user' });
+  await service.topics.markTopicRead(idOf('a'));
+  expect(reportedId()).toBe('own');
 });
 
 test('a reported conversation is deleted only after its topic, and an unreported one in any case', async () => {
