@@ -68,7 +68,8 @@ export function checkImport(file, target, specifier) {
   if (from.side === 'core') {
     if (from.area === to.area) return specifier.startsWith('#') ? 'import your own area by relative path' : undefined;
     if (coreRow(to.area) <= coreRow(from.area)) return `${to.area} is not in a row below ${from.area}`;
-    const entries = [`#core/${to.area}`, `#core/${to.area}/testing`];
+    // "early" holds what the start needs before the window opens, so that the rest of the area is loaded later.
+    const entries = [`#core/${to.area}`, `#core/${to.area}/early`, `#core/${to.area}/testing`];
     if (!entries.includes(specifier)) return `import another area through #core/${to.area}`;
   }
   if (from.side === 'renderer' && rendererRow(to.area) < rendererRow(from.area)) {

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
-import { SecureStore } from '#core/account';
+import { SecureStore } from '#core/account/early';
 import { BUILD_FLAVOR, DATA_DIR_NAME, Owner, createLogger, reapOwnedChildren, resolveDataDir } from '#core/base';
 import { openDesktop } from '#core/desktop';
-import { AppProxy } from '#core/runtime';
+import { AppProxy } from '#core/runtime/early';
 import { claimInstance, createPlatform } from '#shell';
 import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';

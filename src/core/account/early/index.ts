@@ -1,0 +1,1 @@
+export { SecureStore } from '../secure-store.ts';

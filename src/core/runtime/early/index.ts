@@ -1,0 +1,1 @@
+export { AppProxy } from '../network/app-proxy.ts';
