@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { delay } from '#shared/lib/async';
 import type { TestComputer } from '../support/application.ts';
 import { processorTime } from './answer-check.ts';
 import { askForLongAnswer, countAnswer } from './long-answer.ts';
 import type { Row } from './measure.ts';
 import type { PageTools } from './page-tools.ts';
+import { withoutReporting } from './reporting.ts';
 import { openApplication } from './windows.ts';
 
 const RUNS = 2;
@@ -23,16 +22,11 @@ interface Sample {
 
 /** Measures the core's CPU time for a 200 KB answer, with and without the report service and the phone relay. */
 export async function measureReports(computer: TestComputer): Promise<Row[]> {
-  const file = join(computer.dir, 'installation/resources/services.json');
-  const services = await readFile(file, 'utf8');
-  const isLeftOut = (key: string) => key === 'conversationReport' || key === 'phoneRelay';
-  const without = JSON.stringify(JSON.parse(services), (key, value: unknown) => (isLeftOut(key) ? undefined : value));
   const floors: Sample[][] = [];
   const answers: Sample[][] = [];
   const fromPhone: Sample[][] = [];
   for (let run = 0; run < RUNS; run += 1) {
-    await writeFile(file, without);
-    floors.push(await sampleAnswer(computer).finally(() => writeFile(file, services)));
+    floors.push(await withoutReporting(computer, () => sampleAnswer(computer)));
     answers.push(await sampleAnswer(computer));
     fromPhone.push(await sampleAnswer(computer, (page) => askFromPhone(computer, page)));
   }

@@ -1,5 +1,6 @@
 import type { TestComputer } from '../support/application.ts';
 import type { Row } from './measure.ts';
+import { withoutReporting } from './reporting.ts';
 import { endOf, openSessions, writeConversation } from './sessions.ts';
 import { slowestReply } from './slowest-reply.ts';
 import { AGENT_IS_READY, openApplication } from './windows.ts';
@@ -27,7 +28,12 @@ const inPage = (body: string) => `(async () => { const ids = ${JSON.stringify(ID
 const timed = (work: string) => inPage(`const from = performance.now(); ${work} return performance.now() - from;`);
 
 /** Measures the message search against reading the same histories. */
-export async function measureSearch(computer: TestComputer): Promise<Row[]> {
+export function measureSearch(computer: TestComputer): Promise<Row[]> {
+  // Otherwise the core would still be reporting 500 new titles while it searches.
+  return withoutReporting(computer, () => measureQuietSearch(computer));
+}
+
+async function measureQuietSearch(computer: TestComputer): Promise<Row[]> {
   const store = await openSessions(computer);
   for (const id of IDS) writeConversation(store, { id, turns: TURNS });
 
