@@ -8,6 +8,8 @@ import type {
 } from '@aiden0z/pptx-renderer';
 import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
+import { ArrangedCharts } from './chart-layout.ts';
+import { completeChartTexts } from './chart-texts.ts';
 import {
   buildPresentationPageElements,
   type GroupTextEntry,
@@ -22,6 +24,7 @@ import {
   unmaskLinks,
 } from './resources.ts';
 import { colorValueOf, extractFillColor, type SemanticExtras } from './semantic.ts';
+import { resolveTableFills } from './table-styles.ts';
 
 type XmlNode = ModelNode['source'];
 type Navigate = SlideRendererOptions['onNavigate'];
@@ -119,13 +122,15 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   blockExternalResources(model);
   convertMetafilesOnDemand(model);
+  completeChartTexts(model);
+  resolveTableFills(model);
   return { renderer, model };
 }
 
 type Renderer = Awaited<ReturnType<typeof openPptxModel>>['renderer'];
 
 export function drawSlide(renderer: Renderer, model: PresentationData, slide: SlideData, onNavigate?: Navigate) {
-  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate });
+  const handle = renderer.renderSlide(model, slide, { pdfjs: false, onNavigate, chartInstances: new ArrangedCharts() });
   replaceMissingSymbols(handle.element);
   return handle;
 }

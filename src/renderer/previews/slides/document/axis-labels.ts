@@ -1,0 +1,31 @@
+/** Options of the charts' axis labels. */
+export interface AxisLabelLayout {
+  width?: number;
+  overflow?: 'break';
+  /** In degrees. */
+  rotate?: number;
+  /** The number of labels left out after each one shown. */
+  interval?: number;
+}
+
+interface Measures {
+  /** The distance between two labels. */
+  room: number;
+  lineHeight: number;
+  widthOf(text: string): number;
+}
+
+const MAX_LINES = 3;
+const GAP_PX = 4;
+/** Chinese text can break between any two characters. */
+const WORD = /[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g;
+
+/** Wraps labels that would run into each other, turns those that are still too wide, and leaves some out if need be. */
+export function layOutAxisLabels(texts: string[], { room, lineHeight, widthOf }: Measures): AxisLabelLayout {
+  const width = room - GAP_PX;
+  const widest = Math.max(...texts.map(widthOf));
+  if (widest <= width) return {};
+  const widestWord = Math.max(...texts.flatMap((text) => text.match(WORD) ?? []).map(widthOf));
+  if (widestWord <= width && widest <= width * MAX_LINES) return { width, overflow: 'break' };
+  return { rotate: 45, interval: Math.max(0, Math.ceil(lineHeight / room) - 1) };
+}
