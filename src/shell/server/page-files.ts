@@ -26,7 +26,7 @@ const CONTENT_POLICY = [
   "default-src 'self'",
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob: https:",
+  "img-src 'self' data: blob: http: https:",
   'media-src blob:',
   "font-src 'self' data:",
   "worker-src 'self' blob:",
