@@ -3,9 +3,8 @@ import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
-import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { type ConnectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, useAppStore, useComposerConnectors } from '../store/index.ts';
-import type { ConnectorPhase } from './flows.ts';
 import type { Connectors } from './use-connectors.ts';
 
 const PHASE_TEXTS = { idle: '', installing: '正在安装…', 'logging-in': '等待授权…', unbinding: '正在解绑…' };

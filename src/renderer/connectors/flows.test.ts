@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
+import { ZarnError } from '#shared/lib/errors';
 import { createConnectorDirectoryStore } from '../store/connectors/directory-store.ts';
 import { UserSwitch } from '../store/user-switch.ts';
 import { createConnectorFlows } from './flows.ts';
@@ -14,6 +15,7 @@ async function setUp(definition: Partial<ConnectorDefinition> = {}) {
     list: async () => [STATE],
     install: vi.fn(async () => ({ ...STATE, warning: '技能未同步' })),
     login: vi.fn(async () => ({ ...STATE, bound: true })),
+    cancel: vi.fn(async () => {}),
     setEnabled: () => Promise.reject(new Error('该连接器正在处理中')),
   };
   const connectors = core as Partial<ZarnApi['connectors']> as ZarnApi['connectors'];
@@ -23,35 +25,57 @@ async function setUp(definition: Partial<ConnectorDefinition> = {}) {
   await userSwitch.switchTo('me');
   await store.getState().refreshInstalled();
   const showToast = vi.fn();
-  const { actions, workingSet } = createConnectorFlows({ connectors, store, showToast });
-  return { core, userSwitch, showToast, actions, page: workingSet.getState, states: () => store.getState().states };
+  const { actions, workingSet, openPage } = createConnectorFlows({ connectors, store, showToast });
+  return { core, userSwitch, showToast, actions, openPage, page: workingSet.getState, shared: store.getState };
 }
 
 test('a missing prerequisite is asked for once, and a warning does not stop the sign-in', async () => {
-  const { core, actions, page, states, showToast } = await setUp({ prereqInput: { label: '路径' } });
+  const { core, actions, page, shared, showToast } = await setUp({ prereqInput: { label: '路径' } });
   await actions.connect('a');
-  expect(page()).toMatchObject({ pathRequest: 'a', phase: { a: 'idle' }, error: { a: '' } });
+  expect(page()).toMatchObject({ pathRequest: 'a', error: { a: '' } });
+  expect(shared().phase).toEqual({ a: 'idle' });
   await actions.connect('a', undefined, '');
   expect(core.install.mock.calls).toEqual([['a', undefined]]);
   expect(showToast).toHaveBeenCalledWith('技能未同步', 6000);
-  expect(states().a?.bound).toBe(true);
+  expect(shared().states.a?.bound).toBe(true);
 });
 
 test('a connect that outlives its user changes nothing, and sends no credential', async () => {
-  const { core, userSwitch, actions, states, showToast } = await setUp();
+  const { core, userSwitch, actions, shared, showToast } = await setUp();
   core.install.mockImplementation(async () => {
     await userSwitch.switchTo('other');
     return { ...STATE, warning: '技能未同步' };
   });
   await actions.connect('a', 'secret');
-  expect([core.login.mock.calls, showToast.mock.calls, states()]).toEqual([[], [], {}]);
+  expect([core.login.mock.calls, showToast.mock.calls, shared().states, shared().phase]).toEqual([[], [], {}, {}]);
+});
+
+test('a failure after the page has closed is shown as a toast, unless the user cancelled', async () => {
+  const { core, actions, openPage, showToast } = await setUp();
+  const closePage = openPage();
+  core.login.mockRejectedValue(new Error('授权被拒绝'));
+  await actions.connect('a');
+  closePage();
+  await actions.connect('a');
+  core.login.mockRejectedValue(new ZarnError('连接器操作已取消', 'CONNECTOR_CANCELLED'));
+  await actions.connect('a');
+  const failures = showToast.mock.calls.map(([text]) => text).filter((text) => text !== '技能未同步');
+  expect(failures).toEqual(['「甲」操作失败：授权被拒绝']);
+});
+
+test('a sign-in that was left waiting by a reload gives way to a new one', async () => {
+  const { core, actions, page, shared } = await setUp();
+  core.install.mockRejectedValueOnce(new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY'));
+  await actions.connect('a');
+  expect(core.cancel.mock.calls).toEqual([['a']]);
+  expect([shared().states.a?.bound, page().error.a]).toEqual([true, '']);
 });
 
 test.each(['a', 'unknown'])('a failed switch of "%s" is taken back', async (id) => {
-  const { actions, page, states } = await setUp();
+  const { actions, page, shared } = await setUp();
   const switching = actions.setEnabled(id, false);
-  expect(states()[id]?.disabled).toBe(true);
+  expect(shared().states[id]?.disabled).toBe(true);
   expect(await switching).toBe(false);
-  expect(states()).toEqual({ a: STATE });
+  expect(shared().states).toEqual({ a: STATE });
   expect(page().error[id]).toBe('该连接器正在处理中');
 });

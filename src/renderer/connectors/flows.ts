@@ -1,15 +1,12 @@
 import { createStore } from 'zustand';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { ConnectorState } from '#shared/connectors/connectors';
-import { errorMessage } from '#shared/lib/errors';
+import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { ConnectorDirectoryStore } from '../store/connectors/directory-store.ts';
 import { without } from '../store/records.ts';
 
-export type ConnectorPhase = 'idle' | 'installing' | 'logging-in' | 'unbinding';
-
 /** What one page knows about its own flows, by connector id. */
 interface WorkingSet {
-  phase: Partial<Record<string, ConnectorPhase>>;
   error: Partial<Record<string, string>>;
   confirmingUnbind: Partial<Record<string, boolean>>;
   /** The connector whose credential prompt is open. */
@@ -18,6 +15,9 @@ interface WorkingSet {
   pathRequest: string | undefined;
 }
 
+/** Awaits a request, and throws if the user has changed meanwhile. */
+type Current = <T>(request: Promise<T>) => Promise<T>;
+
 interface FlowDeps {
   connectors: ZarnApi['connectors'];
   store: ConnectorDirectoryStore;
@@ -25,7 +25,6 @@ interface FlowDeps {
 }
 
 const IDLE: WorkingSet = {
-  phase: {},
   error: {},
   confirmingUnbind: {},
   credentialRequest: undefined,
@@ -36,34 +35,42 @@ const IDLE: WorkingSet = {
 export function createConnectorFlows({ connectors, store, showToast }: FlowDeps) {
   const workingSet = createStore(() => IDLE);
   const shared = store.getState;
-  const put = <Key extends 'phase' | 'error' | 'confirmingUnbind'>(
-    key: Key,
-    id: string,
-    value: WorkingSet[Key][string],
-  ) => workingSet.setState((current) => ({ [key]: { ...current[key], [id]: value } }));
+  const put = <Key extends 'error' | 'confirmingUnbind'>(key: Key, id: string, value: WorkingSet[Key][string]) =>
+    workingSet.setState((current) => ({ [key]: { ...current[key], [id]: value } }));
   const storeState = (id: string, state: ConnectorState | undefined) =>
     shared().updateStates((states) => (state ? { ...states, [id]: state } : without(states, id)));
+  const nameOf = (id: string) => shared().definitions.find((definition) => definition.id === id)?.name ?? id;
+  let isPageOpen = true;
   const setCredentialRequest = (id: string | undefined) => workingSet.setState({ credentialRequest: id });
   const setPathRequest = (id: string | undefined) => workingSet.setState({ pathRequest: id });
   const cancelUnbindConfirm = (id: string) => put('confirmingUnbind', id, false);
 
-  /** `work` passes each request to `current`, which stops it if the user has changed. Resolves to its success. */
+  /** Resolves to whether `work` succeeded. */
   async function flow(
     id: string,
-    work: (current: <T>(request: Promise<T>) => Promise<T>) => Promise<void>,
+    work: (current: Current) => Promise<void>,
     onEnd?: (succeeded: boolean) => void,
   ): Promise<boolean> {
     const { sessionGeneration } = shared();
     const isStale = () => shared().sessionGeneration !== sessionGeneration;
-    const failure = await work(async (request) => {
+    let failure: unknown;
+    await work(async (request) => {
       const result = await request;
       if (isStale()) throw new Error('The user has changed');
       return result;
-    }).then(() => undefined, errorMessage);
+    }).catch((error: unknown) => (failure = error));
     if (isStale()) return false;
-    if (failure !== undefined) put('error', id, failure);
+    if (failure !== undefined) report(id, failure);
     onEnd?.(failure === undefined);
     return failure === undefined;
+  }
+
+  /** Users leave the page while they sign in elsewhere, and would never learn why it failed. */
+  function report(id: string, failure: unknown): void {
+    const text = errorMessage(failure);
+    put('error', id, text);
+    if (!isPageOpen && errorCode(failure) !== 'CONNECTOR_CANCELLED')
+      showToast(`「${nameOf(id)}」操作失败：${text}`, 6000);
   }
 
   function withWarningShown(state: ConnectorState): ConnectorState {
@@ -71,47 +78,55 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     return state;
   }
 
+  async function tryToConnect(id: string, current: Current, credential?: string, cltZipPath?: string): Promise<void> {
+    const { credentialInput, connectionFields, prereqInput, noAuth } = await current(shared().prepareDefinition(id));
+    if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
+    const lacksPrereq = prereqInput && shared().states[id]?.prereqReady === false;
+    if (lacksPrereq && cltZipPath === undefined) return setPathRequest(id);
+    let state = withWarningShown(await current(connectors.install(id, cltZipPath ? { cltZipPath } : undefined)));
+    if (!noAuth) {
+      shared().setPhase(id, 'logging-in');
+      state = withWarningShown(await current(connectors.login(id, credential)));
+    }
+    storeState(id, state);
+  }
+
   /** An empty `cltZipPath` means that the user skipped the prerequisite. */
   async function connect(id: string, credential?: string, cltZipPath?: string): Promise<void> {
     if (!shared().user) return;
     put('error', id, '');
-    put('phase', id, 'installing');
+    shared().setPhase(id, 'installing');
     await flow(
       id,
       async (current) => {
-        const { credentialInput, connectionFields, prereqInput, noAuth } = await current(
-          shared().prepareDefinition(id),
-        );
-        if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
-        const lacksPrereq = prereqInput && shared().states[id]?.prereqReady === false;
-        if (lacksPrereq && cltZipPath === undefined) return setPathRequest(id);
-        let state = withWarningShown(await current(connectors.install(id, cltZipPath ? { cltZipPath } : undefined)));
-        if (!noAuth) {
-          put('phase', id, 'logging-in');
-          state = withWarningShown(await current(connectors.login(id, credential)));
-        }
-        storeState(id, state);
+        const attempt = () => tryToConnect(id, current, credential, cltZipPath);
+        await attempt().catch(async (error: unknown) => {
+          if (errorCode(error) !== 'CONNECTOR_BUSY') throw error;
+          // It has been waiting for a sign-in since before the page was reloaded.
+          await current(connectors.cancel(id));
+          await attempt();
+        });
       },
-      () => put('phase', id, 'idle'),
+      () => shared().setPhase(id, 'idle'),
     );
   }
 
   async function unbind(id: string): Promise<void> {
     if (!shared().user) return;
     put('error', id, '');
-    put('phase', id, 'unbinding');
+    shared().setPhase(id, 'unbinding');
     await flow(
       id,
       async (current) => storeState(id, await current(connectors.unbind(id))),
       () => {
         cancelUnbindConfirm(id);
-        put('phase', id, 'idle');
+        shared().setPhase(id, 'idle');
       },
     );
   }
 
   async function setEnabled(id: string, enabled: boolean): Promise<boolean> {
-    const { user, states, definitions } = shared();
+    const { user, states } = shared();
     if (!user) return false;
     const before = states[id];
     put('error', id, '');
@@ -120,8 +135,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
       id,
       async (current) => {
         storeState(id, await current(connectors.setEnabled(id, enabled)));
-        const name = definitions.find((definition) => definition.id === id)?.name ?? id;
-        if (!enabled) showToast(`「${name}」已禁用`, 3000);
+        if (!enabled) showToast(`「${nameOf(id)}」已禁用`, 3000);
       },
       (succeeded) => void (succeeded || storeState(id, before)),
     );
@@ -145,5 +159,10 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     toggleUnbindConfirm: (id: string) => put('confirmingUnbind', id, !workingSet.getState().confirmingUnbind[id]),
     cancelUnbindConfirm,
   };
-  return { workingSet, actions, reset: () => workingSet.setState(IDLE) };
+  /** Returns the function to call when the page closes. */
+  function openPage(): () => void {
+    isPageOpen = true;
+    return () => void (isPageOpen = false);
+  }
+  return { workingSet, actions, openPage, reset: () => workingSet.setState(IDLE) };
 }

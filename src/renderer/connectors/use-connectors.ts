@@ -8,11 +8,12 @@ export type Connectors = ReturnType<typeof useConnectors>;
 
 /** A page's view of the connectors. It loads their states and follows the core's changes. */
 export function useConnectors() {
-  const { definitions, states, sessionGeneration, refreshInstalled } = useConnectorDirectoryStore();
-  const [{ workingSet, actions, reset }] = useState(() =>
+  const { definitions, states, phase, sessionGeneration, refreshInstalled } = useConnectorDirectoryStore();
+  const [{ workingSet, actions, openPage, reset }] = useState(() =>
     createConnectorFlows({ connectors: zarn.connectors, store: useConnectorDirectoryStore, showToast }),
   );
   const [loading, setLoading] = useState(true);
+  useEffect(openPage, [openPage]);
 
   useEffect(() => {
     const load = () => void refreshInstalled().then(() => setLoading(false));
@@ -21,5 +22,5 @@ export function useConnectors() {
     return zarn.connectors.onChanged(load);
   }, [sessionGeneration, refreshInstalled, reset]);
 
-  return { definitions, states, loading, ...useStore(workingSet), ...actions };
+  return { definitions, states, phase, loading, ...useStore(workingSet), ...actions };
 }

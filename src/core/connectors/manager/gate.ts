@@ -52,7 +52,8 @@ export class OperationGate {
       this.#sessions.assert(session);
       assertNotRevoking();
     }
-    if (this.isRunning(session, id, 'lifecycle', 'restore')) refuse('该连接器正在处理中');
+    if (this.isRunning(session, id, 'lifecycle', 'restore'))
+      throw new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY');
 
     return this.track(session, id, isBackground ? 'restore' : 'lifecycle', async (signal) => {
       const result = await work(session, signal).catch((error: unknown) => {

@@ -1,18 +1,9 @@
 import type { NavigateFunction } from 'react-router-dom';
-import { create } from 'zustand';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import { errorMessage } from '#shared/lib/errors';
 import { zarn } from '../../bridge/zarn.ts';
-import {
-  getConnectorDirectoryGeneration,
-  showToast,
-  useConnectorDirectoryStore,
-  userSwitch,
-} from '../../store/index.ts';
-
-/** Outside the menu, because a flow goes on after the menu has closed. */
-export const useConnectingIds = create<string[]>()(() => []);
-userSwitch.register({ reset: () => useConnectingIds.setState([], true) });
+import { isConnectorBusy } from '../../store/connectors/directory-store.ts';
+import { getConnectorDirectoryGeneration, showToast, useConnectorDirectoryStore } from '../../store/index.ts';
 
 const directory = useConnectorDirectoryStore.getState;
 
@@ -32,13 +23,14 @@ export async function refreshConnectors(): Promise<void> {
 
 /** Connects from the composer. A connector that needs a prompt is handed over to the connectors page. */
 export async function connectConnector({ id, name }: ConnectorDefinition, navigate: NavigateFunction): Promise<void> {
-  if (!directory().user || useConnectingIds.getState().includes(id)) return;
+  const { user, phase, setPhase } = directory();
+  if (!user || isConnectorBusy(phase[id])) return;
   const generation = getConnectorDirectoryGeneration();
   const isCurrent = () => generation === getConnectorDirectoryGeneration();
   const storeState = (state: ConnectorState) => directory().updateStates((states) => ({ ...states, [id]: state }));
   const handOver = () =>
     void navigate('/connectors', { state: { connectConnectorId: id, connectorGeneration: generation } });
-  useConnectingIds.setState((ids) => [...ids, id], true);
+  setPhase(id, 'installing');
   try {
     const { prereqInput, connectionFields, credentialInput, noAuth } = await directory().prepareDefinition(id);
     if (!isCurrent()) return;
@@ -56,11 +48,12 @@ export async function connectConnector({ id, name }: ConnectorDefinition, naviga
     const installed = await zarn.connectors.install(id);
     if (!isCurrent()) return;
     if (installed.warning) showToast(installed.warning, 6000);
+    if (!noAuth) setPhase(id, 'logging-in');
     const state = noAuth ? installed : await zarn.connectors.login(id);
     if (isCurrent()) storeState(state);
   } catch (error) {
     if (isCurrent()) showToast(`「${name}」连接失败：${errorMessage(error)}`, 3000);
   } finally {
-    if (isCurrent()) useConnectingIds.setState((ids) => ids.filter((other) => other !== id), true);
+    if (isCurrent()) setPhase(id, 'idle');
   }
 }

@@ -3,18 +3,17 @@ import { useEffect } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { connectorMenuDefinitions } from '#shared/connectors/lists';
-import { isConnectorConnected } from '../../store/connectors/directory-store.ts';
+import { isConnectorBusy, isConnectorConnected } from '../../store/connectors/directory-store.ts';
 import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
 import { MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
-import { connectConnector, refreshConnectors, useConnectingIds } from './connect-connector.ts';
+import { connectConnector, refreshConnectors } from './connect-connector.ts';
 import { ConnectorImage } from './connector-image.tsx';
 
 /** A click selects a connected connector for the next turns, and connects any other. */
 export function ConnectorItems() {
-  const { states, directory, definitions, refresh } = useConnectorDirectoryStore();
+  const { states, phase, directory, definitions, refresh } = useConnectorDirectoryStore();
   const { selectedIds, toggle, clear } = useComposerConnectors();
-  const connectingIds = useConnectingIds();
   const navigate = useNavigate();
   useEffect(() => void Promise.all([refresh(), refreshConnectors()]), [refresh]);
   const listed = connectorMenuDefinitions(states, directory, definitions);
@@ -22,13 +21,14 @@ export function ConnectorItems() {
   function item(def: ConnectorDefinition) {
     const { id, name, icon } = def;
     const isConnected = isConnectorConnected(states[id]);
-    const isConnecting = connectingIds.includes(id);
+    const isBusy = isConnectorBusy(phase[id]);
+    const progress = phase[id] === 'unbinding' ? '正在解绑…' : '正在连接…';
     const offer = states[id]?.bound ? '已禁用，点击启用' : '点击连接';
     return (
       <MenuItem
         key={id}
-        icon={isConnecting ? <Spinner /> : <ConnectorImage id={id} remoteIcon={icon} size={16} />}
-        hint={isConnecting ? '正在连接…' : !isConnected && offer}
+        icon={isBusy ? <Spinner /> : <ConnectorImage id={id} remoteIcon={icon} size={16} />}
+        hint={isBusy ? progress : !isConnected && offer}
         checked={isConnected && selectedIds.includes(id)}
         keepsOpen
         onSelect={() => (isConnected ? toggle(id) : void connectConnector(def, navigate))}

@@ -11,6 +11,7 @@ import { type PageStorage, writeStored } from '../page-storage.ts';
 import type { UserSwitch } from '../user-switch.ts';
 
 export type ConnectorStates = Record<string, ConnectorState>;
+export type ConnectorPhase = 'idle' | 'installing' | 'logging-in' | 'unbinding';
 
 export interface ConnectorDirectoryState {
   /** The built-in connectors and the installed packages. */
@@ -21,6 +22,8 @@ export interface ConnectorDirectoryState {
   states: ConnectorStates;
   /** Why the last `refreshInstalled` failed. Empty if it didn't. */
   installedLoadError: string;
+  /** What runs for each connector. Shared, so that a sign-in can be cancelled from another page than it began on. */
+  phase: Partial<Record<string, ConnectorPhase>>;
   /** The signed-in user's id. */
   user?: string;
   /** Changes with the user. A flow drops its results if it has changed since the flow began. */
@@ -32,14 +35,26 @@ export interface ConnectorDirectoryState {
   /** Installs a package if needed, because only its signed manifest says what the user has to enter. */
   prepareDefinition(id: string): Promise<ConnectorDefinition>;
   updateStates(change: (states: ConnectorStates) => ConnectorStates): void;
+  setPhase(id: string, phase: ConnectorPhase): void;
 }
 
 export type ConnectorDirectoryStore = UseBoundStore<StoreApi<ConnectorDirectoryState>>;
 
-const EMPTY = { definitions: [], directory: undefined, directoryError: '', states: {}, installedLoadError: '' };
+const EMPTY = {
+  definitions: [],
+  directory: undefined,
+  directoryError: '',
+  states: {},
+  installedLoadError: '',
+  phase: {},
+};
 
 export function isConnectorConnected(state: ConnectorState | undefined): boolean {
   return !!state?.installed && state.bound && !state.disabled;
+}
+
+export function isConnectorBusy(phase: ConnectorPhase = 'idle'): boolean {
+  return phase !== 'idle';
 }
 
 export function createConnectorDirectoryStore(
@@ -123,6 +138,7 @@ export function createConnectorDirectoryStore(
         return definition;
       },
       updateStates: (change) => set({ states: change(get().states) }),
+      setPhase: (id, phase) => set({ phase: { ...get().phase, [id]: phase } }),
     };
   });
 
