@@ -64,7 +64,7 @@ test('a failure after the page has closed is shown as a toast, unless the user c
 });
 
 test('a sign-in that was left waiting by a reload gives way to a new one', async () => {
-  const { core, actions, page, shared } = await setUp();
+  const { core, actions, page, shared } = await setUp({ installationSource: 'package' });
   core.install.mockRejectedValueOnce(new ZarnError('该连接器正在处理中', 'CONNECTOR_BUSY'));
   await actions.connect('a');
   expect(core.cancel.mock.calls).toEqual([['a']]);

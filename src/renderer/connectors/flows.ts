@@ -78,6 +78,14 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     return state;
   }
 
+  /** Only the work on a signed package can be cancelled. */
+  function canCancel(id: string): boolean {
+    const { definitions, directory, states } = shared();
+    if (definitions.some((definition) => definition.id === id && definition.installationSource === 'package'))
+      return true;
+    return !states[id]?.installed && !!directory?.entries.some((entry) => entry.id === id && entry.packUrl);
+  }
+
   async function tryToConnect(id: string, current: Current, credential?: string, cltZipPath?: string): Promise<void> {
     const { credentialInput, connectionFields, prereqInput, noAuth } = await current(shared().prepareDefinition(id));
     if ((credentialInput || connectionFields?.length) && credential === undefined) return setCredentialRequest(id);
@@ -101,7 +109,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
       async (current) => {
         const attempt = () => tryToConnect(id, current, credential, cltZipPath);
         await attempt().catch(async (error: unknown) => {
-          if (errorCode(error) !== 'CONNECTOR_BUSY') throw error;
+          if (errorCode(error) !== 'CONNECTOR_BUSY' || !canCancel(id)) throw error;
           // It has been waiting for a sign-in since before the page was reloaded.
           await current(connectors.cancel(id));
           await attempt();
@@ -149,13 +157,7 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     setEnabled,
     /** The phase ends with the flow that was cancelled. */
     cancel: (id: string) => flow(id, () => connectors.cancel(id)),
-    /** Only the work on a signed package can be cancelled. */
-    canCancel(id: string): boolean {
-      const { definitions, directory, states } = shared();
-      if (definitions.some((definition) => definition.id === id && definition.installationSource === 'package'))
-        return true;
-      return !states[id]?.installed && !!directory?.entries.some((entry) => entry.id === id && entry.packUrl);
-    },
+    canCancel,
     toggleUnbindConfirm: (id: string) => put('confirmingUnbind', id, !workingSet.getState().confirmingUnbind[id]),
     cancelUnbindConfirm,
   };
