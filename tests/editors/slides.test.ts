@@ -5,7 +5,8 @@ import { LinkedFiles } from '../previews/linked-files.ts';
 import { picture, table, textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
 import { page, setUpJourney } from '../support/journey.ts';
-import { dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
+import { approve, ask } from '../support/person.ts';
+import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { LINE, PNG, deckOf, partOf, richTextBox } from './slide-deck.ts';
 import { slideEditor } from './slide-editor.ts';
 
@@ -128,6 +129,8 @@ test('every kind of change that a save can write is there on reopening', async (
   await set('不透明度', '50');
   for (const label of ['水平翻转', '边框', '阴影']) await editor.field(label).check();
   await editor.thumbnail(2).click();
+  // A save can't add a notes page.
+  expect(await editor.notes.isEditable()).toBe(false);
   await editor.stage.getByText('华东').locator('xpath=ancestor::td').click();
   await set('填充', '#ffff00');
   await set('字号', '28');
@@ -298,7 +301,12 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   const rewrite = (expected: string) =>
     agent('setText', '--ref', shape!.ref, '--text', '年度报告', '--expected', expected);
   expect((await rewrite('别的')).error?.code).toBe('VALUE_MISMATCH');
-  expect((await rewrite('季度总结')).ok).toBe(true);
+  await ask(
+    page,
+    `运行 \`"${process.execPath}" "${DOCK_CLI}" editor setText --tab ${tab} --ref "${shape!.ref}" --text 年度报告 --expected 季度总结\``,
+  );
+  await approve(page);
+  await editor.state.getByText('未保存').waitFor();
   await agent('locate', '--ref', shape!.ref);
   await editor.element('年度报告').waitFor();
   await editor.save();

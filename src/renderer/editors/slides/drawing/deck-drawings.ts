@@ -77,6 +77,12 @@ export class DeckDrawings {
     return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
   }
 
+  /** A save can change a notes page, but not add one. */
+  hasNotesPage({ sourceId }: EditorSlide): boolean {
+    const rels = this.#slides.get(sourceId)?.data.rels.values() ?? [];
+    return Array.from(rels).some(({ type }) => type.endsWith('/notesSlide'));
+  }
+
   /** The background, with the shapes of the layout and the master. */
   drawBackdrop({ sourceId, background }: Pick<EditorSlide, 'sourceId' | 'background'>): SlideHandle {
     const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;

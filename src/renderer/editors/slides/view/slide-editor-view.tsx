@@ -86,13 +86,15 @@ function Toolbar({ zoom, onZoom, hasPanel, onTogglePanel }: ToolbarProps) {
 
 function Notes() {
   const editor = useEditor();
-  const { remark = '' } = useSlide();
+  const slide = useSlide();
+  const hasPage = editor.drawings.hasNotesPage(slide);
   return (
     <textarea
       className={styles.notes}
       aria-label="演讲者备注"
-      placeholder="点击输入演讲者备注"
-      value={remark}
+      placeholder={hasPage ? '点击输入演讲者备注' : '该页还没有备注页，请用本地 PowerPoint/WPS 添加备注'}
+      readOnly={!hasPage}
+      value={slide.remark ?? ''}
       onChange={({ target }) => editor.updateSlide({ remark: target.value })}
     />
   );
