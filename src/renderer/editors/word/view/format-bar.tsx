@@ -55,8 +55,10 @@ export function FormatBar({ canvas, isDark }: { canvas: HTMLElement; isDark: boo
 function place(bar: HTMLElement, menu: DOMRect): void {
   const { width, height } = bar.getBoundingClientRect();
   const isAbove = menu.top - GAP - height >= MARGIN;
-  const top = isAbove ? menu.top - GAP - height : menu.bottom + GAP;
-  moveTo(bar, menu.left, top, width);
+  const isBeside = !isAbove && menu.bottom + GAP + height > innerHeight - MARGIN;
+  const top = isAbove ? menu.top - GAP - height : isBeside ? menu.top : menu.bottom + GAP;
+  const leftOfMenu = menu.left - GAP - width;
+  moveTo(bar, !isBeside ? menu.left : leftOfMenu >= MARGIN ? leftOfMenu : menu.right + GAP, top, width);
 
   const palette = bar.querySelector<HTMLElement>('.docx-toolbar__swatch-popup');
   const button = palette?.parentElement;
