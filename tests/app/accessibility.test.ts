@@ -24,6 +24,8 @@ test('login and home', async () => {
     await page.getByTestId(`composer-${name}`).click();
     await auditPopup(`${name} menu`);
   }
+  await page.getByRole('textbox', { name: '任务描述' }).click({ button: 'right' });
+  await auditPopup('edit menu');
 });
 
 test('an answer with thinking, Markdown and code, and the dialogs that it opens', async () => {
@@ -31,6 +33,8 @@ test('an answer with thinking, Markdown and code, and the dialogs that it opens'
   await completed();
   await page.getByTestId('chat-answer').getByRole('table').waitFor();
   await audit('answer');
+  await page.getByTestId('chat-answer').click({ button: 'right' });
+  await auditPopup('copy menu');
   await button('举报').click();
   await dialog('举报').locator('canvas').waitFor();
   await dialog('举报').getByRole('status').waitFor({ state: 'detached' });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { audit } from '../support/audit.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
@@ -29,6 +30,7 @@ test('the account section shows the points and what they were spent on', async (
   await account.getByText('开始日期: 2029-01-02').waitFor();
   await account.getByRole('button', { name: '服务补偿：因服务中断赠送' }).hover();
   await page.getByRole('tooltip').waitFor();
+  await audit('compensation tip');
   await account.getByText('季度总结怎么写').waitFor();
   await button('查看全部').click();
   const records = page.getByRole('dialog', { name: '点数明细' });

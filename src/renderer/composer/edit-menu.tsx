@@ -1,7 +1,7 @@
 import { selectAll } from '@codemirror/commands';
 import { Fragment } from 'react';
-import { createPortal } from 'react-dom';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { Overlay } from '../ui/overlay.tsx';
 import { menuPosition } from '../ui/page-zoom.ts';
 import { useClickOutside } from '../ui/use-click-outside.ts';
 import { selectedText } from './editor/chips.ts';
@@ -44,30 +44,31 @@ interface TextEditContextMenuProps extends EditMenuState {
 /** Unlike other menus it never takes the focus, so the editor keeps showing its selection. */
 export function TextEditContextMenu({ left, top, hasSelection, onAction, onClose }: TextEditContextMenuProps) {
   const root = useClickOutside<HTMLDivElement>(true, onClose);
-  return createPortal(
-    <div
-      ref={root}
-      className={styles.menu}
-      style={{ left, top, width: WIDTH }}
-      role="menu"
-      aria-label="编辑"
-      onMouseDown={(event) => event.preventDefault()}
-      onContextMenu={(event) => event.preventDefault()}
-    >
-      {(Object.keys(LABELS) as EditAction[]).map((action) => (
-        <Fragment key={action}>
-          {action === 'selectAll' && <hr />}
-          <button
-            type="button"
-            role="menuitem"
-            disabled={!hasSelection && (action === 'cut' || action === 'copy')}
-            onClick={() => onAction(action)}
-          >
-            {LABELS[action]}
-          </button>
-        </Fragment>
-      ))}
-    </div>,
-    document.body,
+  return (
+    <Overlay label="菜单">
+      <div
+        ref={root}
+        className={styles.menu}
+        style={{ left, top, width: WIDTH }}
+        role="menu"
+        aria-label="编辑"
+        onMouseDown={(event) => event.preventDefault()}
+        onContextMenu={(event) => event.preventDefault()}
+      >
+        {(Object.keys(LABELS) as EditAction[]).map((action) => (
+          <Fragment key={action}>
+            {action === 'selectAll' && <hr />}
+            <button
+              type="button"
+              role="menuitem"
+              disabled={!hasSelection && (action === 'cut' || action === 'copy')}
+              onClick={() => onAction(action)}
+            >
+              {LABELS[action]}
+            </button>
+          </Fragment>
+        ))}
+      </div>
+    </Overlay>
   );
 }

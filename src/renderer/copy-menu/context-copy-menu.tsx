@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { Overlay } from '../ui/overlay.tsx';
 import { menuPosition } from '../ui/page-zoom.ts';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
 import styles from './context-copy-menu.module.css';
@@ -65,21 +65,22 @@ function useContextCopyMenu() {
 
 function ContextCopyMenu({ menu: { left, top, text }, onClose }: { menu: CopyMenuState; onClose(): void }) {
   const { isCopied, copy } = useCopyAndClose(onClose);
-  return createPortal(
-    <div
-      className={styles.menu}
-      style={{ left, top, minWidth: MENU_WIDTH }}
-      role="menu"
-      aria-label="复制"
-      data-context-copy-menu
-      // Keeps the selection and the focus where they are.
-      onMouseDown={(event) => event.preventDefault()}
-    >
-      <button type="button" role="menuitem" onClick={() => void copy(text)}>
-        {isCopied ? '已复制' : '复制'}
-      </button>
-    </div>,
-    document.body,
+  return (
+    <Overlay label="菜单">
+      <div
+        className={styles.menu}
+        style={{ left, top, minWidth: MENU_WIDTH }}
+        role="menu"
+        aria-label="复制"
+        data-context-copy-menu
+        // Keeps the selection and the focus where they are.
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        <button type="button" role="menuitem" onClick={() => void copy(text)}>
+          {isCopied ? '已复制' : '复制'}
+        </button>
+      </div>
+    </Overlay>
   );
 }
 

@@ -1,6 +1,6 @@
 import { CircleHelp } from 'lucide-react';
 import { type CSSProperties, type SyntheticEvent, useEffect, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { Overlay } from '../ui/overlay.tsx';
 import { pageZoom } from '../ui/page-zoom.ts';
 import styles from './package-area.module.css';
 
@@ -37,13 +37,13 @@ export function PrivilegeCompensationTip({ title, description }: { title: string
       >
         <CircleHelp />
       </button>
-      {position &&
-        createPortal(
+      {position && (
+        <Overlay label="提示">
           <div role="tooltip" className={styles.tip} style={position}>
             {text}
-          </div>,
-          document.body,
-        )}
+          </div>
+        </Overlay>
+      )}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import type { CronRun } from '#shared/cron/cron';
+import { Overlay } from '../../ui/overlay.tsx';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { RunSummary } from './run-summary.tsx';
 import styles from './runs.module.css';
@@ -56,9 +56,8 @@ export function useCronRunHoverCard() {
     return () => listening.abort();
   }, [shown, hide]);
 
-  const card =
-    shown &&
-    createPortal(
+  const card = shown && (
+    <Overlay label="提示">
       <div
         ref={element}
         className={styles.hoverCard}
@@ -70,9 +69,9 @@ export function useCronRunHoverCard() {
         onFocus={cancel}
       >
         <RunSummary key={shown.run.id} run={shown.run} />
-      </div>,
-      document.body,
-    );
+      </div>
+    </Overlay>
+  );
   return { show, hide, hideSoon, card };
 }
 
