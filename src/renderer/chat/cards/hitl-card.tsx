@@ -55,7 +55,10 @@ export function HitlCard({
       {children}
       {isNumbered && (
         <p className={styles.keys}>
-          <span>点击卡片标题，或用 Shift+Tab 移入卡片后，</span>可按数字键选择
+          <span>
+            点击卡片标题<span>，或用 Shift+Tab 移入卡片</span>后，
+          </span>
+          可按数字键选择
         </p>
       )}
     </section>
