@@ -47,8 +47,11 @@ export function inspectOoxmlArchive(bytes: ArrayBuffer | ArrayBufferView, limits
   }
 }
 
+/** Deflated data grows to at most this many times its size. */
+const MAX_GROWTH = 1032;
+
 /**
- * Like `inspectOoxmlArchive`, but also unpacks every entry, keeping nothing, because a ZIP bomb can declare false
+ * Like `inspectOoxmlArchive`, but also unpacks the entries, keeping nothing, because a ZIP bomb can declare false
  * sizes. Call it before handing the archive to a library or program that unpacks without limits.
  */
 export async function verifyOoxmlArchive(
@@ -58,10 +61,19 @@ export async function verifyOoxmlArchive(
   inspectOoxmlArchive(bytes, limits);
   const view = viewOf(bytes);
   const archive = new Uint8Array(view.buffer as ArrayBuffer, view.byteOffset, view.byteLength);
+  const entries = [...readEntries(view, readCentralDirectory(view))]
+    .map((entry) => locateEntryData(view, entry))
+    .map(({ start, end, isDeflated }) => ({ data: archive.subarray(start, end), isDeflated }))
+    .sort((a, b) => b.data.length - a.data.length);
+  let packed = entries.reduce((sum, { data }) => sum + data.length, 0);
   let total = 0;
-  for (const entry of readEntries(view, readCentralDirectory(view))) {
-    const { start, end, isDeflated } = locateEntryData(view, entry);
-    const data = archive.subarray(start, end);
+  for (const { data, isDeflated } of entries) {
+    // The entries from here on are too small to exceed a limit, so most documents need little or no unpacking.
+    const canExceed =
+      data.length * MAX_GROWTH > limits.maxEntryUncompressedBytes ||
+      total + packed * MAX_GROWTH > limits.maxTotalUncompressedBytes;
+    if (!canExceed) return;
+    packed -= data.length;
     let size = 0;
     for await (const length of isDeflated ? inflatedLengths(data) : [data.length]) {
       size += length;
@@ -71,7 +83,7 @@ export async function verifyOoxmlArchive(
   }
 }
 
-/** A slice inflates to at most 1032 times its size. Browsers inflate each one in a single step. */
+/** Browsers inflate each slice in a single step. */
 const SLICE_BYTES = 16 * 1024;
 
 /** Stops at damaged data: a damaged picture must not fail the whole document. */
