@@ -271,6 +271,13 @@ test('what is typed during a save stays unsaved until the next one', async () =>
   expect((await cellsOnDisk('并发.xlsx'))('A1')?.value).toBe('first');
   await save();
   expect((await cellsOnDisk('并发.xlsx'))('A2')?.value).toBe('later');
+
+  // The question about unsaved changes goes away when the save ends.
+  await editor.type('A3', 'last');
+  await page.keyboard.press('Control+s');
+  await button('关闭 并发.xlsx').click();
+  await editor.pane.waitFor({ state: 'detached' });
+  expect((await cellsOnDisk('并发.xlsx'))('A3')?.value).toBe('last');
 });
 
 test('two workbooks are edited at once', async () => {

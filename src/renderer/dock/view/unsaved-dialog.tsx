@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
 import { useUnsavedTabs } from '../unsaved-tabs.ts';
@@ -15,6 +15,13 @@ export function UnsavedDialog({ tabIds, onProceed, onCancel }: UnsavedDialogProp
   const [tabs] = useState(() => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []));
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
+
+  // A save that was running when the user closed the tab may end meanwhile.
+  const isSaved = useUnsavedTabs((unsaved) => tabIds.every((id) => !(id in unsaved)));
+  const proceedUnlessSaving = useEffectEvent(() => isSaving || onProceed());
+  useEffect(() => {
+    if (isSaved) proceedUnlessSaving();
+  }, [isSaved]);
 
   async function saveAll(): Promise<void> {
     setSaving(true);
