@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { MouseInput } from '#shared/desktop/embedded';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { showFieldPicker } from './field-picker.ts';
 import { clipboardKey, createScroller, toKeyInput, toMouseInput } from './input.ts';
 import type { PageLink } from './page-link.ts';
 import styles from './embedded-page.module.css';
@@ -33,7 +34,11 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
         if (event.type === 'cursor') element.style.cursor = event.cursor;
         else if (event.type === 'caret') field.style.translate = `${event.x}px ${event.y}px`;
         else if (event.type === 'copied') void copyTextToClipboard(event.text).catch(() => undefined);
-        else if (event.type === 'dialog') hadFocus = document.activeElement === field;
+        else if (event.type === 'picker') {
+          // The agent's clicks must not take the focus from the user.
+          if (document.activeElement !== field) return;
+          showFieldPicker(element, event, (value) => page.send({ type: 'choose', value }));
+        } else if (event.type === 'dialog') hadFocus = document.activeElement === field;
         else if (event.type === 'dialog-closed' && hadFocus) {
           hadFocus = false;
           field.focus({ preventScroll: true });

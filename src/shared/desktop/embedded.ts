@@ -20,6 +20,8 @@ export type EmbeddedCommand =
   | { type: 'compose'; text: string }
   | { type: 'insert'; text: string }
   | { type: 'copy'; isCut: boolean }
+  /** The value that the user chose in the picker that the page last asked for. */
+  | { type: 'choose'; value: string }
   | { type: 'answerDialog'; isAccepted: boolean };
 
 export interface MouseInput {
@@ -47,6 +49,18 @@ export interface KeyInput {
   text: string;
 }
 
+/** A drop-down list, a calendar or a colour picker, which frames of the page don't contain. */
+export interface FieldPicker {
+  /** "select", or the type of an input element. */
+  field: string;
+  /** The index of the selected option, or the input's value. */
+  value: string;
+  limits: { min: string; max: string; step: string };
+  options: { text: string; group: string; isDisabled: boolean; isHidden: boolean }[];
+  /** The field's place in the page. */
+  box: { left: number; top: number; width: number; height: number };
+}
+
 /** Sent from an embedded page to the renderer. Frames are sent separately, as binary PNG messages. */
 export type EmbeddedEvent =
   /** The id by which the core knows the page. */
@@ -67,5 +81,6 @@ export type EmbeddedEvent =
   /** The bottom left of the focused field, where the IME shows its candidates. */
   | { type: 'caret'; x: number; y: number }
   | { type: 'copied'; text: string }
+  | ({ type: 'picker' } & FieldPicker)
   | { type: 'dialog'; kind: 'alert' | 'confirm'; message: string }
   | { type: 'dialog-closed' };

@@ -3,6 +3,7 @@ import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/e
 import { errorMessage } from '#shared/lib/errors';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
+import { chooseScript } from './field-picker.ts';
 import type { GuestPage } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { Occurrence } from './occurrence.ts';
@@ -39,6 +40,8 @@ export class EmbeddedPage {
   readonly #screencast: Screencast;
   readonly #dialog = new Occurrence();
   #hasDialog = false;
+  /** The frame's helper that last asked for a picker. */
+  #pickerContextId: number | undefined;
   #lastInput: Promise<unknown> | undefined;
   #lastCopy: Promise<unknown> | undefined;
 
@@ -79,8 +82,12 @@ export class EmbeddedPage {
     this.#forwardDialogs();
     handleProxyAuth(session, async () => this.#deps.proxy?.readManualProxyAuth());
     this.#followLinks();
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === HELPER_REPORT) return this.#emit(JSON.parse(payload) as EmbeddedEvent);
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === HELPER_REPORT) {
+        const event = JSON.parse(payload) as EmbeddedEvent;
+        if (event.type === 'picker') this.#pickerContextId = executionContextId;
+        return this.#emit(event);
+      }
       const [channel, text] = JSON.parse(payload) as [string, string];
       this.#emit({ type: 'message', channel, text });
     });
@@ -164,6 +171,12 @@ export class EmbeddedPage {
         if (typeof result.value === 'string' && result.value) this.#emit({ type: 'copied', text: result.value });
         return;
       }
+      case 'choose':
+        await session.send('Runtime.evaluate', {
+          expression: chooseScript(command.value),
+          contextId: this.#pickerContextId,
+        });
+        return;
       case 'answerDialog':
         await session.send('Page.handleJavaScriptDialog', { accept: command.isAccepted });
         return;

@@ -1,3 +1,5 @@
+import { FIELD_PICKER } from './field-picker.ts';
+
 /** The isolated world in which the helper runs, out of reach of the page's scripts. */
 export const HELPER_WORLD = 'pelvodevu';
 export const HELPER_REPORT = 'report';
@@ -30,10 +32,7 @@ export const PAGE_HELPER = `{
     const changes = { subtree: true, childList: true, characterData: true, attributeFilter: ['href'] };
     if (document.head) new MutationObserver(reportMeta).observe(document.head, changes);
   }, true);
-  // Native dropdowns open in separate windows that frames don't capture, so make the page draw them.
-  const styles = new CSSStyleSheet();
-  styles.replaceSync('select:not([multiple], [size]), ::picker(select) { appearance: base-select; }');
-  document.adoptedStyleSheets.push(styles);
+  ${FIELD_PICKER}
 }`;
 
 /**

@@ -1,0 +1,71 @@
+/**
+ * Part of the helper, and uses its `emit`. Asks the window to show a field's list, calendar or colours, because the
+ * browser draws these in windows of their own, which frames don't contain.
+ */
+export const FIELD_PICKER = `
+  const LISTS = 'select:not([multiple], [size])';
+  const CALENDARS = 'input:is([type=date], [type=time], [type=month], [type=week], [type=datetime-local]):not([readonly])';
+  let field;
+  const placeOf = (element) => {
+    let { left, top, width, height } = element.getBoundingClientRect();
+    for (let view = window; view.frameElement; view = view.parent) {
+      const frame = view.frameElement.getBoundingClientRect();
+      left += frame.left + view.frameElement.clientLeft;
+      top += frame.top + view.frameElement.clientTop;
+    }
+    return { left, top, width, height };
+  };
+  const openPicker = (event) => {
+    const isList = field.matches(LISTS);
+    event.preventDefault();
+    emit({
+      type: 'picker',
+      field: isList ? 'select' : field.type,
+      value: isList ? String(field.selectedIndex) : field.value,
+      limits: { min: field.min ?? '', max: field.max ?? '', step: field.step ?? '' },
+      options: [...(isList ? field.options : [])].map((option) => ({
+        text: option.label,
+        group: option.parentElement.label ?? '',
+        isDisabled: option.disabled || option.parentElement.disabled === true,
+        isHidden: getComputedStyle(option).display === 'none',
+      })),
+      box: placeOf(field),
+    });
+  };
+  const onClick = (event) => {
+    const isOnIcon = event.offsetX > field.clientWidth - 24;
+    if (event.currentTarget === field && (isOnIcon || !field.matches(CALENDARS))) openPicker(event);
+  };
+  const onPress = (event) => {
+    const { currentTarget } = event;
+    field = undefined;
+    // The page may show a list of its own instead.
+    if (event.defaultPrevented || event.button !== 0) return;
+    field = currentTarget;
+    field.addEventListener('click', onClick);
+    if (!field.matches(LISTS)) return;
+    event.preventDefault();
+    field.focus({ preventScroll: true });
+  };
+  addEventListener('mousedown', (event) => {
+    const target = event.composedPath()[0];
+    // At the field itself, because ancestors often stop the event.
+    if (target instanceof Element && target.matches(LISTS + ', input[type=color], ' + CALENDARS)) {
+      target.addEventListener('mousedown', onPress, { once: true });
+    }
+  }, true);
+  addEventListener('keydown', (event) => {
+    const target = event.composedPath()[0];
+    const opensList = event.key === ' ' || event.key === 'F4' || (event.altKey && /^Arrow(Up|Down)$/.test(event.key));
+    if (!opensList || !(target instanceof Element) || !target.matches(LISTS)) return;
+    field = target;
+    openPicker(event);
+  }, true);
+  globalThis.choose = (value) => {
+    if (field.matches(LISTS)) field.selectedIndex = Number(value);
+    else field.value = value;
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+`;
+
+export const chooseScript = (value: string) => `choose(${JSON.stringify(value)})`;
