@@ -1,5 +1,5 @@
 import { FileQuestion, Globe } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
 import { isPageTab } from '../../dock/pane.ts';
@@ -21,6 +21,9 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
   const onError = (text: string | undefined) => setNotice(text ? { text, loads } : undefined);
   const picker = useWebElementPicker({ tabId, getWebview: () => link, onError });
   const { cancel } = picker;
+  const body = useRef<HTMLDivElement>(null);
+  // A new tab has its page only after the next render.
+  const focusPage = () => requestAnimationFrame(() => body.current?.querySelector('textarea')?.focus());
   const error = notice?.loads === loads && notice.text;
 
   useEffect(() => {
@@ -33,13 +36,18 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
 
   return (
     <>
-      <BrowserToolbar page={page} picker={ctx.commentable === false ? undefined : picker} onError={onError} />
+      <BrowserToolbar
+        page={page}
+        picker={ctx.commentable === false ? undefined : picker}
+        onError={onError}
+        onOpen={focusPage}
+      />
       {error && (
         <p className={styles.error} role="alert">
           {error}
         </p>
       )}
-      <div className={styles.body}>
+      <div ref={body} className={styles.body}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
         {link && dialog && <PageDialog link={link} {...dialog} />}
         {(!link || status === 'missing' || status === 'failed') && (

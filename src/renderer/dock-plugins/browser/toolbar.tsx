@@ -12,9 +12,11 @@ interface ToolbarProps {
   picker?: WebElementPicker;
   /** Undefined clears the message. */
   onError(text: string | undefined): void;
+  /** The user has entered an address. */
+  onOpen(): void;
 }
 
-export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
+export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) {
   const { link, url, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
   const [address, setAddress] = useState({ url, text: url });
   if (address.url !== url) setAddress({ url, text: url });
@@ -32,6 +34,7 @@ export function BrowserToolbar({ page, picker, onError }: ToolbarProps) {
     if (!isValid) return;
     setAddress({ url: target, text: target });
     page.navigate(target);
+    onOpen();
   }
 
   return (
