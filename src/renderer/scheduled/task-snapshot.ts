@@ -2,7 +2,7 @@ import type { CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
 import { fieldsOf, itemsOf } from '#shared/lib/fields';
 import { type PageStorage, readStored, writeStored } from '../store/page-storage.ts';
 
-/** The last lists of both scopes, which the page shows until the core answers. */
+/** The last lists of both scopes, which the page shows until the core replies. */
 export const SCHEDULED_TASKS_KEY = 'zarn.scheduled-tasks';
 const SCHEMA_VERSION = 1;
 const RUN_STATUSES: readonly CronRunStatus[] = ['success', 'failed', 'running', 'pending'];
