@@ -40,7 +40,10 @@ function connect(deps: Partial<ConversationReportClientDeps> = {}): void {
 }
 
 beforeEach(async () => {
-  [received, lines, isSilent] = [[], [], false];
+  [lines, isSilent] = [[], false];
+  // A frame that is still on its way when its test ends must not reach the next test.
+  const frames: Fields[] = [];
+  received = frames;
   respond = (frame) => (extractDisplayStreamingSlice(rowOf(frame))?.isFinal ? { code: '0' } : undefined);
   server = new WebSocketServer({
     host: '127.0.0.1',
@@ -50,7 +53,7 @@ beforeEach(async () => {
   server.on('connection', (socket) =>
     socket.on('message', (data: Buffer) => {
       const frame = fieldsOf(JSON.parse(data.toString()));
-      received.push(frame);
+      frames.push(frame);
       const response = respond(frame, socket);
       if (response) socket.send(JSON.stringify({ event: frame.event, ...response }));
     }),
@@ -85,6 +88,20 @@ describe('a turn', () => {
     expect(lines.join()).not.toContain('secret');
   });
 
+  test.each([
+    ['is cut', () => (respond = (_frame, socket) => void socket.terminate())],
+    ["can't be opened", () => (isSilent = true)],
+  ])('sends its final frame again if its connection %s', async (_name, breakConnection) => {
+    connect({ finalRetryPausesMs: [20, 20, 20], handshakeTimeoutMs: 50 });
+    const acknowledge = respond;
+    breakConnection();
+    client.reportFinalTurn({ ...TURN, ok: true, text: '完整的回答' });
+    await until(() => lines.some((line) => /连接关闭|终帧未发|失败/.test(line)));
+    [respond, isSilent] = [acknowledge, false];
+    await closed();
+    expect(snapshots().at(-1)).toMatchObject({ isFinal: true, streamingText: '完整的回答' });
+  });
+
   test('that waits for moderation still gets its final frame after the next one has begun', async () => {
     let release = () => {};
     connect({ waitForFinalModeration: () => new Promise((resolve) => (release = resolve)) });
@@ -104,7 +121,7 @@ describe('a turn', () => {
     ['a reset', () => client.reset(), locker.getUid],
     ["the next user's credential", () => {}, () => 'u2'],
   ])('is not sent after %s', async (_, change, getUid) => {
-    connect({ locker: { ...locker, getUid } });
+    connect({ locker: { ...locker, getUid }, finalRetryPausesMs: [5, 5] });
     client.reportFinalTurn({ ...TURN, ok: true, text: '甲的内容' });
     change();
     await client.waitForFinalFrames();

@@ -86,7 +86,8 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     const answered = state.applyOutput(state.createTurnState(input), input.text?.trim() ?? '', true);
     const report = this.#createReport(id, artifacts.reduce(state.applyArtifact, answered));
     const send = async () => {
-      if (await report.open('终帧建链失败')) await report.finish({ ok: input.ok, aborted: false });
+      await report.open('终帧建链失败');
+      await report.finish({ ok: input.ok, aborted: false });
     };
     this.#track(report, send());
   }

@@ -1,6 +1,6 @@
 import { formatError, type Log } from '#core/base';
 import type { RiskRedactionEntry } from '#shared/chat/risk-redaction';
-import { withTimeout } from '#shared/lib/async';
+import { delay, withTimeout } from '#shared/lib/async';
 import { parseJson } from '#shared/lib/json';
 import { INTERACTION_STATUS } from '#shared/mirror/ids';
 import { closeText, type ReportSocket, type ReportSockets, type ReportUser } from '../socket/report-sockets.ts';
@@ -18,6 +18,11 @@ const REPORT_MIN_GROWTH_CHARS = 400;
 const MIN_WAIT_MS = 50;
 /** While the service is down, every piece of an answer would otherwise try to connect. */
 const RECONNECT_PAUSE_MS = 2_000;
+/** Without its final frame a turn would go on forever on the other devices, so it outlasts a short outage. */
+const FINAL_RETRY_PAUSES_MS = [2_000, 15_000, 60_000];
+
+/** The close code of a socket that ended without a closing handshake. */
+const CONNECTION_CUT = 1006;
 
 export interface TurnReportOptions {
   /** The turns that content safety rejected. */
@@ -30,6 +35,8 @@ export interface TurnReportOptions {
   finalAckTimeoutMs?: number;
   keepaliveIntervalMs?: number;
   keepaliveMaxMs?: number;
+  /** The pauses between attempts to deliver a final frame. */
+  finalRetryPausesMs?: readonly number[];
 }
 
 interface TurnReportDeps extends TurnReportOptions {
@@ -57,6 +64,8 @@ export class TurnReport {
   #reconnectAt = 0;
   #outcome: TurnOutcome | undefined;
   #phase: 'streaming' | 'final-sent' | 'closed' = 'streaming';
+  /** How often the delivery of the final frame has failed. */
+  #finalFailures = 0;
   /** A snapshot is waiting for the socket or is being written. */
   #isFlushing = false;
   #lastSentAt = 0;
@@ -218,7 +227,10 @@ export class TurnReport {
     }
     const socket = this.#socket ?? (await this.#ensureReportConn());
     if (this.#phase !== 'streaming') return;
-    if (!socket) return this.#log('warn', '终帧未发', 'reason=no-conn');
+    if (!socket) {
+      this.#log('warn', '终帧未发', 'reason=no-conn');
+      return this.#retryFinalTurn(outcome);
+    }
 
     this.#phase = 'final-sent';
     this.#clearStreamTimers();
@@ -229,36 +241,51 @@ export class TurnReport {
     const turn = rejection ? { ...this.turn, artifacts: [], references: [] } : this.turn;
     const redaction = rejection && { finalText: rejection.remind, finalReasoningText: '' };
     const acknowledged = this.#acknowledgement(socket);
-    if (!(await this.#send(socket, turn, { isFinal: true, status, ...redaction }))) return this.close('final-unsent');
+    if (!(await this.#send(socket, turn, { isFinal: true, status, ...redaction })))
+      return this.#retryFinalTurn(outcome);
     try {
       if (!this.#deps.user.signal.aborted) this.#deps.onFinalReported();
     } catch (error) {
       this.#log('warn', 'onFinalReported 失败', formatError(error));
     }
-    void this.#waitFinalAckThenClose(acknowledged, reason);
+    void this.#waitFinalAckThenClose(acknowledged, reason, outcome);
   }
 
-  /** Also resolves when the socket closes, which ends the report just as well. */
-  #acknowledgement({ ws }: ReportSocket): Promise<void> {
+  /** Resolves once the final frame has been sent again, or at once after the last attempt. */
+  async #retryFinalTurn(outcome: TurnOutcome): Promise<void> {
+    if (this.#phase === 'closed') return;
+    this.#phase = 'streaming';
+    const { finalRetryPausesMs = FINAL_RETRY_PAUSES_MS, user } = this.#deps;
+    const pauseMs = finalRetryPausesMs[this.#finalFailures++];
+    if (pauseMs === undefined) return;
+    await delay(pauseMs, user.signal).catch(() => {});
+    if (this.#phase === 'streaming') await this.#sendFinalTurn(outcome);
+  }
+
+  /** Resolves to false if the connection was cut. A service that closes the socket itself has read the frame. */
+  #acknowledgement({ ws }: ReportSocket): Promise<boolean> {
     return new Promise((resolve) => {
-      ws.once('close', () => resolve());
+      ws.once('close', (code) => resolve(code !== CONNECTION_CUT));
       ws.on('message', (data: Buffer) => {
         const text = data.toString();
         if (!isReportConversationsAck(parseJson(text), text, this.turn.interactionId)) return;
         this.#log('info', '收到终帧应答');
-        resolve();
+        resolve(true);
       });
     });
   }
 
-  async #waitFinalAckThenClose(acknowledged: Promise<void>, reason: string): Promise<void> {
+  async #waitFinalAckThenClose(acknowledged: Promise<boolean>, reason: string, outcome: TurnOutcome): Promise<void> {
     const { finalAckTimeoutMs = REPORT_FINAL_ACK_TIMEOUT_MS, log } = this.#deps;
-    await withTimeout(acknowledged, finalAckTimeoutMs, () => {
-      if (this.#phase === 'closed') return;
+    const hasArrived = await withTimeout(acknowledged, finalAckTimeoutMs, () => {
+      if (this.#phase === 'closed') return true;
       log.warn(`${REPORT_TAG} 终帧应答超时 ${finalAckTimeoutMs}ms，兜底断链`, { conversationId: this.conversationId });
       this.close(`${reason}-ack-timeout`);
+      return true;
     });
-    this.close(reason);
+    if (hasArrived) return this.close(reason);
+    await this.#retryFinalTurn(outcome);
+    if (this.#phase === 'streaming') this.close('final-unsent');
   }
 
   /** Waits for an opening in progress, and starts over if that one fails. */
