@@ -142,6 +142,17 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await approve(page);
 });
 
+test('a picture pasted right before Enter goes with the message', async () => {
+  await copyPicture();
+  await page.keyboard.type('看图');
+  await press('Control+v');
+  await press('Enter');
+  await page
+    .getByTestId('chat-user')
+    .filter({ hasText: /截图-.*看图|看图.*截图-/s })
+    .waitFor();
+});
+
 test('spreadsheet cells are pasted as text, by key and from the edit menu', async () => {
   await copyPicture('甲\t乙');
   await press('Control+v');

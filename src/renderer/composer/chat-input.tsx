@@ -44,6 +44,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const mentions = useMentions(editor, conversationId);
   const attachments = useAttachments({ editor, draftKey, showError, clearError, closeMenus: mentions.close });
   const { submit, isStarting, error, isAwaitingUploads, cancelWait } = useSubmit(editor, conversationId, fileError);
+  const send = () => void attachments.afterReading(submit);
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);
@@ -89,7 +90,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
             mentions.close();
             setEditMenu(openEditMenu(editor.current!, event));
           }}
-          onSubmit={submit}
+          onSubmit={send}
         />
         <div className={styles.bar}>
           <AddMenu
@@ -106,7 +107,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
           {!isInCloud && <ConnectorStack onOpen={mentions.close} />}
           <TurnSettings conversationId={conversationId} />
           <PolishButton key={draftKey} conversationId={conversationId} showError={showError} />
-          <SendButtons conversationId={conversationId} canSend={isSendable} onSend={submit} />
+          <SendButtons conversationId={conversationId} canSend={isSendable} onSend={send} />
         </div>
       </div>
       {editMenu && (

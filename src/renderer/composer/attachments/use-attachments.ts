@@ -1,4 +1,4 @@
-import { type DragEvent, useState } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
 import type { NamedPath } from '#shared/bridge/files';
 import { withTimeout } from '#shared/lib/async';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
@@ -8,6 +8,7 @@ import type { EditorRef } from '../editing-surface.tsx';
 import { folderNameFromPath } from '../host-folders.ts';
 
 const CLIPBOARD_FILES_TIMEOUT_MS = 1500;
+const READING_TIMEOUT_MS = 3000;
 
 interface AttachmentOptions {
   editor: EditorRef;
@@ -22,6 +23,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   const [pickingFiles, setPickingFiles] = useState(false);
   // Entering a child element fires before leaving its parent.
   const [dragDepth, setDragDepth] = useState(0);
+  const reading = useRef(new Set<Promise<void>>());
 
   function attach(files: NamedPath[]): void {
     if (files.length === 0) return;
@@ -34,6 +36,12 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   }
 
   const report = (fallback: string) => (error: unknown) => showError(friendlyIpcErrorMessage(error, fallback));
+
+  /** Tracks what is dropped or pasted until it has joined the draft. */
+  function read(work: Promise<void>, fallback: string): void {
+    const done = work.catch(report(fallback)).finally(() => reading.current.delete(done));
+    reading.current.add(done);
+  }
 
   /** Spreadsheet cells are copied both as text and as a picture, so a picture counts only without text. */
   async function pasteInOrder(files: NamedPath[], text: string): Promise<void> {
@@ -48,6 +56,11 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
   return {
     pickingFiles,
     isDragActive: dragDepth > 0,
+    /** Calls `send` once everything dropped or pasted before has joined the draft. */
+    async afterReading(send: () => void): Promise<void> {
+      if (reading.current.size > 0) await withTimeout(Promise.all(reading.current), READING_TIMEOUT_MS, () => []);
+      send();
+    },
     async pickFiles(): Promise<void> {
       closeMenus();
       clearError();
@@ -60,9 +73,8 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
       const objects = [...data.files];
       // Plain text goes in at once, ahead of the next keystroke.
       if (objects.length === 0 && text.trim()) return editor.current?.insertText(text);
-      toLocalFiles(objects)
-        .then((files) => pasteInOrder(files, text))
-        .catch(report('粘贴附件失败'));
+      const pasted = toLocalFiles(objects).then((files) => pasteInOrder(files, text));
+      read(pasted, '粘贴附件失败');
     },
     /** Pastes without a paste event, for the edit menu. */
     async pasteFromClipboard(): Promise<void> {
@@ -83,9 +95,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
         if (!hasFiles(event)) return;
         event.preventDefault();
         setDragDepth(0);
-        toLocalFiles([...event.dataTransfer.files])
-          .then(attach)
-          .catch(report('添加附件失败'));
+        read(toLocalFiles([...event.dataTransfer.files]).then(attach), '添加附件失败');
       },
     },
   };
