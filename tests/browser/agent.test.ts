@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { audit } from '../support/audit.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
-import { approve, headline, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 import { conversationOnScreen, skillEnvironment } from '../tools/skill-client.ts';
 import { BrowserClient, browserPane, countFrames } from './browser-client.ts';
@@ -91,6 +91,11 @@ test('actions change controls, and refuse what they cannot do', async () => {
   expect(names).not.toContain('button 隐藏的按钮');
   expect((await tab.call('navigate', { url: 'http://127.0.0.1:9/' })).error?.message).toContain('导航失败');
   expect(await tab.call('navigate', { url: 'file:///etc/passwd' })).toMatchObject({ status: 400 });
+});
+
+test('the agent gives up on a hung page', async () => {
+  await ask(page, `网页报名 ${web('hang')}`);
+  await page.getByText(/没能完成报名：.*命令超时/).waitFor({ timeout: 60_000 });
 });
 
 test('a hung page and endless alerts end in errors, and the tabs can move on', async () => {

@@ -1,8 +1,10 @@
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { createPlatform } from '#shell';
+import { findBrowser } from '../../src/shell/browser/find-browser.ts';
 import { audit } from '../support/audit.ts';
-import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, fakeProgram, page, programsDir, restartApp, setUpJourney } from '../support/journey.ts';
 import { ask, signIn } from '../support/person.ts';
 import { conversationOnScreen, skillEnvironment } from '../tools/skill-client.ts';
 import { BrowserClient, BrowserTab, browserPane, enterAddress } from './browser-client.ts';
@@ -58,7 +60,15 @@ async function agentRecordWith(text: string): Promise<string | undefined> {
   return records.find((record) => record.includes(text));
 }
 
-setUpJourney();
+setUpJourney({
+  /** On a high-density screen, where a wrong scale blurs the page and misplaces clicks. */
+  async prepare() {
+    if (process.platform !== 'linux') return {};
+    const browser = findBrowser(createPlatform(), process.env);
+    await fakeProgram('dense-browser', `exec "${browser}" --force-device-scale-factor=2 "$@"`);
+    return { ZARN_BROWSER: join(programsDir(), 'dense-browser') };
+  },
+});
 beforeAll(async () => {
   const env = await skillEnvironment();
   conversation = conversationOnScreen();
@@ -84,13 +94,9 @@ test('the user types Chinese, copies, pastes and chooses from a select box', asy
     expect(await valueOf('#note')).toContain('林晓');
   }, SOON);
 
+  // The window shows the list, because the page's picture doesn't contain it.
   await click('#city');
-  const { rect } = await tab.find('#city');
-  const option = { x: rect.x + 30, y: rect.y + rect.height + 36 };
-  await expect.poll(async () => (await tab.call('element-info', option)).element, SOON).toMatchObject({ text: '上海' });
-  await pointAt(option);
-  await page.mouse.down();
-  await page.mouse.up();
+  await browserPane(page).getByRole('combobox').selectOption('上海');
   await expect.poll(() => valueOf('#city'), SOON).toBe('上海');
 });
 
@@ -153,8 +159,9 @@ test('new windows load in the same tab, and downloads are refused', async () => 
 test('a page cannot reach the bridge, and is drawn at the density of the screen', async () => {
   const script = `document.title = [typeof zarn, typeof report, typeof zarnSendToHost, top === window, opener].join()`;
   await visit(await localPage('probe.html', `<script>${script}</script>`), 'undefined,undefined,undefined,true,');
-  const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth / devicePixelRatio;
-  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(1);
+  const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth;
+  const expected = process.platform === 'linux' ? 2 : await page.evaluate(() => devicePixelRatio);
+  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(expected);
 });
 
 test.each([

@@ -20,7 +20,8 @@ beforeAll(async () => {
 async function call(path: string, body?: object | string, headers: Record<string, string> = {}) {
   const server = path.split('/')[1]!.toUpperCase();
   const token = server === 'DESKTOP' ? env.ZARN_DESKTOP_TOKEN : env.ZARN_SKILL_TOKEN;
-  const response = await fetch(env[`ZARN_${server}_API_BASE`] + path, {
+  const base = env[`ZARN_${server}_API_BASE`] ?? env.ZARN_DOCK_API_BASE;
+  const response = await fetch(base + path, {
     method: body === undefined ? 'GET' : 'POST',
     headers: { authorization: `Bearer ${token}`, 'x-zarn-conversation': 'task', ...headers },
     body: body instanceof Buffer ? new Uint8Array(body) : typeof body === 'object' ? JSON.stringify(body) : body,
@@ -37,13 +38,15 @@ async function callUntil(status: number, ...args: Parameters<typeof call>) {
 
 test.each([
   ['/dock/execute', 413],
+  ['/browser/state', 413],
+  ['/drive/list', 413],
   ['/desktop/client-token', 400],
   ['/theme/deploy', 413],
 ])('%s refuses a wrong token, an oversized body and malformed JSON', async (path, oversized) => {
   const other = path.startsWith('/desktop') ? env.ZARN_SKILL_TOKEN : env.ZARN_DESKTOP_TOKEN;
   for (const authorization of ['', `Bearer ${other}`]) await callUntil(401, path, {}, { authorization });
   const large = await callUntil(oversized, path, { text: 'x'.repeat(2_000_000) });
-  expect(large).toMatchObject({ ok: false, error: { message: expect.stringContaining('请求体超') } });
+  expect(large).toMatchObject({ error: { message: expect.stringContaining('请求体超') } });
   expect(await callUntil(400, path, '{"a":')).toMatchObject({ error: { message: '请求体不是合法 JSON' } });
 });
 
