@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { DATA_DIR_NAME } from '#core/base';
@@ -66,6 +66,7 @@ async function runTurn(answer: RegExp): Promise<void> {
 }
 
 test('a connector without a sign-in is found, connected and called from an example', async () => {
+  control.connectors.versions['text-tools'] = 2;
   await openMarket();
   await card('云便签').waitFor();
   await audit('connectors');
@@ -109,15 +110,54 @@ test('the composer hands a token connector over to the prompt, which reports a w
   await runTurn(/连接器返回.*8\.04672/);
 });
 
-test('a command-line connector signs in through the browser, and the wait can be cancelled', async () => {
+test('a package that was changed, has a foreign signature or is older is refused', async () => {
+  const { packFaults, versions } = control.connectors;
+  const detail = page.getByRole('dialog', { name: '字数统计', exact: true });
   await openMarket();
-  await card('随手清单').getByRole('button', { name: '连接' }).click();
+  await button('字数统计').click();
+  await detail.getByText(/· 1\.1\.0$/).waitFor();
+  const installed = join(userRoot(), 'connectors-v2/packages/text-tools/versions');
+  appendFileSync(join(installed, readdirSync(installed)[0]!, 'tool.cjs'), ' ');
+  await detail.getByRole('button', { name: '解绑' }).click();
+  await button('确认解绑').click();
+
+  const refusals = [
+    ['changed', '连接器安装文件完整性校验失败'],
+    ['foreign-key', '连接器包签名校验失败'],
+    ['escape', '安装包含有越出目录的非法路径，已拒绝'],
+  ] as const;
+  for (const [fault, message] of refusals) {
+    packFaults['text-tools'] = fault;
+    await detail.getByRole('button', { name: '连接' }).click();
+    await detail.getByRole('alert').getByText(message).waitFor();
+  }
+  delete packFaults['text-tools'];
+  versions['text-tools'] = 1;
+  await detail.getByRole('button', { name: '连接' }).click();
+  await detail.getByRole('alert').getByText('连接器发布序号回退或冲突').waitFor();
+  versions['text-tools'] = 2;
+  await page.keyboard.press('Escape');
+});
+
+test('connectors are connected at the same time, and a wait for the browser can be cancelled from any page', async () => {
+  const connect = (name: string) => card(name).getByRole('button', { name: '连接' }).click();
+  await connect('随手清单');
   await openedPage();
+  await button('已连接').click();
+  await button('返回连接器').click();
   await card('随手清单').getByRole('button', { name: '取消' }).click();
-  await card('随手清单').getByRole('button', { name: '连接' }).click();
+  await connect('随手清单');
+  await openedPage();
+  await page.reload();
+  await openMarket();
+  await connect('随手清单');
+  const consentPage = await openedPage();
+  await connect('字数统计');
+  await card('字数统计').getByText('已连接').waitFor();
   control.connectors.oauth.consent = 'allow';
-  await fetch(await openedPage());
+  await fetch(consentPage);
   await card('随手清单').getByText('已连接').waitFor();
+  await card('字数统计').getByText('已连接').waitFor();
   await pickOnly('随手清单');
   await runTurn(/连接器返回.*周五前交周报/);
 });
