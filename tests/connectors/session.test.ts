@@ -10,6 +10,7 @@ import { TEXT_TOOLS } from '../../dev/connectors/samples.ts';
 import { createTestManager } from '../../src/core/connectors/testing/manager.ts';
 import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 
 declare const zarn: ZarnApi;
 
@@ -45,3 +46,20 @@ test('an installed connector is restored at the start, and its command works onl
   const skills = await page.evaluate(() => zarn.skills.list());
   expect(skills.map(({ id }) => id)).not.toContain('connector-text-tools-usage');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a command that floods its output, or whose turn is stopped, ends with its children',
+  async () => {
+    const running = () => processesOf(computer.dir).filter(({ command }) => /tool\.cjs|setInterval/.test(command));
+    await startTask(page, '用连接器 `znw-text-tools flood`');
+    await approve(page);
+    await page.getByText(/连接器返回.*连接器命令输出过多，已终止/).waitFor({ timeout: 60_000 });
+    await expect.poll(running).toEqual([]);
+
+    await startTask(page, '用连接器 `znw-text-tools hang`');
+    await approve(page);
+    await expect.poll(running, { timeout: 30_000 }).toHaveLength(2);
+    await page.getByRole('button', { name: '停止' }).click();
+    await expect.poll(running, { timeout: 30_000 }).toEqual([]);
+  },
+);
