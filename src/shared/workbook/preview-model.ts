@@ -3,6 +3,7 @@ import type { CellAddress, CellRange } from './address.ts';
 import type { SheetArtifacts } from './drawings/types.ts';
 import type { SheetState } from './model.ts';
 
+/** CSS properties, and `textRotation`: degrees anticlockwise, or "vertical" for upright letters below each other. */
 export type PreviewStyle = Record<string, string | number>;
 
 export interface PreviewCell extends CellAddress {

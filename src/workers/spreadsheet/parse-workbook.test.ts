@@ -61,7 +61,7 @@ test('styles become CSS and equal ones share an id', async () => {
   const styles = `<fonts><font/><font><b/><i val="0"/><sz val="12"/><color theme="4" tint="0.4"/></font></fonts>
     <fills><fill><patternFill patternType="solid"><fgColor rgb="80FF0000"/></patternFill></fill></fills>
     <borders><border><left style="mediumDashed"><color indexed="12"/></left><top style="thin"/></border></borders>
-    <cellXfs><xf/>${'<xf fontId="1" fillId="0" borderId="0"><alignment horizontal="general" wrapText="1" indent="2"/></xf>'.repeat(2)}</cellXfs>`;
+    <cellXfs><xf/>${'<xf fontId="1" fillId="0" borderId="0"><alignment horizontal="general" wrapText="1" indent="2" textRotation="255"/></xf>'.repeat(2)}</cellXfs>`;
   const { cells, css } = await parse([{ rows: [['<c s="1"/>', '<c s="2"/>', 1]] }], { styles });
   expect(cells.map(({ styleId }) => styleId)).toEqual([1, 1, 0]);
   expect(css[0]).toEqual({
@@ -73,6 +73,7 @@ test('styles become CSS and equal ones share an id', async () => {
     whiteSpace: 'normal',
     overflowWrap: 'anywhere',
     paddingLeft: '26px',
+    textRotation: 'vertical',
     borderTop: '1px solid #000000',
     borderLeft: '2px dashed #0000FF',
   });

@@ -74,13 +74,14 @@ function applyFill(css: PreviewStyle, fill: CellStyle['fill'], palette: ThemePal
 
 function applyAlignment(css: PreviewStyle, alignment: CellStyle['alignment']): void {
   if (!alignment) return;
-  const { horizontal, vertical, wrapText, indent, readingOrder } = alignment;
+  const { horizontal, vertical, wrapText, indent, readingOrder, textRotation } = alignment;
   if (horizontal) css.justifyContent = HORIZONTAL.get(horizontal) ?? 'flex-start';
   if (horizontal === 'justify') css.textAlign = 'justify';
   if (vertical) css.alignItems = vertical === 'top' ? 'flex-start' : vertical === 'middle' ? 'center' : 'flex-end';
   if (wrapText) Object.assign(css, { whiteSpace: 'normal', overflowWrap: 'anywhere' });
   if (indent) css.paddingLeft = `${8 + 9 * indent}px`;
   if (readingOrder === 'rtl') css.direction = 'rtl';
+  if (textRotation) css.textRotation = textRotation;
 }
 
 function applyBorder(

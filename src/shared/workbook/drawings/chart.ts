@@ -30,6 +30,8 @@ const LEGEND_POSITIONS = new Map<string | undefined, Chart['legendPosition']>([
   ['l', 'left'],
   ['r', 'right'],
 ]);
+/** What Excel shows for a title that the author has left as it was. */
+const DEFAULT_TITLE = '图表标题';
 /** Parts of a series that have texts and colours of their own. */
 const DECORATIONS = ['dLbls', 'trendline', 'errBars', 'effectLst', 'extLst'];
 
@@ -40,12 +42,16 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
   let point = 0;
   let valueAxes = 0;
+  let hasAutomaticTitle = false;
 
   streamXml(xml, {
     open(name, attributes, parents) {
       readSetting(chart, name, attributes);
       if (name === 'ser') parsed.push({ series: { categories: [], values: [] }, references: {}, hasFill: false });
       else if (name === 'valAx') valueAxes++;
+      else if (name === 'title' && parents.at(-1) === 'chart') hasAutomaticTitle = true;
+      else if (name === 'tx' && parents.at(-1) === 'title' && parents.at(-2) === 'chart') hasAutomaticTitle = false;
+      else if (name === 'autoTitleDeleted' && isXmlTrue(attributes.val)) hasAutomaticTitle = false;
       else if (name === 'pt') point = Number(attributes.idx) || 0;
       else if (name === 'srgbClr' && parents.includes('spPr')) readColor(openSeries(parents), attributes.val, parents);
     },
@@ -79,6 +85,7 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       return series;
     }
   });
+  if (hasAutomaticTitle) chart.title = (chart.series.length === 1 && chart.series[0]!.name) || DEFAULT_TITLE;
   return chart;
 }
 

@@ -29,6 +29,15 @@ test('series read from cells keep their positions and stop at the used range', a
   ]);
 });
 
+test.each([
+  ['the name of its only series', 1, '销售额'],
+  ['a general one', 2, '图表标题'],
+])('a title without a text becomes %s', (_, count, title) => {
+  const series = '<ser><tx><v>销售额</v></tx></ser>'.repeat(count);
+  const xml = `<chart><title><overlay/></title><plotArea><barChart>${series}</barChart></plotArea></chart>`;
+  expect(parseChart(xml, []).title).toBe(title);
+});
+
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';

@@ -38,7 +38,7 @@ export function renderCell(grid: GridModel, { row, column, cell, merge, occupied
   const [height, width] = [rowOffsets[bottom]! - top, columnOffsets[right]! - left];
   if (!(width > 0 && height > 0)) return undefined;
 
-  const style = cell
+  const { textRotation, ...style }: PreviewStyle = cell
     ? (grid.styles[cell.styleId] ?? {})
     : { ...grid.styles[grid.columnStyles.get(column) ?? 0], ...grid.styles[grid.rowStyles.get(row) ?? 0] };
   // A left or top border lies on the neighbour's edge, or the two would add up to a thick line.
@@ -52,18 +52,20 @@ export function renderCell(grid: GridModel, { row, column, cell, merge, occupied
     ...(width <= 2 * PADDING && { paddingLeft: 0, paddingRight: 0 }),
     ...style,
     // "safe" makes a text that is too wide spill to the right only.
-    justifyContent: justify === 'space-between' ? justify : `safe ${justify}`,
+    justifyContent: justify === 'space-between' ? justify : `${textRotation ? '' : 'safe '}${justify}`,
   };
 
   // Only the text spills. A wider box would carry its fill along, and move a right-aligned number out of its column.
   const room = cell?.text && !merge ? computeOverflowWidth(columnOffsets, occupiedColumns, column, width) : width;
   const indent = Number.parseFloat(String(style.paddingLeft ?? PADDING));
-  const textProps = wrapsText(style)
-    ? {
-        className: classes.wrapped,
-        style: { textAlign: style.justifyContent === 'center' ? ('center' as const) : undefined },
-      }
-    : { className: classes.line, style: { maxWidth: Math.max(0, room - indent - 1) } };
+  const textProps = textRotation
+    ? { className: classes.turned, style: turnedText(textRotation, style.alignItems) }
+    : wrapsText(style)
+      ? {
+          className: classes.wrapped,
+          style: { textAlign: style.justifyContent === 'center' ? ('center' as const) : undefined },
+        }
+      : { className: classes.line, style: { maxWidth: Math.max(0, room - indent - 1) } };
   const comment = grid.comments.get(cellKey(row, column));
   const filter = grid.sheet.autoFilter;
 
@@ -99,6 +101,20 @@ export function renderCell(grid: GridModel, { row, column, cell, merge, occupied
       {comment && <span className={classes.comment} role="img" aria-label={comment.text} />}
     </div>
   );
+}
+
+function turnedText(rotation: string | number, align: string | number | undefined): CSSProperties {
+  if (rotation === 'vertical') return { writingMode: 'vertical-rl', textOrientation: 'upright' };
+  const degrees = Number(rotation);
+  if (Math.abs(degrees) === 90) {
+    return { writingMode: 'vertical-rl', textOrientation: 'sideways', rotate: degrees > 0 ? '180deg' : undefined };
+  }
+  const turned = { rotate: `${-degrees}deg` };
+  if (align === 'center') return turned;
+  // Otherwise the text would turn about its middle, and half of it would leave the row.
+  return degrees > 0
+    ? { ...turned, transformOrigin: 'left bottom' }
+    : { ...turned, transformOrigin: 'left top', alignSelf: 'flex-start' };
 }
 
 function tooltip(cell: PreviewCell | undefined, comment: SheetComment['comment'] | undefined): string | undefined {

@@ -63,7 +63,7 @@ export function estimateRecordHeight(
   columnWidth: number,
   context?: MeasureContext,
 ): number {
-  if (!wrapsText(style) || !text) return rowSize;
+  if (!wrapsText(style) || style.textRotation || !text) return rowSize;
   const width = Math.max(20, columnWidth - 18);
   const fontSize = fontSizeOf(style);
   const lines = context ? estimateCanvasTextLines(text, width, context) : estimateTextLines(text, width, fontSize);
