@@ -351,7 +351,7 @@ test('a file without slides, or a damaged one, is refused with a message', async
   await files.open('空.pptx', deckOf([]));
   await editor.pane.getByText('演示文稿解析为空（可能包含不支持的版式）').waitFor();
   await files.open('损坏.pptx', DECK.subarray(0, 500));
-  await editor.pane.getByText('演示文稿解析失败').waitFor();
+  await editor.pane.getByText('文件可能已损坏或已加密').waitFor();
 });
 
 test('signing out and deleting the task ask about unsaved changes first', async () => {

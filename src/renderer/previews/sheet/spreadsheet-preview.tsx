@@ -23,6 +23,10 @@ const MESSAGES = {
   'resource-limit': '表格结构超出预览限制',
   error: '表格无法预览',
 };
+const HINTS: Partial<Record<keyof typeof MESSAGES, string>> = {
+  'resource-limit': '请用其他应用打开',
+  error: '文件可能已损坏或已加密',
+};
 
 export function SpreadsheetPreview({ buffer, onWorkbookApi }: Props) {
   const [parsed, setParsed] = useState<{ buffer: ArrayBuffer; outcome: ParseOutcome }>();
@@ -62,7 +66,9 @@ export function SpreadsheetPreview({ buffer, onWorkbookApi }: Props) {
   return (
     <div className={`zarn-office-preview ${styles.preview}`}>
       {typeof shown === 'string' ? (
-        <PreviewMessage danger={shown !== 'loading'}>{MESSAGES[shown]}</PreviewMessage>
+        <PreviewMessage danger={shown !== 'loading'} hint={HINTS[shown]}>
+          {MESSAGES[shown]}
+        </PreviewMessage>
       ) : (
         <WorkbookViewer workbook={shown} />
       )}

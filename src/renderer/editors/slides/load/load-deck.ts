@@ -13,7 +13,8 @@ export async function loadDeck(buffer: ArrayBuffer): Promise<LoadedDeck> {
   const deck = await readDeck(buffer).catch((error: unknown) => {
     console.warn('[slide-editor] 演示文稿解析失败:', error);
     const isTooLarge = isOoxmlArchiveLimitError(error);
-    throw new Error(isTooLarge ? '演示文稿内容过大，请用其他应用打开' : '演示文稿解析失败', { cause: error });
+    const message = isTooLarge ? '演示文稿内容过大，请用其他应用打开' : '无法打开该演示文稿，文件可能已损坏或已加密';
+    throw new Error(message, { cause: error });
   });
   if (deck.slides.length === 0) throw new Error('演示文稿解析为空（可能包含不支持的版式）');
   return deck;
