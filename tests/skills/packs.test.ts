@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, expect, test } from 'vitest';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -91,11 +92,44 @@ test('the agent installs a signed expert package from the repository, and no oth
   expect(listed).toEqual(expect.arrayContaining(['editor repo', 'report-team local']));
 });
 
-test('a skill whose swap was interrupted is back after the next start', async () => {
+// The core kills itself before the rename whose number is in the file.
+const KILL_AT_RENAME = `
+import { existsSync, promises, readFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+const file = new URL('kill-at', import.meta.url);
+const { rename } = promises;
+let renames = 0;
+promises.rename = (from, to) => {
+  const isCounted = (from + to).includes('.table-analysis.') && existsSync(file);
+  if (isCounted && ++renames === Number(readFileSync(file))) process.kill(process.pid, 'SIGKILL');
+  return rename(from, to);
+};
+syncBuiltinESMExports();
+`;
+
+test('a core that is killed at any step of replacing a skill leaves a working version', async () => {
+  const preload = join(computer.dir, 'kill.mjs');
+  const killAt = join(computer.dir, 'kill-at');
+  writeFileSync(preload, KILL_AT_RENAME);
+  const start = () => startApp({ NODE_OPTIONS: `--import=${pathToFileURL(preload).href}` });
+  const isListed = () => expect.poll(sources, { timeout: 30_000 }).toMatchObject({ 'table-analysis': 'market' });
   await install('table-analysis');
   await computer.closeWindow(page);
-  renameSync(skillPath('table-analysis'), skillPath(`.table-analysis.old-${Date.now()}`));
-  await startApp();
-  await page.getByRole('button', { name: '新建任务' }).waitFor();
-  await expect.poll(sources, { timeout: 30_000 }).toMatchObject({ 'table-analysis': 'market' });
+  await start();
+  await isListed();
+
+  // The first rename only writes the new version's marker.
+  for (const [step, expected] of Object.entries({ 2: 1, 3: 1, 4: 4, 5: 5 })) {
+    mkdirSync(skillPath('table-analysis/node_modules'), { recursive: true });
+    control.gallery.versions['table-analysis'] = Number(step);
+    writeFileSync(killAt, step);
+    install('table-analysis').catch(() => undefined);
+    await expect.poll(() => computer.hasExited, { timeout: 20_000 }).toBe(true);
+    rmSync(killAt);
+    await start();
+    await isListed();
+    expect(textOf('table-analysis')).toContain(`第 ${expected} 版`);
+    expect(existsSync(skillPath('table-analysis/scripts/totals.mjs'))).toBe(true);
+    expect(existsSync(skillPath('table-analysis/node_modules'))).toBe(true);
+  }
 });

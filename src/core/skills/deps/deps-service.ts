@@ -1,5 +1,4 @@
 import { type UserScope, formatError } from '#core/base';
-import { fieldsOf } from '#shared/lib/fields';
 import { loadSkillsManifest } from '../builtin/manifest.ts';
 import { looksLikeSkillDir, skillDir } from '../folders.ts';
 import { ensureNodeDeps } from './node-deps.ts';
@@ -44,15 +43,14 @@ export class SkillDepsService {
     this.#python = new PythonInstaller(deps);
   }
 
-  /** Queues the user's built-in skills, and those whose npm install has failed or was interrupted. */
+  /** Queues the user's built-in skills, and the others with npm packages, whose install or update may have been cut off. */
   async scanAll(): Promise<void> {
     const user = this.#deps.user();
     if (!user || (this.#fullScanQueued && this.#queue.size > 0)) return;
     this.#fullScanQueued = true;
     const { skills } = await readDepsStamp(user.root);
-    const unfinished = Object.keys(skills).filter((slug) => !fieldsOf(skills[slug]).node);
     const slugs: string[] = [];
-    for (const slug of new Set([...(await this.#builtinSlugs()), ...unfinished]))
+    for (const slug of new Set([...(await this.#builtinSlugs()), ...Object.keys(skills)]))
       if (await looksLikeSkillDir(skillDir(user.root, slug))) slugs.push(slug);
     // `stop` may have been called meanwhile.
     if (this.#fullScanQueued) for (const slug of slugs) this.enqueue(slug);

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createPlatform } from '#shell';
@@ -74,7 +74,7 @@ test('npm tries the next registry, pip runs once for all skills, and nothing run
   expect(await drain()).toEqual(['ci']);
 });
 
-test("the next scan repeats a failed install of the user's own skill", async () => {
+test("the next scan repeats a failed or lost install of the user's own skill", async () => {
   const { failing, skillsDir, service } = await setUp({});
   writeFiles(skillsDir, { 'own/SKILL.md': '', 'own/package.json': '{}' });
   failing.push('install', 'install');
@@ -82,6 +82,9 @@ test("the next scan repeats a failed install of the user's own skill", async () 
   await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('failed');
   await service.scanAll();
   await expect.poll(() => service.getState().own?.status, { timeout: 10_000 }).toBe('ok');
+  rmSync(join(skillsDir, 'own/node_modules'), { recursive: true });
+  await service.scanAll();
+  await expect.poll(() => existsSync(join(skillsDir, 'own/node_modules')), { timeout: 10_000 }).toBe(true);
 });
 
 test('without a virtual environment the packages go to a plain folder', async () => {

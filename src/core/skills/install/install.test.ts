@@ -38,6 +38,7 @@ describe('the swap', () => {
     for (const snapshot of snapshots) await sweepStaleSkillDirs(snapshot, log);
     const versions = snapshots.map((snapshot) => readFileSync(join(snapshot, 'a.b/SKILL.md'), 'utf8'));
     expect(versions).toEqual(['old', 'old', 'new', 'new']);
+    expect(snapshots.every((snapshot) => existsSync(join(snapshot, 'a.b/node_modules/x.js')))).toBe(true);
     const origins = await Promise.all(snapshots.map((snapshot) => readSkillOrigin(join(snapshot, 'a.b'))));
     expect(origins.map((origin) => origin?.source)).toEqual([undefined, undefined, 'market', 'market']);
   });

@@ -96,20 +96,30 @@ async function swap({ skillsDir, slug, skillRoot, log, move, mark }: Swap): Prom
   }
   if (!isMovedAside) return false;
 
-  let isReused = false;
-  try {
-    if ((await exists(join(old, NODE_MODULES))) && !(await exists(join(target, NODE_MODULES)))) {
-      await move(join(old, NODE_MODULES), join(target, NODE_MODULES));
-      isReused = true;
-    }
-  } catch (error) {
-    log.warn(`[skill-market] ${slug} 复用旧 ${NODE_MODULES} 失败（将重新安装依赖）: ${errorMessage(error)}`);
-  }
+  const isReused = await reusePackages({ slug, old, target, log, move });
   await move(old, stage).then(
     () => rmInBackground(stage, log),
     () => rmInBackground(old, log),
   );
   return isReused;
+}
+
+interface Reuse extends Pick<Swap, 'slug' | 'log' | 'move'> {
+  old: string;
+  target: string;
+}
+
+/** Moves the old version's packages into a new version that brings none. */
+async function reusePackages({ slug, old, target, log, move }: Reuse): Promise<boolean> {
+  const [from, to] = [join(old, NODE_MODULES), join(target, NODE_MODULES)];
+  try {
+    if (!(await exists(from)) || (await exists(to))) return false;
+    await move(from, to);
+    return true;
+  } catch (error) {
+    log.warn(`[skill-market] ${slug} 复用旧 ${NODE_MODULES} 失败（将重新安装依赖）: ${errorMessage(error)}`);
+    return false;
+  }
 }
 
 /** Removes a skill's folder in one step, and its earlier versions so that no sweep brings one back. */
@@ -125,7 +135,10 @@ export function removeSkillDir(skillsDir: string, slug: string, log: SkillLog): 
   });
 }
 
-/** Cleans up after interrupted swaps. A skill whose folder is missing gets its newest old version back. */
+/**
+ * Cleans up after interrupted swaps. A skill whose folder is missing gets its newest old version back, and one that was
+ * already replaced gets the old version's packages.
+ */
 export function sweepStaleSkillDirs(skillsDir: string, log: SkillLog): Promise<void> {
   return changes.run(async () => {
     for (const { path, slug, isOld, createdAt } of await leftovers(skillsDir)) {
@@ -135,7 +148,10 @@ export function sweepStaleSkillDirs(skillsDir: string, log: SkillLog): Promise<v
           () => log.warn(`[skill-market] ${slug} 上次安装未完成，已恢复旧版本`),
           (error: unknown) => log.warn(`[skill-market] ${slug} 恢复旧版本失败: ${errorMessage(error)}`),
         );
-      } else if (Date.now() - createdAt >= STALE_MS) {
+        continue;
+      }
+      if (isOld) await reusePackages({ slug, old: path, target, log, move: renameDir });
+      if (Date.now() - createdAt >= STALE_MS) {
         log.warn(`[skill-market] 清理上次未完成的安装残留: ${path}`);
         rmInBackground(path, log);
       }
