@@ -52,8 +52,13 @@ test('an expert is installed and summoned, and answers until they are dismissed'
   await button('开始对话 文字编辑').waitFor();
   await audit('expert center');
   await button('开始对话 文字编辑').click();
-  await expect.poll(() => input().textContent()).toBe('帮我改一改这篇稿子');
   await chip().filter({ hasText: '文字编辑' }).waitFor();
+  // The text from the quick action stays. Only an empty composer gets the expert's own prompt.
+  expect(await input().textContent()).toContain('审查尚未提交的改动');
+  await replaceText(' ');
+  await openCenter();
+  await button('开始对话 文字编辑').click();
+  await expect.poll(() => input().textContent()).toBe('帮我改一改这篇稿子');
 
   await chip().locator('img').waitFor();
   // Full-size avatars would soon fill the page's storage.
@@ -163,6 +168,7 @@ test('a summon in the cloud environment asks to switch to this computer', async 
 test("a second user sees none of the first one's experts or prompts", async () => {
   await openCenter();
   await button('开始对话 文字编辑').click();
+  await expect.poll(() => input().textContent()).toBe('帮我改一改这篇稿子');
   await page.getByTestId('home-page').getByTestId('composer-expert').waitFor();
   await page.evaluate(() => zarn.auth.logout());
   await signIn(page, 'other');

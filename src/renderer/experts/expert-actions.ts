@@ -5,7 +5,7 @@ import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { shouldConfirmExpertSwitch } from '../store/experts/expert-lists.ts';
 import { useAppStore, useExpertStore, userSwitch } from '../store/index.ts';
-import { bindExpert } from './bind-expert.ts';
+import { bindExpert, hasOwnText } from './bind-expert.ts';
 import { expertOpErrorText, installErrorText, loadErrorText, SUMMON_BUSY_TEXT } from './expert-errors.ts';
 
 /** Receives "" when an action starts, and the text of its failure. */
@@ -82,12 +82,15 @@ export function useSummonExpert(onError: OnError): Summon {
 
 function useSummonExpertCore(onError: OnError): Summon {
   const navigate = useNavigate();
-  return async (expert, prompt = expert.quickPrompts[0]) => {
+  return async (expert, chosenPrompt) => {
     const { summonReturnTo, setSummonReturnTo, armPendingSummon, pinSummonedExpert } = useExpertStore.getState();
     const { conversations, setComposerPrefill } = useAppStore.getState();
     const target = conversations.find(({ id }) => id === summonReturnTo?.conversationId);
+    const needsNewTask = !target || shouldConfirmExpertSwitch(target);
+    const defaultPrompt = hasOwnText(needsNewTask ? undefined : target.id) ? undefined : expert.quickPrompts[0];
+    const prompt = chosenPrompt ?? defaultPrompt;
     onError(expert.id, '');
-    if (!target || shouldConfirmExpertSwitch(target)) {
+    if (needsNewTask) {
       armPendingSummon(expert, prompt, { pin: summonReturnTo !== null });
       setSummonReturnTo(null);
       void navigate('/');

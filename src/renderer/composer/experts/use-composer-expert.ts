@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { isRunActive } from '../../chat-model/run.ts';
-import { bindExpert, unbindExpert } from '../../experts/bind-expert.ts';
+import { bindExpert, hasOwnText, unbindExpert } from '../../experts/bind-expert.ts';
 import { expertOpErrorText, loadErrorText } from '../../experts/expert-errors.ts';
 import { useExpertHandoffAvatar } from '../../experts/use-local-avatars.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
@@ -60,7 +60,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
 
   function selectForNewTask(expert: ExpertRecord): void {
     const [prompt] = expert.quickPrompts;
-    const isUntouched = !text() || text() === current?.quickPrompts[0]?.trim();
+    const isUntouched = !hasOwnText();
     experts().setPendingExpert(expert);
     if (isUntouched && prompt) experts().setPendingPrompt(prompt);
     else if (isUntouched) setText('');
@@ -102,7 +102,7 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
     confirmSwitch() {
       if (!pendingSwitchExpert) return;
       experts().recordExpertUse(pendingSwitchExpert.id);
-      experts().armPendingSummon(pendingSwitchExpert, pendingSwitchExpert.quickPrompts[0]);
+      experts().armPendingSummon(pendingSwitchExpert, hasOwnText() ? undefined : pendingSwitchExpert.quickPrompts[0]);
       void navigate('/');
     },
     browseExperts() {
