@@ -123,6 +123,7 @@ export const TOOLS: Record<string, Tool> = {
   },
   use_skill: {
     description: 'Read how to use one of the skills.',
+    displayName: '使用技能',
     parameters: { name: TEXT },
     required: ['name'],
     async run(args, context) {

@@ -46,7 +46,8 @@ function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
   const instructions = textOf(messages[0]?.content) + sent;
   const connectors = [...instructions.matchAll(/（CLI 命令：([\w-]+)/g)].map((match) => match[1]!);
-  return { question: question ?? '', files, elements, skills, connectors, role, earlier, results };
+  const offeredSkills = [...instructions.matchAll(/^Skill (.+?): /gm)].map((match) => match[1]!);
+  return { question: question ?? '', files, elements, skills, offeredSkills, connectors, role, earlier, results };
 }
 
 function toolCalls({ tools = [] }: SceneAnswer) {

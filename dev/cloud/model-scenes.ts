@@ -170,9 +170,11 @@ const SCENES: Scene[] = [
   {
     trigger: '用技能',
     shows: '读出问题里点名的技能，照它来做',
-    play({ question, skills, results: [instructions] }) {
+    play({ question, skills, offeredSkills, results: [instructions] }) {
       if (instructions !== undefined) return { text: `我照这个技能来做：${quote(instructions)}` };
-      const name = skills?.[0] ?? /用技能\s*(\S+)/.exec(question)?.[1] ?? '';
+      const named = /用技能\s*(\S+)/.exec(question)?.[1] ?? '';
+      const name = skills?.[0] ?? offeredSkills?.find((offered) => offered === named);
+      if (!name) return { text: `现在没有可用的技能「${named}」。` };
       return { tools: [{ name: 'use_skill', args: { name } }] };
     },
   },

@@ -10,6 +10,8 @@ export interface SceneTurn {
   elements?: DockElementContextPayload[];
   /** The skills that the user attached to the question. */
   skills?: string[];
+  /** The skills that the model may use by itself. */
+  offeredSkills?: string[];
   /** The commands of the connectors that the user picked. */
   connectors?: string[];
   /** The name of the expert whose role the model plays. */

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { buildPack } from '../../dev/cloud/gallery/packs.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { startTask } from '../support/person.ts';
 
 const pathOf = (name: string) => join(computer.dir, name);
 const skillFile = (name: string) => `---\nname: ${name}\ndescription: 自己写的技能\n---\n照着做。\n`;
@@ -91,6 +92,10 @@ test('a skill is found, installed, used by the agent, switched off and removed',
   await page.reload();
   await page.getByRole('switch', { name: '开启 会议纪要 自动触发' }).waitFor();
   await audit('installed skills');
+  await startTask(page, '用技能 meeting-minutes');
+  await page.getByTestId('chat-answer').filter({ hasText: '没有可用的技能「meeting-minutes」' }).waitFor();
+
+  await openInstalled();
   await button('会议纪要 的更多操作').click();
   await page.getByRole('menuitem', { name: '卸载' }).click();
   await button('确认卸载').click();
