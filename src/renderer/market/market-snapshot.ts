@@ -32,8 +32,17 @@ export function buildMarketItemIndex(page: MarketPage | undefined): Map<string, 
   return index;
 }
 
+function listedSkill(name: string): MarketSkill | undefined {
+  snapshotIndex ??= buildMarketItemIndex(readMarketSnapshot());
+  return snapshotIndex.get(skillKey(name));
+}
+
 /** The market's title for a skill, whose own name is often just a slug. */
 export function skillDisplayOf(name: string): string {
-  snapshotIndex ??= buildMarketItemIndex(readMarketSnapshot());
-  return snapshotIndex.get(skillKey(name))?.name.trim() || name;
+  return listedSkill(name)?.name.trim() || name;
+}
+
+/** The market's icon for a skill, which often has none of its own. */
+export function skillIconOf(name: string): string | undefined {
+  return listedSkill(name)?.icon;
 }

@@ -1,6 +1,6 @@
 import { File, Search } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
-import { skillDisplayOf } from '../../market/market-snapshot.ts';
+import { skillDisplayOf, skillIconOf } from '../../market/market-snapshot.ts';
 import { SkillCardIcon } from '../../market/skill-icon.tsx';
 import { useClickOutside } from '../../ui/use-click-outside.ts';
 import type { Mentions } from './use-mentions.ts';
@@ -44,7 +44,9 @@ function SkillMenu({ mentions }: { mentions: Mentions }) {
       emptyText={error || (loading ? '正在加载技能…' : nothingFound)}
       rows={entries.map((skill) => ({
         key: skill.id,
-        icon: <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skill.icon} size={24} />,
+        icon: (
+          <SkillCardIcon name={skillDisplayOf(skill.name)} icon={skill.icon ?? skillIconOf(skill.name)} size={24} />
+        ),
         name: skillDisplayOf(skill.name),
         detail: skill.description,
         title: skill.description,
