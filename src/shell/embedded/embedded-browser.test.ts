@@ -27,8 +27,15 @@ const PAGES: Record<string, string> = {
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
   '/hang': "post('stuck'); for (;;);",
   '/alerts': "post('stuck'); for (;;) alert('又一个');",
-  '/write': "localStorage.setItem('draft', '草稿'); document.cookie = 'who=me'; post('written')",
-  '/read': 'post(localStorage.getItem("draft") + " " + document.cookie)',
+  '/write': `localStorage.setItem('draft', '草稿'); document.cookie = 'who=me';
+    const opening = indexedDB.open('accounts', 2);
+    opening.onupgradeneeded = () => opening.result.createObjectStore('users').put({ since: new Date(0), tags: ['甲'] }, 7);
+    opening.onsuccess = () => post('written');`,
+  '/read': `indexedDB.open('accounts').onsuccess = ({ target: { result: database } }) => {
+      const report = (user) => post([localStorage.getItem('draft'), document.cookie, user?.since.getTime(), user?.tags].join());
+      if (database.version === 1) report();
+      else database.transaction('users').objectStore('users').get(7).onsuccess = ({ target }) => report(target.result);
+    };`,
 };
 
 let dir: string;
@@ -194,8 +201,8 @@ test('site data persists per partition until it is cleared', async () => {
     next.close();
     return text;
   };
-  expect(await readStored('kept')).toBe('草稿 who=me');
-  expect(await readStored('other')).toBe('null ');
+  expect(await readStored('kept')).toBe('草稿,who=me,0,甲');
+  expect(await readStored('other')).toBe(',,,');
   await browser.clearPartitions();
-  expect(await readStored('kept')).toBe('null ');
+  expect(await readStored('kept')).toBe(',,,');
 });

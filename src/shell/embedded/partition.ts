@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedEvent } from '#shared/desktop/embedded';
+import type { SiteDatabase } from './databases.ts';
 
 /** A group of pages that share cookies, storage and navigation rules. */
 export interface EmbeddedPartition {
@@ -38,6 +39,8 @@ export interface PartitionData {
   cookies: SiteCookie[];
   /** `localStorage` contents by origin. */
   origins: Record<string, Record<string, string>>;
+  /** IndexedDB databases by origin. */
+  databases?: Record<string, SiteDatabase[]>;
 }
 
 /** In the format of the debugging protocol. */

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { SerialQueue, withTimeout } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { BrowserProxy } from '../browser/start-browser.ts';
+import { READ_DATABASES, type SiteDatabase, writeDatabasesScript } from './databases.ts';
 import type { PartitionData, PartitionStore, SiteCookie } from './partition.ts';
 import type { Targets } from './targets.ts';
 
@@ -22,13 +23,16 @@ interface StorageChange {
 const SAVE_DELAY_MS = 3000;
 const CAPTURE_TIMEOUT_MS = 500;
 
-/** Persists cookies and `localStorage`, which the browser discards with their context. */
+/** Persists cookies, `localStorage` and small databases, which the browser discards with their context. */
 export class SiteData {
   readonly contextId: string;
   readonly #targets: Targets;
   readonly #store: PartitionStore;
   readonly #partition: string;
   readonly #origins: PartitionData['origins'];
+  readonly #databases: Required<PartitionData>['databases'];
+  /** Pages whose site has changed a database since the last save. */
+  readonly #changed = new Set<DevToolsSession>();
   /** Origins whose storage has been restored into the browser. */
   readonly #restored = new Map<string, Promise<void>>();
   readonly #saves = new SerialQueue();
@@ -38,18 +42,19 @@ export class SiteData {
   private constructor(
     targets: Targets,
     { store, partition }: SiteDataOptions,
-    { contextId, origins }: { contextId: string; origins: PartitionData['origins'] },
+    { contextId, origins, databases }: Omit<Required<PartitionData>, 'cookies'> & { contextId: string },
   ) {
     this.#targets = targets;
     this.#store = store;
     this.#partition = partition;
     this.contextId = contextId;
     this.#origins = origins;
+    this.#databases = databases;
   }
 
   static async open(targets: Targets, options: SiteDataOptions): Promise<SiteData> {
     const { store, partition, proxy } = options;
-    const { cookies = [], origins = {} } = (await store.read(partition)) ?? {};
+    const { cookies = [], origins = {}, databases = {} } = (await store.read(partition)) ?? {};
     const { browser } = targets;
     const { browserContextId } = await browser.send(
       'Target.createBrowserContext',
@@ -57,10 +62,10 @@ export class SiteData {
     );
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
     await browser.send('Storage.setCookies', { browserContextId, cookies: cookies.map(toCookieParameter) });
-    return new SiteData(targets, options, { contextId: browserContextId, origins });
+    return new SiteData(targets, options, { contextId: browserContextId, origins, databases });
   }
 
-  /** Tracks a page's `localStorage` changes. */
+  /** Tracks the changes of a page's storage. */
   async watch(session: DevToolsSession): Promise<void> {
     const follow = ({ storageId, key, newValue }: StorageChange) => {
       const origin = storageId.storageKey?.replace(/\/$/, '');
@@ -75,31 +80,50 @@ export class SiteData {
     for (const change of ['ItemAdded', 'ItemUpdated', 'ItemRemoved', 'ItemsCleared'] as const) {
       session.on(`DOMStorage.domStorage${change}`, follow);
     }
+    session.on('Storage.indexedDBContentUpdated', () => {
+      this.#changed.add(session);
+      this.saveSoon();
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId || !/^https?:/.test(frame.securityOrigin)) return;
+      session.send('Storage.trackIndexedDBForOrigin', { origin: frame.securityOrigin }).catch(() => undefined);
+    });
     await session.send('DOMStorage.enable');
   }
 
-  /** Reads the page's current `localStorage`, because the last change events can arrive too late. */
+  /** Reads the page's current storage, because the last change events can arrive too late. */
   async capture(session: DevToolsSession): Promise<void> {
-    const expression = '({ origin: location.origin, items: { ...localStorage } })';
-    const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true });
-    // A hung page never responds.
-    const response = await withTimeout(evaluation, CAPTURE_TIMEOUT_MS, () => undefined).catch(() => undefined);
-    const site = response?.result.value as { origin: string; items: Record<string, string> } | undefined;
-    if (site) this.#origins[site.origin] = site.items;
+    this.#changed.delete(session);
+    const read = async (expression: string) => {
+      const evaluation = session.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
+      // A hung page never responds.
+      const response = await withTimeout(evaluation, CAPTURE_TIMEOUT_MS, () => undefined).catch(() => undefined);
+      return response?.exceptionDetails ? undefined : (response?.result.value as unknown);
+    };
+    const [site, databases] = await Promise.all([
+      read('({ origin: location.origin, items: { ...localStorage } })'),
+      read(READ_DATABASES),
+    ]);
+    if (!site) return;
+    const { origin, items } = site as { origin: string; items: Record<string, string> };
+    this.#origins[origin] = items;
+    if (databases) this.#databases[origin] = databases as SiteDatabase[];
   }
 
-  /** Restores the origin's `localStorage`. Await this before its first page loads. */
+  /** Restores the origin's storage. Await this before its first page loads. */
   restore(origin: string): Promise<void> {
     const running = this.#restored.get(origin);
     if (running) return running;
-    const items = this.#origins[origin];
-    const restored = items ? this.#fill(origin, items) : Promise.resolve();
+    const { [origin]: items = {} } = this.#origins;
+    const { [origin]: databases = [] } = this.#databases;
+    const isEmpty = Object.keys(items).length === 0 && databases.length === 0;
+    const restored = isEmpty ? Promise.resolve() : this.#fill(origin, items, databases);
     this.#restored.set(origin, restored);
     return restored;
   }
 
   /** Storage is only accessible from a page of its origin, so this loads an empty one. */
-  async #fill(origin: string, items: Record<string, string>): Promise<void> {
+  async #fill(origin: string, items: Record<string, string>, databases: SiteDatabase[]): Promise<void> {
     const { session, close } = await this.#targets.open(this.contextId);
     try {
       session.on('Fetch.requestPaused', ({ requestId }) => {
@@ -108,7 +132,9 @@ export class SiteData {
       await Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]);
       await session.send('Page.navigate', { url: `${origin}/` });
       await session.send('Runtime.evaluate', {
-        expression: `for (const item of Object.entries(${JSON.stringify(items)})) localStorage.setItem(...item);`,
+        expression: `for (const item of Object.entries(${JSON.stringify(items)})) localStorage.setItem(...item);
+          ${writeDatabasesScript(databases)}`,
+        awaitPromise: true,
       });
     } finally {
       await close();
@@ -125,10 +151,15 @@ export class SiteData {
     this.#saveTimer = undefined;
     return this.#saves.run(async () => {
       if (this.#isStopped) return;
+      await Promise.all([...this.#changed].map((session) => this.capture(session)));
       const { cookies } = await this.#targets.browser.send('Storage.getCookies', {
         browserContextId: this.contextId,
       });
-      await this.#store.write(this.#partition, { cookies, origins: this.#origins });
+      await this.#store.write(this.#partition, {
+        cookies,
+        origins: this.#origins,
+        databases: this.#databases,
+      });
     });
   }
 

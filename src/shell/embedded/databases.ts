@@ -1,0 +1,103 @@
+// `readDatabases` and `writeDatabases` run in web pages, so each may use only its arguments and its own body.
+
+/** One of a site's IndexedDB databases, in which some sites keep the user's sign-in. */
+export interface SiteDatabase {
+  name: string;
+  version: number;
+  stores: {
+    name: string;
+    options: IDBObjectStoreParameters;
+    indexes: { name: string; keyPath: string | string[]; options: IDBIndexParameters }[];
+    records: { key: PackedValue; value: PackedValue }[];
+  }[];
+}
+
+/** A value as JSON: a primitive, or the name of its kind with its content. */
+type PackedValue = string | number | boolean | null | { kind: string; content: unknown };
+
+/** Larger databases are caches rather than sign-ins. */
+const MAX_RECORDS = 500;
+
+/** The value is a promise of the databases of the page's site. It leaves out those that can't be written as JSON. */
+export const READ_DATABASES = `(${String(readDatabases)})(${MAX_RECORDS})`;
+
+export const writeDatabasesScript = (databases: SiteDatabase[]) =>
+  `(${String(writeDatabases)})(${JSON.stringify(databases)})`;
+
+async function readDatabases(maxRecords: number): Promise<SiteDatabase[]> {
+  const resultOf = <T>(request: IDBRequest<T>) =>
+    new Promise<T>((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result);
+      request.onerror = () => reject(request.error!);
+    });
+
+  function pack(value: unknown): PackedValue {
+    if (value === null || ['string', 'boolean'].includes(typeof value) || Number.isFinite(value)) {
+      return value as PackedValue;
+    }
+    if (value === undefined) return { kind: 'undefined', content: null };
+    if (value instanceof Date) return { kind: 'date', content: value.getTime() };
+    if (Array.isArray(value)) return { kind: 'array', content: value.map(pack) };
+    if (Object.getPrototypeOf(value) !== Object.prototype) throw new Error('not JSON');
+    return { kind: 'object', content: Object.entries(value).map(([name, member]) => [name, pack(member)]) };
+  }
+
+  async function readStore(store: IDBObjectStore) {
+    const [keys, values] = await Promise.all([
+      resultOf(store.getAllKeys(undefined, maxRecords + 1)),
+      resultOf(store.getAll(undefined, maxRecords + 1)),
+    ]);
+    if (keys.length > maxRecords) throw new Error('too large');
+    return {
+      name: store.name,
+      options: { keyPath: store.keyPath, autoIncrement: store.autoIncrement },
+      indexes: [...store.indexNames].map((name) => {
+        const { keyPath, unique, multiEntry } = store.index(name);
+        return { name, keyPath, options: { unique, multiEntry } };
+      }),
+      records: keys.map((key, index) => ({ key: pack(key), value: pack(values[index]) })),
+    };
+  }
+
+  const found = await Promise.allSettled(
+    (await indexedDB.databases()).map(async ({ name = '' }) => {
+      const database = await resultOf(indexedDB.open(name));
+      try {
+        const { version, objectStoreNames } = database;
+        const reading = database.transaction(objectStoreNames);
+        const stores = await Promise.all([...objectStoreNames].map((each) => readStore(reading.objectStore(each))));
+        return { name, version, stores };
+      } finally {
+        database.close();
+      }
+    }),
+  );
+  return found.flatMap((each) => (each.status === 'fulfilled' ? [each.value] : []));
+}
+
+async function writeDatabases(databases: SiteDatabase[]): Promise<void> {
+  function unpack(packed: PackedValue): unknown {
+    if (packed === null || typeof packed !== 'object') return packed;
+    const { kind, content } = packed;
+    if (kind === 'undefined') return undefined;
+    if (kind === 'date') return new Date(content as number);
+    if (kind === 'array') return (content as PackedValue[]).map(unpack);
+    return Object.fromEntries((content as [string, PackedValue][]).map(([name, member]) => [name, unpack(member)]));
+  }
+
+  const write = ({ name, version, stores }: SiteDatabase) =>
+    new Promise<void>((resolve, reject) => {
+      const opening = indexedDB.open(name, version);
+      opening.onupgradeneeded = () => {
+        for (const { name: storeName, options, indexes, records } of stores) {
+          const store = opening.result.createObjectStore(storeName, options);
+          for (const index of indexes) store.createIndex(index.name, index.keyPath, index.options);
+          for (const { key, value } of records)
+            store.put(unpack(value), options.keyPath ? undefined : (unpack(key) as IDBValidKey));
+        }
+      };
+      opening.onsuccess = () => resolve(opening.result.close());
+      opening.onerror = () => reject(opening.error!);
+    });
+  await Promise.allSettled(databases.map(write));
+}
