@@ -235,9 +235,21 @@ test('opening the file again under another spelling keeps its changes', async ()
   expect(textOf(await onDisk('重开.docx'))).toBe('原文1');
 });
 
-test('a failed save keeps the changes and the tab', async () => {
-  await files.open('临时/失败.docx', richDocument(paragraph('原文')));
+test('a failed save leaves the file as it was, and keeps the changes and the tab', async () => {
+  const original = richDocument(paragraph('原文'));
+  await files.open('临时/失败.docx', original);
   await append('原文', '1');
+  await page.evaluate(`{
+    const { toBase64 } = Uint8Array.prototype;
+    Uint8Array.prototype.toBase64 = function () {
+      Uint8Array.prototype.toBase64 = toBase64;
+      throw new RangeError('Out of memory');
+    };
+  }`);
+  await page.keyboard.press('Control+s');
+  await wordPane(page).getByRole('alert').getByText('保存失败，文件未被改动').waitFor();
+  expect(await onDisk('临时/失败.docx')).toEqual(Buffer.from(original));
+
   await rm(join(files.folder, '临时'), { recursive: true });
   await button('关闭 失败.docx').click();
   await question().getByRole('button', { name: '保存', exact: true }).click();
