@@ -81,8 +81,14 @@ export function PptEditorPane(props: DockPaneProps) {
     return deck.save({ alert, confirm, ...(!getState().conflict && { applyInOffice }) });
   }
 
+  function startPicking(): void {
+    // The field of a cell in which the user is typing would cover that cell.
+    editor!.select(editor!.state.selectedIds);
+    pick.start();
+  }
+
   const pickButton = editor && isCommentable && (
-    <EditorPickButton picking={pick.picking} onClick={pick.picking ? pick.stop : pick.start} />
+    <EditorPickButton picking={pick.picking} onClick={pick.picking ? pick.stop : startPicking} />
   );
   return (
     <EditorFrame tab={tab} onSave={handleSave} status={editor && <SlideCount editor={editor} />} actions={pickButton}>
