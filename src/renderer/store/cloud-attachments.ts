@@ -1,4 +1,5 @@
 import type { NamedPath } from '#shared/bridge/files';
+import { explainFailure } from '#shared/drive/errors';
 import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
@@ -68,8 +69,12 @@ export function createCloudAttachmentsSlice({ zarn, get, set, user }: StoreConte
     registry().set(path, entry);
     entry.settled = zarn.cloudFiles.download({ id, name, size, modifiedAt, transferId }).then(
       (result) =>
-        settle(result.ok ? { status: 'ready', path: result.path } : { status: 'failed', error: result.error }),
-      (error: unknown) => settle({ status: 'failed', error: errorMessage(error) }),
+        settle(
+          result.ok
+            ? { status: 'ready', path: result.path }
+            : { status: 'failed', error: explainFailure(result.error) },
+        ),
+      (error: unknown) => settle({ status: 'failed', error: explainFailure(errorMessage(error)) }),
     );
     notify(path);
   }

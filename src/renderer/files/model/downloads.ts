@@ -1,3 +1,4 @@
+import { explainFailure } from '#shared/drive/errors';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast } from '../../store/index.ts';
 import {
@@ -8,7 +9,6 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { explainFailure } from '../errors.ts';
 
 const DOWNLOAD_MAX_DEPTH = 20;
 const DOWNLOAD_MAX_FILES = 2000;

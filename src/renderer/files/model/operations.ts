@@ -1,3 +1,4 @@
+import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
 import { COPY_SUBDIR } from '#shared/drive/files';
 import { zarn } from '../../bridge/zarn.ts';
 import { cloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
@@ -13,7 +14,6 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { describeCloudEntryError, explainFailure } from '../errors.ts';
 import { type Crumb, ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, showDialog, usePage } from './page.ts';
 
@@ -58,9 +58,8 @@ async function copy({ id, name, size, modifiedAt }: FilesPageEntry, trail: Crumb
   const taskId = cards.begin({ name, total: 1, kind: 'download', progressLabel, cancelLabel: '复制' });
   const tracked = { taskId, rowId: id, name, total: size };
   function fail(error: string, detail: string): void {
-    const { known, message } = describeCloudEntryError(error);
     cards.drop(taskId);
-    warnToast(`复制失败：「${name}」${known ? `：${message}` : ''}`, detail, LONG_MS);
+    warnToast(`复制失败：「${name}」：${explainFailure(error)}`, detail, LONG_MS);
   }
 
   const local = await downloadCloudFileWithProgress({ ...tracked, fileId: id, modifiedAt, subdir: COPY_SUBDIR });

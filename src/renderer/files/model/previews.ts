@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { explainFailure } from '#shared/drive/errors';
 import { previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, normalizePreviewUrl } from '#shared/files/preview-paths';
 import { reportFilePreviewAction } from '../../analytics/index.ts';
@@ -11,7 +12,6 @@ import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { showToast } from '../../store/index.ts';
 import { downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { explainFailure } from '../errors.ts';
 import { browsing } from './page.ts';
 import { uploadToCloud } from './uploads.ts';
 

@@ -1,4 +1,5 @@
 import type { NamedPath } from '#shared/bridge/files';
+import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
 import {
@@ -10,7 +11,6 @@ import {
   warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { describeCloudEntryError, explainFailure } from '../errors.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, usePage } from './page.ts';
 
 const DROP_MAX_DEPTH = 20;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { DRIVE_AUTH_EXPIRED, DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
-import { failureText } from '#shared/lib/errors';
+import { failureText } from '../lib/errors.ts';
 import { explainFailure } from './errors.ts';
+import { DRIVE_AUTH_EXPIRED, DRIVE_NETWORK_ERROR } from './texts.ts';
 
 const diskFull = failureText({ code: 'ENOSPC' });
 

@@ -1,4 +1,4 @@
-import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
+import { DRIVE_NETWORK_ERROR } from './texts.ts';
 
 const RAW_MAX = 80;
 
