@@ -83,6 +83,16 @@ test.each<[string, RequestListener, Partial<CloudFileDownloaderOptions>?]>([
   expect(logged.join('\n')).not.toContain('secret');
 });
 
+test('half a file is not taken for the whole one if the response has no length', async () => {
+  const { download, request } = await setUp((_request, response) => {
+    response.useChunkedEncodingByDefault = false;
+    response.write('12', () => response.end());
+  });
+  expect(await download({ ...request, expectedBytes: 4 })).toMatchObject({ ok: false });
+  expect(await readdir(request.destDir)).toEqual([]);
+  expect(await download({ ...request, expectedBytes: 2 })).toMatchObject({ ok: true });
+});
+
 test('a cancelled download is not retried', async () => {
   let requests = 0;
   const { download, request } = await setUp((_request, response) => response.write(String(++requests)));

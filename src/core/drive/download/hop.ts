@@ -60,8 +60,8 @@ export async function hop(request: Hop): Promise<URL | undefined> {
 async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: NodeJS.Timeout) {
   const sizes = [Number(response.headers['content-length']), request.expectedBytes ?? 0];
   const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
+  let received = 0;
   async function* count(chunks: AsyncIterable<Buffer>) {
-    let received = 0;
     for await (const chunk of chunks) {
       received += chunk.length;
       if (received > request.maxBytes) throw overLimitError(request.maxBytes);
@@ -74,6 +74,10 @@ async function writePartFile(response: IncomingMessage, request: Hop, signal: Ab
   const closed = new Promise<void>((resolve) => file.once('close', resolve));
   try {
     await pipeline(count(response), file, { signal });
+    // Without a length or chunks, a cut connection looks like the end of the file.
+    const { 'content-length': length, 'transfer-encoding': encoding } = response.headers;
+    if (!length && !encoding && received < (request.expectedBytes ?? 0))
+      throw new ZarnError('下载不完整，请重试', 'INCOMPLETE');
   } finally {
     response.destroy();
     // Windows can neither rename nor delete a file that is still open.
