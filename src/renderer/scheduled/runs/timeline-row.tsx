@@ -33,7 +33,10 @@ export function TimelineRow(props: TimelineRowProps) {
         type="button"
         className={styles.preview}
         onMouseEnter={preview}
-        onFocus={preview}
+        // Not when the focus returns from the run's details, which show the same.
+        onFocus={(event) =>
+          event.currentTarget.closest('[role="dialog"]')?.contains(event.relatedTarget) && preview(event)
+        }
         onMouseLeave={onPreviewEnd}
         onBlur={onPreviewEnd}
         onClick={() => onActivate(run)}
