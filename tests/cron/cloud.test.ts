@@ -140,10 +140,19 @@ test('a query that times out disturbs no chat turn', async () => {
   await page.getByRole('menuitem', { name: '通过对话创建' }).click();
   await page.getByTestId('home-page').waitFor();
   control.cloudAgent.cronFault = 'silent';
-  const failure = await page.evaluate(() => zarn.cron.list('cloud-pc').catch((error: Error) => error.message));
-  expect(failure).toContain('云端定时任务 list 查询超时');
+  const expectTimeout = async () => {
+    const failure = await page.evaluate(() => zarn.cron.list('cloud-pc').catch((error: Error) => error.message));
+    expect(failure).toContain('云端定时任务 list 查询超时');
+  };
+  await expectTimeout();
   await expect.poll(() => computer.development.cloud.peers.cloudAgent.size).toBe(0);
   // This turn's last frame has no id, so it is only recognised if nothing else is in flight.
   await ask(page, '无号结束');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-}, 90_000);
+
+  await ask(page, '慢慢说');
+  await page.getByText('第 1 秒').waitFor();
+  await expectTimeout();
+  await page.getByText('第 20 秒').waitFor();
+  await headline(page).filter({ hasText: '正在生成' }).waitFor();
+});
