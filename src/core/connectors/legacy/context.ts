@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Log, NetworkRoutes } from '#core/base';
@@ -61,6 +62,8 @@ export class ServiceContext {
     this.homeDir = options.homeDir ?? homedir();
     this.rootDir = join(options.dataDir, LEGACY_CONNECTORS_DIR);
     this.excludedIds = new Set(options.excludedConnectorIds);
+    // Every running tool listens, and a listing runs them all.
+    setMaxListeners(0, this.signal);
     const run = options.commandRunner ?? spawnRunner(options.platform);
     this.runner = (executable, args, rest) => run(executable, args, { ...rest, signal: this.signal });
   }
