@@ -210,6 +210,9 @@ test('a send that fails or is stopped while connecting leaves nothing behind', a
   stop.abort(new Error('任务已取消'));
   await expect(sent).rejects.toThrow('任务已取消');
   expect([store.getMessages(id), events, framework.hasActiveRun()]).toEqual([[], [], false]);
+  // The next question doesn't wait for the attempt that was given up.
+  cloud.handshake = 'accept';
+  await ask('t');
 });
 
 test.each([

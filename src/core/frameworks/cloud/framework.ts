@@ -145,22 +145,13 @@ export class CloudFramework implements AgentFramework {
     throw new FrameworkError('该会话不属于云电脑环境，已拒绝发送（未创建新话题）', 'CONVERSATION_ENV_MISMATCH');
   }
 
-  /** Ends at once if the user stops the turn, so that a slow handshake doesn't hold up their next question. */
+  /** Ends at once if the user stops the turn. */
   async #ensureConnected(sessionId: string, signal: AbortSignal): Promise<void> {
     const { conn } = this.#options;
-    signal.throwIfAborted();
-    const connected = conn.ensureConnected(sessionId);
     try {
-      await new Promise((resolve, reject) => {
-        signal.addEventListener('abort', reject, { once: true });
-        connected.then(resolve, reject);
-      });
+      await conn.ensureConnected(sessionId, signal);
       signal.throwIfAborted();
     } catch (error) {
-      connected.then(
-        () => conn.closeIfIdle(),
-        () => {},
-      );
       signal.throwIfAborted();
       if (error instanceof CloudConnectionError) throw error;
       throw new FrameworkError('云端对话连接失败', 'CLOUD_CONNECT_FAILED');

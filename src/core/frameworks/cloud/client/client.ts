@@ -86,13 +86,21 @@ export class CloudChatClient {
     return { agentId: this.#deps.platformAgentId?.() ?? '', userId: this.#uid || DEFAULT_PLATFORM_USER_ID };
   }
 
-  async ensureConnected(traceId = ''): Promise<void> {
+  /** The signal ends the caller's wait, and the attempt to connect too if nobody else needs it. */
+  async ensureConnected(traceId = '', signal?: AbortSignal): Promise<void> {
+    signal?.throwIfAborted();
     if (this.isReady()) return;
     this.#chatWaiters += 1;
     try {
-      await this.#getOrStartConnection(traceId.trim());
+      const connected = this.#getOrStartConnection(traceId.trim());
+      await new Promise<void>((resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
+        connected.then(resolve, reject);
+      });
     } finally {
       this.#chatWaiters -= 1;
+      // Otherwise the user's next question would join an attempt that may never succeed.
+      if (signal?.aborted) this.closeIfIdle();
     }
   }
 
