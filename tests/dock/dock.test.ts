@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
-import { approve, headline, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -31,18 +31,10 @@ test('a file card opens a tab that follows the file', async () => {
   await card.click();
   await pane().getByRole('heading', { name: '工作总结' }).waitFor();
 
-  // The watch starts a moment after the pane, so an early write may go unnoticed.
-  await expect
-    .poll(
-      async () => {
-        const text = await pane().textContent();
-        await writeFile(file, '# 第二版\n');
-        return text;
-      },
-      { interval: 1000, timeout: 20_000 },
-    )
-    .toContain('第二版');
-  await card.click();
+  await ask(page, `${TASK}，第二版`);
+  await approve(page);
+  await pane().getByText('第二版').waitFor();
+  await card.first().click();
   expect(await tabs()).toEqual(['季度总结.md']);
 });
 
@@ -50,7 +42,9 @@ test('the file tree shows the workspace and previews a file', async () => {
   await mkdir(join(dirname(file), '资料'));
   await writeFile(join(dirname(file), '资料', '明细.txt'), '华东 2140');
   await button('新建标签页').click();
-  await pane().getByRole('button', { name: '季度总结.md' }).waitFor();
+  await pane().getByRole('button', { name: '季度总结.md' }).click();
+  await pane().getByRole('heading', { name: '工作总结' }).waitFor();
+  await button('新建标签页').click();
   expect(await pane().getByRole('button', { name: '代码审查' }).count()).toBe(0);
   await pane().getByRole('button', { name: '工作空间文件' }).click();
   await pane().getByRole('button', { name: '资料' }).click();
@@ -108,12 +102,12 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
   await button('收起工作区').click();
-  await page.getByTestId('file-card').click({ button: 'right' });
+  await page.getByTestId('file-card').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制路径' }).click();
   await page.getByRole('menu').waitFor({ state: 'detached' });
   expect(await clipboard()).toBe(file);
 
-  await page.getByText('已经写好').click({ button: 'right' });
+  await page.getByText('已经写好').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制' }).click();
   await expect.poll(clipboard).toContain('文件 **季度总结.md** 已经写好');
 
@@ -145,10 +139,10 @@ test('a plug-in that is switched on is offered after the next start, and a passw
 });
 
 test('a link to a file in an answer opens in the dock', async () => {
-  await startTask(page, '[看看](资料/明细.txt)');
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await ask(page, '[看看](资料/明细.txt)');
   await page.getByTestId('chat-page').getByRole('link', { name: '看看', exact: true }).click();
   await dock().getByRole('tab', { name: '明细.txt' }).waitFor();
+  await pane().getByText('华东 2140').waitFor();
 });
 
 test('deleting a task closes its panes', async () => {
@@ -157,5 +151,5 @@ test('deleting a task closes its panes', async () => {
   await page.getByRole('link', { name: '季度总结' }).first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
-  await expect.poll(panes).toBe(1);
+  await expect.poll(panes).toBe(0);
 });

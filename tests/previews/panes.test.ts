@@ -45,7 +45,7 @@ test('text and code are shown, and reload when the file is rewritten', async () 
   await files.preview.locator('pre span[style*="color"]').filter({ hasText: 'def' }).waitFor();
   await audit('code');
 
-  await files.open('销售.csv', '地区,金额\n华东,2140\n');
+  await files.open('销售.csv', '地区,金额\n华东,<img src=x onerror="wasHacked=1">\n');
   await shown('华东');
 });
 
@@ -63,6 +63,17 @@ test('Markdown shows relative images and follows relative links', async () => {
   await audit('toast');
   await files.preview.getByRole('link', { name: '文件夹' }).click();
   await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
+});
+
+test('Markdown shows images from the web', async () => {
+  const pictures = ['https://pictures.example/a.svg', 'http://pictures.example/b.svg'];
+  await page.route('**/pictures.example/*', (route) => route.fulfill({ contentType: 'image/svg+xml', body: SVG }));
+  await files.open('网页图片.md', pictures.map((url) => `![](${url})`).join('\n\n'));
+  const widths = () =>
+    files.preview
+      .locator('img')
+      .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
+  await eventually(widths).toEqual([1200, 1200]);
 });
 
 test('an image zooms with the wheel and pans by dragging', async () => {
@@ -243,6 +254,7 @@ test.each<[string, () => string | Buffer, string]>([
   ['加密.pdf', () => pdfOf(['机密'], { isEncrypted: true }), '文件已加密'],
   ['损坏.docx', () => docxOf('').subarray(0, 300), '文件可能已损坏或已加密'],
   ['加密.docx', () => COMPOUND_FILE, '已加密'],
+  ['加密.xlsx', () => COMPOUND_FILE, '已加密'],
   ['炸弹.docx', zipBomb, '过大'],
   ['损坏.png', () => 'not an image', '已损坏'],
   ['损坏.mp4', () => 'not a video', '文件已损坏'],
