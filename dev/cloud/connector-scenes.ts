@@ -1,5 +1,8 @@
 import type { Scene } from './scene.ts';
 
+/** The skills that aren't named like their command. */
+const SKILL_OF: Partial<Record<string, string>> = { gh: 'github-cli', 'ovq-cli': 'ovq-build' };
+
 export const CONNECTOR_SCENE: Scene = {
   trigger: '用连接器',
   shows: '读出所选连接器的技能，再运行反引号里的命令，没有就运行技能里的示例',
@@ -8,7 +11,8 @@ export const CONNECTOR_SCENE: Scene = {
     const command = connectors[0] ?? /znw-[\w-]+/.exec(question)?.[0];
     if (!command) return { text: '请先在输入框里选择一个连接器。' };
     if (instructions === undefined) {
-      const name = command.startsWith('znw-') ? `connector-${command.slice('znw-'.length)}-usage` : command;
+      const ownName = SKILL_OF[command] ?? command;
+      const name = command.startsWith('znw-') ? `connector-${command.slice('znw-'.length)}-usage` : ownName;
       return { text: '我先看看这个连接器的用法。', tools: [{ name: 'use_skill', args: { name } }] };
     }
     if (output !== undefined)

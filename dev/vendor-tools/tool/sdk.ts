@@ -27,7 +27,7 @@ export const SDK: Commands = {
       mkdirSync(join(folder, name), { recursive: true });
       writeFileSync(
         join(folder, name, 'SKILL.md'),
-        `---\nname: ${name}\ndescription: 开发用的模拟技能\n---\nExample: ovq doctor\n`,
+        `---\nname: ${name}\ndescription: 开发用的模拟技能\n---\nExample: ovq-cli doctor\n`,
       );
     }
     writeFileSync(manifestFile, JSON.stringify({ schemaVersion: 1, skills: installed.map((name) => ({ name })) }));
