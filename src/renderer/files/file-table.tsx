@@ -26,6 +26,7 @@ import { useAddToTask, useEntryActions } from './entry-actions.ts';
 import { formatDateTime, formatSize } from './formats.ts';
 import { browsing, useBrowsing } from './model/page.ts';
 import { previewEntry, usePreviews } from './model/previews.ts';
+import { ignoreSecondClick } from './second-click.ts';
 import { RowTransferBadge } from './transfer-cards.tsx';
 import { visualScale } from './visual-scale.ts';
 import styles from './files.module.css';
@@ -150,15 +151,14 @@ function NameCell({ entry }: { entry: FilesPageEntry }) {
   });
 
   function open(): void {
-    if (isFolder)
-      browsing.changeView({ trail: [...useBrowsing.getState().trail, { id, name }], keyword: '', group: undefined });
+    if (isFolder) browsing.openFolder([...useBrowsing.getState().trail, { id, name }]);
     else void previewEntry(entry);
   }
 
   return (
     <div className={styles.name}>
       <Tile name={name} icon={ICONS[group]} hue={TYPE_GROUPS[group].hue} size={28} />
-      <button type="button" title={entry.localPath ?? name} onClick={open}>
+      <button type="button" title={entry.localPath ?? name} onClick={ignoreSecondClick(open)}>
         {name}
       </button>
       {activity && <RowTransferBadge rowId={id} label={activity} />}

@@ -51,7 +51,7 @@ export function CloudTab() {
   return (
     <>
       <Toolbar rows={rows}>
-        <Crumbs label="当前位置" trail={trail} onChange={(next) => browsing.changeView({ trail: next })} />
+        <Crumbs label="当前位置" trail={trail} onChange={browsing.openFolder} />
       </Toolbar>
       {filterNote && <p className={styles.note}>{filterNote}</p>}
       {!result && <LoadingState />}

@@ -9,6 +9,7 @@ import { type FilesPageEntry, fileTypeGroupMimeTypes, withEntries } from '../ent
 import { type Crumb, ROOT_CRUMB } from '../model/browsing.ts';
 import { copyCloudEntry } from '../model/operations.ts';
 import { usePage } from '../model/page.ts';
+import { ignoreSecondClick } from '../second-click.ts';
 import styles from './dialogs.module.css';
 
 export function CopyDialog({ source, onClose }: { source: FilesPageEntry; onClose(): void }) {
@@ -44,7 +45,7 @@ function Subfolders({ folderId, onOpen }: { folderId: string; onOpen(folder: Cru
   return (
     <div className={styles.folders}>
       {held?.entries.map((folder) => (
-        <button key={folder.id} type="button" onClick={() => onOpen(folder)}>
+        <button key={folder.id} type="button" onClick={ignoreSecondClick(() => onOpen(folder))}>
           <Folder />
           {folder.name}
         </button>

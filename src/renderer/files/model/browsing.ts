@@ -157,23 +157,27 @@ export function createBrowsing(zarn: Pick<ZarnApi, 'cloudFiles' | 'files'>, show
     if (isCurrent()) set({ local });
   }
 
+  function changeView(change: Partial<View>): void {
+    set({ ...change, selection: new Set(), ...(change.trail && { result: undefined }) });
+    if (get().tab === 'cloud') void loadFolder();
+    else if (change.tab) void loadLocal();
+  }
+
   return {
     useBrowsing,
     currentFolder,
     loadMore,
     loadUsage,
     loadLocal,
+    changeView,
+
+    /** Shows all that is in the last folder of the trail. */
+    openFolder: (trail: Crumb[]) => changeView({ trail, keyword: '', group: undefined }),
 
     /** Loads the current folder and the usage again. */
     refreshCloud(): void {
       void loadFolder();
       void loadUsage();
-    },
-
-    changeView(change: Partial<View>): void {
-      set({ ...change, selection: new Set(), ...(change.trail && { result: undefined }) });
-      if (get().tab === 'cloud') void loadFolder();
-      else if (change.tab) void loadLocal();
     },
 
     select(ids: string[], isSelected: boolean): void {
