@@ -73,6 +73,8 @@ export type EmbeddedEvent =
   | { type: 'evaluated'; id: number; value?: unknown; error?: string }
   | { type: 'dom-ready' }
   | { type: 'finish' }
+  /** Follows "finish", and also ends a load that was cancelled, such as a download. */
+  | { type: 'stop' }
   | { type: 'fail'; errorDescription: string; isMainFrame: boolean; url: string }
   | { type: 'gone'; reason: string }
   | { type: 'message'; channel: string; text: string }

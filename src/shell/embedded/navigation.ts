@@ -46,6 +46,7 @@ export class PageNavigation {
       // A navigation that was cancelled, such as a download, leaves the old document and its title.
       if (this.#isPending) this.#emit({ type: 'meta', ...this.#meta });
       this.#isPending = false;
+      this.#emit({ type: 'stop' });
       this.#stop();
     });
   }

@@ -40,6 +40,7 @@ export function readPageEvent(
     case 'history':
       return { state: { canGoBack: event.canGoBack, canGoForward: event.canGoForward } };
     case 'finish':
+    case 'stop':
       // The browser's own error page finishes loading too.
       return now.status === 'loading' ? { state: { status: 'loaded' } } : {};
     case 'fail':

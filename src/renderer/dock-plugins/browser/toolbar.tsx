@@ -17,7 +17,7 @@ interface ToolbarProps {
 }
 
 export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) {
-  const { link, url, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
+  const { link, url, status, canGoBack, canGoForward, controlledByAgent } = useStore(page.store);
   const [address, setAddress] = useState({ url, text: url });
   if (address.url !== url) setAddress({ url, text: url });
 
@@ -38,7 +38,7 @@ export function BrowserToolbar({ page, picker, onError, onOpen }: ToolbarProps) 
   }
 
   return (
-    <div className={styles.toolbar}>
+    <div className={styles.toolbar} aria-busy={status === 'loading'}>
       <IconButton icon={ArrowLeft} label="后退" disabled={!canGoBack} onClick={() => page.go(-1)} />
       <IconButton icon={ArrowRight} label="前进" disabled={!canGoForward} onClick={() => page.go(1)} />
       <IconButton icon={RotateCw} label="刷新" disabled={!url} onClick={reload} />
