@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { debugSetting, type Feature, type Logger, type UserArea, formatError } from '#core/base';
+import { debugSetting, type Feature, type Logger, type UserArea, formatError, withoutCoreSecrets } from '#core/base';
 import { FolderRules } from '#core/workspaces';
 import type { OfficeWorkerData } from '#shared/files/office-messages';
 import { delay } from '#shared/lib/async';
@@ -37,7 +37,7 @@ export function createPreviews(deps: PreviewsDeps) {
     tempRoot: join(dataDir, 'office-conversion'),
   };
   const client = new OfficeConversionClient({
-    startWorker: () => new Worker(join(appDir, 'workers/office.js'), { workerData }),
+    startWorker: () => new Worker(join(appDir, 'workers/office.js'), { workerData, env: withoutCoreSecrets() }),
     killTree: (pid) => platform.killTree(pid),
     log: (message, level = 'info') => log[level](message),
   });

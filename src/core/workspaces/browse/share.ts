@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
+import { withoutCoreSecrets } from '#core/base';
 import type { Result } from '#shared/bridge/app';
 import type { Bounds, Display, Platform, ShellWindow } from '#shell';
 
@@ -52,7 +53,8 @@ export class ShareService {
 
   #open(program: string, args: string[], { width, height }: Bounds): Promise<ChildProcess> {
     const size = width > 1 && height > 1 ? { ZARN_SHARE_ANCHOR_SIZE: `${width}x${height}` } : {};
-    const panel = spawn(program, args, { stdio: 'ignore', windowsHide: true, env: { ...process.env, ...size } });
+    const env = { ...withoutCoreSecrets(), ...size };
+    const panel = spawn(program, args, { stdio: 'ignore', windowsHide: true, env });
     panel.once('exit', () => {
       if (this.#panel === panel) this.#panel = undefined;
     });

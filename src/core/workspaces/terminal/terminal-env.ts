@@ -1,6 +1,7 @@
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { withoutCoreSecrets } from '#core/base';
 import type { Platform } from '#shell';
 import { FolderRules } from '../paths.ts';
 
@@ -31,7 +32,7 @@ export async function buildTerminalEnv(
     aliasDir,
   ]);
   // Windows spells it "Path". With both spellings present, a program could read either.
-  const inherited = Object.entries(process.env).filter(
+  const inherited = Object.entries(withoutCoreSecrets()).filter(
     (entry): entry is [string, string] => entry[0].toUpperCase() !== 'PATH' && entry[1] !== undefined,
   );
   return { ...Object.fromEntries(inherited), ...terminal.variables, ...VARIABLES, PATH, ZARN_TERMINAL_CWD: cwd };
