@@ -35,7 +35,8 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
     const dock = currentTarget.parentElement ?? currentTarget;
     const room = (dock.parentElement?.clientWidth ?? 0) - PREVIEW_DOCK_MIN_PAGE_WIDTH;
     const limit = Math.min(PREVIEW_DOCK_MAX_WIDTH, Math.max(PREVIEW_DOCK_MIN_WIDTH, room));
-    drag.current = { x: clientX, width, scale: visualScale(dock), limit };
+    // In a narrow window, the dock is narrower than `width`.
+    drag.current = { x: clientX, width: dock.offsetWidth, scale: visualScale(dock), limit };
     currentTarget.setPointerCapture(pointerId);
     setResizing(true);
   }
