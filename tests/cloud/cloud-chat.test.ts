@@ -117,5 +117,7 @@ test('a local task takes its approval and finishes while the cloud is chosen', a
   await page.evaluate(() => zarn.framework.switch('cloud'));
   await approve(page);
   await ended();
+  await ask(page, '列出项目文件夹');
+  await page.getByTestId('chat-answer').last().getByText('清单.md').waitFor();
   expect(await page.evaluate(() => zarn.framework.list())).toContainEqual({ id: 'cloud', label: '云端', active: true });
 });

@@ -60,6 +60,18 @@ test('after a refused handshake, the next turn works', async () => {
   expect((await runTurn('你好')).ends).toEqual(['done']);
 });
 
+test('a turn that is stopped during a silent handshake ends once, and the next turn works', async () => {
+  control.cloudAgent.nextHandshakes = ['silent'];
+  const handshakes = control.cloudAgent.handshakes.length;
+  const stopped = runTurn('慢慢讲');
+  await expect.poll(() => control.cloudAgent.handshakes.length, { timeout: 10_000 }).toBe(handshakes + 1);
+  await page.evaluate(async () => {
+    for (const { conversationId } of await zarn.chat.listOpenTurns()) await zarn.chat.abort(conversationId);
+  });
+  expect((await stopped).ends[0]).toBe('aborted');
+  expect((await runTurn('你好')).ends).toEqual(['done']);
+});
+
 test.each([{ duplicate: true }, { reorder: true }, { cutChance: 0.1 }])(
   'with %o, every turn ends once and leaves at most one answer',
   async (fault) => {

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS } from '#shared/mirror/ids';
+import { CARD_ANSWER_HEADER, FILE_INFO_HEADER, INTERACTION_STATUS, REPORT_EVENT } from '#shared/mirror/ids';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { REJECTED_WORD } from '../../dev/cloud/safety.ts';
 import { answerText, type Interaction, isFinished, openCards, payloadsOf } from '../../dev/cloud/topics/topic.ts';
-import { computer, page, setUpJourney } from '../support/journey.ts';
-import { approve, startTask } from '../support/person.ts';
+import { computer, control, page, setUpJourney } from '../support/journey.ts';
+import { approve, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
@@ -54,6 +54,18 @@ test('a rejected answer is replaced by the reminder', async () => {
   expect(turn.status).not.toBe(INTERACTION_STATUS.normal);
   expect(JSON.stringify(turn)).not.toMatch(new RegExp(`${REJECTED_WORD}|一切正常`));
   expect(answerText(turn)).not.toBe('');
+});
+
+test('a turn that ends while the connection is cut is finished in the cloud later', async () => {
+  const { faults } = control.reports;
+  await startTask(page, '慢慢讲');
+  await reported('慢慢讲', () => true);
+  faults[REPORT_EVENT] = 'close';
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+  expect(isFinished(topicOf('慢慢讲')!.interactions[0]!)).toBe(false);
+  delete faults[REPORT_EVENT];
+  await reported('慢慢讲', isFinished);
 });
 
 test('a scheduled run is reported with its file', async () => {

@@ -137,6 +137,7 @@ test('with phone access switched off, a phone prompt is refused', async () => {
   await phoneButton(phone, '新建电脑话题').click();
   await askOnPhone(phone, '不该执行');
   await phoneSays(phone, '未允许移动端连接');
+  expect(await taskRow('不该执行').count()).toBe(0);
 
   await page.getByRole('switch', { name: '允许手机连接', checked: false }).click();
   await expect.poll(() => cloud().control.phoneCloud.received.at(-1), WAIT).toMatchObject({ allowMobileConnect: true });
