@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { audit } from '../support/audit.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, headline, signIn, startTask } from '../support/person.ts';
 
@@ -43,6 +44,7 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   await signIn(page);
   const banner = page.getByTestId('health-banner');
   await banner.getByText('PelvoDevu 未安装').waitFor();
+  await audit('missing agent');
   await rename(`${program}.gone`, program);
   await banner.getByRole('button', { name: '一键修复' }).click();
   await banner.waitFor({ state: 'hidden', timeout: 15_000 });
@@ -56,6 +58,7 @@ test('an error in a dialog does not leave the window blank', async () => {
   await page.reload();
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await page.getByRole('alert').filter({ hasText: '页面出错了' }).waitFor();
+  await audit('page error');
   await page.getByRole('button', { name: '重试' }).click();
   await page.getByRole('button', { name: '新建任务' }).waitFor();
 });

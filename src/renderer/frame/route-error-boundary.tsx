@@ -4,7 +4,7 @@ import { Button } from '../ui/button.tsx';
 import styles from './route-error-boundary.module.css';
 
 interface Props {
-  /** The error is cleared when the path changes. */
+  /** The error is cleared when the path changes. Omit around the whole window. */
   path?: string;
   children: ReactNode;
 }
@@ -36,12 +36,13 @@ export class RouteErrorBoundary extends Component<Props, State> {
   override render(): ReactNode {
     const { error } = this.state;
     if (!error) return this.props.children;
-    return (
+    const fallback = (
       <div className={styles.fallback} role="alert">
         <h1 className={styles.title}>页面出错了</h1>
         <p className={styles.message}>{error.message || '未知错误'}</p>
         <Button onClick={() => this.setState({ error: undefined })}>重试</Button>
       </div>
     );
+    return this.state.path === undefined ? <main className={styles.window}>{fallback}</main> : fallback;
   }
 }
