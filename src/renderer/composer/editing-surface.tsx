@@ -13,6 +13,12 @@ export function focusComposer(): void {
   openEditor?.view.focus();
 }
 
+/** For the composer's menus: whoever chose by mouse goes on typing, unless the choice has opened a dialog. */
+export function focusAfterMenu(closedBy: string): boolean | HTMLElement {
+  if (document.querySelector('[role="dialog"]')) return false;
+  return closedBy === 'keyboard' || !openEditor || openEditor.view.contentDOM;
+}
+
 /** Holds the editor while the surface is mounted. */
 export type EditorRef = RefObject<ComposerEditor | null>;
 

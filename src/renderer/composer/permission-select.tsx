@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
+import { focusAfterMenu } from './editing-surface.tsx';
 import { FULL_ACCESS_PROFILE, PERMISSION_PROFILES } from './permission-profiles.ts';
 import { PickerButton } from './picker-button.tsx';
 
@@ -28,6 +29,7 @@ export function PermissionSelect({ value, disabled, compact = false, onChange }:
   return (
     <>
       <Menu
+        finalFocus={focusAfterMenu}
         side="top"
         trigger={
           <PickerButton

@@ -7,6 +7,7 @@ import { showToast, useAppStore } from '../store/index.ts';
 import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 import { Menu, MenuItem, MenuSeparator } from '../ui/menu.tsx';
 import { Spinner } from '../ui/spinner.tsx';
+import { focusAfterMenu } from './editing-surface.tsx';
 import { PickerButton } from './picker-button.tsx';
 import { pickLocalFolder, readOfferedWorkspaces } from './workspace-actions.ts';
 import styles from './workspace-selector.module.css';
@@ -37,6 +38,7 @@ export function WorkspaceSelector() {
   return (
     <>
       <Menu
+        finalFocus={focusAfterMenu}
         trigger={
           <PickerButton
             icon={<Folder />}

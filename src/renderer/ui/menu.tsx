@@ -13,11 +13,21 @@ interface MenuProps {
   align?: 'start' | 'end';
   /** Disables the button and closes the menu. */
   disabled?: boolean;
+  /** Where the focus goes when the menu closes. Defaults to the trigger. */
+  finalFocus?: Base.Popup.Props['finalFocus'];
   onOpenChange?(open: boolean): void;
   children: ReactNode;
 }
 
-export function Menu({ trigger, side = 'bottom', align = 'start', disabled, onOpenChange, children }: MenuProps) {
+export function Menu({
+  trigger,
+  side = 'bottom',
+  align = 'start',
+  disabled,
+  finalFocus,
+  onOpenChange,
+  children,
+}: MenuProps) {
   const [isOpen, setOpen] = useState(false);
   if (disabled && isOpen) setOpen(false);
   function changeOpen(open: boolean) {
@@ -29,7 +39,9 @@ export function Menu({ trigger, side = 'bottom', align = 'start', disabled, onOp
       <Base.Trigger render={trigger} disabled={disabled} />
       <Base.Portal {...LANDMARK}>
         <Base.Positioner className={styles.positioner} side={side} align={align} sideOffset={6}>
-          <Base.Popup className={styles.popup}>{children}</Base.Popup>
+          <Base.Popup className={styles.popup} finalFocus={finalFocus}>
+            {children}
+          </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>
