@@ -57,6 +57,16 @@ test('a task runs in the selected folder with the selected permissions', async (
   await page.getByRole('button', { name: '权限档位：默认权限' }).waitFor();
 });
 
+test('after a choice in a menu, the focus is in the message or in the dialog that opened', async () => {
+  await page.getByTestId('composer-model').click();
+  await page.getByRole('menuitem', { name: '自动选择模型' }).click();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '完全访问' }).click();
+  await page.getByRole('dialog').locator('button:focus').getByText('取消').waitFor();
+  await page.keyboard.press('Escape');
+});
+
 test('a quick action fills in its prompt, and its category goes with one task only', async () => {
   const actions = page.getByRole('group', { name: '快捷指令' });
   await actions.getByRole('button', { name: '文档处理' }).click();
@@ -70,6 +80,7 @@ test('a quick action fills in its prompt, and its category goes with one task on
 test('a first message rejected by the agent is restored to the composer', async () => {
   await ask(page, '整理照片 拒收');
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
   expect(await input().innerText()).toBe('整理照片 拒收');
 });
 

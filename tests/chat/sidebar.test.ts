@@ -70,6 +70,7 @@ test('a search is stopped, tried again and paged', async () => {
   await dialog().getByRole('button', { name: '加载更多' }).click();
   await expect.poll(() => page.getByTestId('search-hit').count(), { timeout: 10_000 }).toBe(100);
   await page.keyboard.press('Escape');
+  await page.locator('button:focus').getByText('搜索').waitFor();
 });
 
 test('a long list renders only the rows near the screen', async () => {

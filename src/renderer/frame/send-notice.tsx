@@ -1,4 +1,6 @@
+import { useEffect } from 'react';
 import { INSUFFICIENT_BALANCE_CODE } from '#shared/account/billing';
+import { focusComposer } from '../composer/editing-surface.tsx';
 import { requestMembershipModal } from '../membership/membership-modal.tsx';
 import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
@@ -10,6 +12,9 @@ export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
   const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
+  const isOpen = !!notice;
+  // The message is back in the composer, where the user can change it.
+  useEffect(() => (isOpen ? focusComposer : undefined), [isOpen]);
   if (!notice) return null;
   if (!needsPoints) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
 

@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import styles from './modal.module.css';
 
 interface ModalShellProps {
@@ -16,11 +16,18 @@ interface ModalShellProps {
 
 /** A modal dialog that traps the focus. */
 export function ModalShell({ children, onClose, width, label, placement, raised }: ModalShellProps) {
+  // Read here, since a child with `autoFocus` has the focus before the dialog looks for its opener.
+  const [opener] = useState(() => document.activeElement);
+  function focusOpener(): HTMLElement | boolean {
+    // Without an opener, the default is that of an earlier dialog.
+    if (opener === document.body) return false;
+    return !(opener instanceof HTMLElement && opener.isConnected) || opener;
+  }
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Viewport className={styles.backdrop} data-placement={placement} data-raised={raised}>
-          <Dialog.Popup className={styles.card} style={{ width }} aria-label={label}>
+          <Dialog.Popup className={styles.card} style={{ width }} aria-label={label} finalFocus={focusOpener}>
             {children}
           </Dialog.Popup>
         </Dialog.Viewport>
