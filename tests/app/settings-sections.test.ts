@@ -84,3 +84,19 @@ test('the phone switch is saved, and a refused folder is not shown as chosen', a
   await page.getByText(folder).waitFor();
   expect(await page.evaluate(() => zarn.workspaces.getDefaultRoot())).toBe(folder);
 });
+
+test('theme, text size and language apply at once and after a reload', async () => {
+  await button('偏好').click();
+  for (const choice of ['深色', '大', 'English']) await page.getByText(choice, { exact: true }).click();
+  await page.getByRole('region', { name: 'Preferences' }).waitFor();
+  const appearance = () =>
+    page.evaluate(() => {
+      const { dataset, lang, style } = document.documentElement;
+      return [dataset.theme, lang, style.getPropertyValue('--root-font-scale')];
+    });
+  expect(await appearance()).toEqual(['dark', 'en-US', '1.12']);
+  await page.reload();
+  await button('设置').click();
+  await page.getByRole('region', { name: 'Preferences' }).waitFor();
+  expect(await appearance()).toEqual(['dark', 'en-US', '1.12']);
+});

@@ -30,7 +30,8 @@ test.each([
 });
 
 test('a reload restores a turn with no output yet, the queued messages and the draft', async () => {
-  await startTask(page, '好好想想 迟答 4');
+  // Leaves a busy machine the time to queue two messages and to reload.
+  await startTask(page, '好好想想 迟答 10');
   await page.getByTestId('composer-stop').waitFor();
   await ask(page, '第二件');
   await ask(page, '第三件');
@@ -45,7 +46,7 @@ test('a reload restores a turn with no output yet, the queued messages and the d
   await questions.filter({ hasText: '第三件' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   expect((await questions.allInnerTexts()).map((text) => text.split('\n')[0])).toEqual([
-    '好好想想 迟答 4',
+    '好好想想 迟答 10',
     '第二件',
     '第三件',
   ]);
@@ -54,7 +55,8 @@ test('a reload restores a turn with no output yet, the queued messages and the d
 test('a reload restores a question that the agent has not accepted yet, and it can still be cancelled', async () => {
   await startTask(page, '你好');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
-  await ask(page, '请等等 迟收 3');
+  // Even on a busy machine, the agent has not accepted it when the page has reloaded.
+  await ask(page, '请等等 迟收 60');
   await headline(page).filter({ hasText: '正在提交' }).waitFor();
   await page.reload();
   await page.getByTestId('chat-user').filter({ hasText: '请等等' }).waitFor();
