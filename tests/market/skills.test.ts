@@ -104,13 +104,17 @@ test('a skill is found, installed, used by the agent, switched off and removed',
   await marketCard('会议纪要').getByRole('button', { name: '安装 会议纪要' }).waitFor();
 });
 
-test('a refused pack shows why on its card, and the next click retries', async () => {
+test('a refused pack shows why on its card, and the next click retries, also while the user goes on', async () => {
   control.gallery.packFaults['official-polish'] = 'changed';
   const install = marketCard('公文润色').getByRole('button', { name: '安装 公文润色' });
   await install.click();
   await marketCard('公文润色').getByRole('alert').filter({ hasText: '签名校验失败' }).waitFor();
   control.gallery.packFaults = {};
+  control.delays['/packs/official-polish-1.zip'] = 1000;
   await install.click();
+  await button('已安装').click();
+  await ownCard('公文润色').waitFor();
+  await openMarket();
   await marketCard('公文润色').getByRole('button', { name: '试一试 公文润色' }).waitFor();
 });
 

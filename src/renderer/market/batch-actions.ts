@@ -1,7 +1,7 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { mapLimited } from '#shared/lib/async';
 import type { SkillRecord } from '#shared/skills/skills';
-import type { InstalledSkills } from './use-installed-skills.ts';
+import type { InstalledSkills } from './installed-store.ts';
 
 const BATCH_MAX_TARGETS = 20;
 const BATCH_CONCURRENCY = 3;

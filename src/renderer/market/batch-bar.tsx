@@ -3,8 +3,8 @@ import type { SkillRecord } from '#shared/skills/skills';
 import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { setSelectedSkillsEnabled, uninstallSelectedSkills } from './batch-actions.ts';
+import type { InstalledSkills } from './installed-store.ts';
 import { UninstallConfirmModal } from './skill-detail-modal.tsx';
-import type { InstalledSkills } from './use-installed-skills.ts';
 import styles from './market.module.css';
 
 interface BatchBarProps {

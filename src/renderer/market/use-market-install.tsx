@@ -6,8 +6,8 @@ import { zarn } from '../bridge/zarn.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
+import type { InstalledSkills } from './installed-store.ts';
 import { matchesInstalled, upsertOptimisticInstalled } from './market-items.ts';
-import type { InstalledSkills } from './use-installed-skills.ts';
 import styles from './market.module.css';
 
 const LISTING_WAIT_MS = 15_000;
