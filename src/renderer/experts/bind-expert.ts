@@ -3,15 +3,11 @@ import { zarn } from '../bridge/zarn.ts';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
 
-/** Whether the composer has a text of the user's own, which an expert's default prompt must not replace. */
+/** Whether the user has written something in the composer, which an expert's default prompt must not replace. */
 export function hasOwnText(conversationId?: string): boolean {
-  const { composerDrafts, conversations } = useAppStore.getState();
-  const { pendingExpert, pendingTeams, byId } = useExpertStore.getState();
-  const current = conversationId
-    ? (pendingTeams[conversationId] ?? byId(conversations.find(({ id }) => id === conversationId)?.expertId))
-    : pendingExpert;
-  const text = composerDrafts[composerDraftKey(conversationId)]?.text.trim();
-  return Boolean(text) && text !== current?.quickPrompts[0]?.trim();
+  const text = useAppStore.getState().composerDrafts[composerDraftKey(conversationId)]?.text.trim();
+  const { experts } = useExpertStore.getState();
+  return Boolean(text) && !experts.some(({ quickPrompts: [prompt] }) => prompt?.trim() === text);
 }
 
 export async function unbindExpert(conversationId: string): Promise<void> {
