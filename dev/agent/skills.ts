@@ -58,7 +58,9 @@ export class Skills {
     const lines = this.#rows()
       .filter(({ model_visible }) => model_visible)
       .map(({ name, description }) => `Skill ${name}: ${description}`);
-    return [...lines, 'If a message starts with "/skill NAME", read that skill with use_skill first.'].join('\n');
+    const rule =
+      'If a message starts with "/skill NAME" or lists "skillNames", read those skills with use_skill first.';
+    return [...lines, rule].join('\n');
   }
 
   #rows() {

@@ -40,9 +40,7 @@ function readTurn(messages: ChatRequest['messages'] = []): SceneTurn {
   const results = since.filter(({ role }) => role === 'tool').map(({ content }) => textOf(content));
   const sent = textOf(questions.at(-1)?.content);
   const { dock: elements } = parseElementContextBlocks(sent);
-  const files = parseInjectedContext(sent)?.files;
-  const prefix = /^(\/skill \S+ )*/.exec(sent)![0];
-  const skills = prefix.split(/\/skill | /).filter(Boolean);
+  const { files, skillNames: skills } = parseInjectedContext(sent) ?? {};
   const role = /^You work as ([^.]+)\./m.exec(textOf(messages[0]?.content))?.[1];
   const instructions = textOf(messages[0]?.content) + sent;
   const connectors = [...instructions.matchAll(/（CLI 命令：([\w-]+)/g)].map((match) => match[1]!);
