@@ -73,8 +73,13 @@ test.each(PAGES)('the snapshot finds the controls that Playwright finds in %s', 
   await reference.close();
 });
 
-test.runIf(existsSync(REPORT))('a link that is out of view can be clicked', async () => {
-  await tab.call('navigate', { url: urlOf(REPORT) });
-  await tab.act('click', { ref: (await tab.find('a[href="sync-reader.js.html"]')).ref });
-  await expect.poll(async () => (await tab.call('state')).title, { timeout: 10_000 }).toContain('sync-reader.js');
-});
+test.runIf(existsSync(REPORT))(
+  'a link out of view can be clicked, and a key reaches the scripts of its page',
+  async () => {
+    await tab.call('navigate', { url: urlOf(REPORT) });
+    await tab.act('click', { ref: (await tab.find('a[href="sync-reader.js.html"]')).ref });
+    await expect.poll(async () => (await tab.call('state')).title, { timeout: 10_000 }).toContain('sync-reader.js');
+    await tab.act('press', { key: 'n' });
+    expect(await tab.call('wait', { selector: '.highlighted' })).toMatchObject({ status: 200 });
+  },
+);
