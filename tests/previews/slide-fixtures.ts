@@ -20,10 +20,14 @@ const rectangle = (box: Box) => `<a:xfrm>${place(box)}</a:xfrm><a:prstGeom prst=
 const paragraph = (text: string, link?: string) =>
   `<a:p><a:r><a:rPr sz="2800">${link ? `<a:hlinkClick r:id="${link}"/>` : ''}</a:rPr><a:t>${text}</a:t></a:r></a:p>`;
 
-export function textShape(text: string, box: Box, { fill = 'eaf0ff', wrap = 'square', link = '' } = {}): string {
+export function textShape(
+  text: string,
+  box: Box,
+  { fill = 'eaf0ff', wrap = 'square', link = '', fit = '' } = {},
+): string {
   return `<p:sp><p:nvSpPr>${identity('文本框')}<p:cNvSpPr/><p:nvPr/></p:nvSpPr>
     <p:spPr>${rectangle(box)}<a:solidFill><a:srgbClr val="${fill}"/></a:solidFill></p:spPr>
-    <p:txBody><a:bodyPr wrap="${wrap}"/>${paragraph(text, link)}</p:txBody></p:sp>`;
+    <p:txBody><a:bodyPr wrap="${wrap}">${fit}</a:bodyPr>${paragraph(text, link)}</p:txBody></p:sp>`;
 }
 
 /** `source` is the attribute that names the picture's relationship. */

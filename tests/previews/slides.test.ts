@@ -63,15 +63,24 @@ test('the width of the thumbnail column is limited and remembered', async () => 
   expect((await page.locator('.zarn-pptx-thumbs').boundingBox())!.width).toBe(360);
 });
 
-test('single-line texts stay on one line, and a text that mentions one still wraps', async () => {
+test('single-line texts stay on one line, and others wrap, also if they shrink to fit their box', async () => {
   const long = '华东的销售额比去年同期增长了两成以上';
-  const shapes = textShape('销售额', [80, 60, 40, 60], { wrap: 'none' }) + textShape(long, [80, 200, 300, 300]);
-  await files.open('换行.pptx', pptxOf([shapes]));
+  const tooLong = 'Sales rose by a fifth. '.repeat(20);
+  const shapes = [
+    textShape('销售额', [80, 60, 40, 60], { wrap: 'none' }),
+    textShape(long, [80, 200, 300, 300]),
+    textShape(tooLong, [500, 200, 400, 200], { fit: '<a:normAutofit/>' }),
+  ];
+  await files.open('换行.pptx', pptxOf([shapes.join('')]));
   const wrapOf = (text: string) =>
     stage()
       .getByText(text, { exact: true })
       .evaluate((run) => getComputedStyle(run).textWrapMode);
   expect([await wrapOf('销售额'), await wrapOf(long)]).toEqual(['nowrap', 'wrap']);
+  const lines = stage()
+    .getByText(tooLong.trim())
+    .evaluate((run) => run.getClientRects().length);
+  expect(await lines).toBeGreaterThan(1);
 });
 
 test('a presentation makes no request, and keeps only its web links', async () => {

@@ -12,6 +12,8 @@ interface Measures {
   /** The distance between two labels. */
   room: number;
   lineHeight: number;
+  /** What the labels may take from the height of the plot. */
+  maxHeight: number;
   widthOf(text: string): number;
 }
 
@@ -21,11 +23,14 @@ const GAP_PX = 4;
 const WORD = /[\u2e80-\uffff]|[^\s\u2e80-\uffff]+/g;
 
 /** Wraps labels that would run into each other, turns those that are still too wide, and leaves some out if need be. */
-export function layOutAxisLabels(texts: string[], { room, lineHeight, widthOf }: Measures): AxisLabelLayout {
+export function layOutAxisLabels(texts: string[], { room, lineHeight, maxHeight, widthOf }: Measures): AxisLabelLayout {
   const width = room - GAP_PX;
   const widest = Math.max(...texts.map(widthOf));
   if (widest <= width) return {};
   const widestWord = Math.max(...texts.flatMap((text) => text.match(WORD) ?? []).map(widthOf));
-  if (widestWord <= width && widest <= width * MAX_LINES) return { width, overflow: 'break' };
-  return { rotate: 45, interval: Math.max(0, Math.ceil(lineHeight / room) - 1) };
+  const lines = Math.ceil(widest / width);
+  if (widestWord <= width && lines <= MAX_LINES && lines * lineHeight <= maxHeight) return { width, overflow: 'break' };
+  const isTurned = widest * Math.SQRT1_2 <= maxHeight;
+  const interval = Math.max(0, Math.ceil((isTurned ? lineHeight : widest + GAP_PX) / room) - 1);
+  return isTurned ? { rotate: 45, interval } : { interval };
 }

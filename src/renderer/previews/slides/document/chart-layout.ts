@@ -13,10 +13,14 @@ interface Options {
 
 const GAP_PX = 8;
 const LINE_HEIGHT = 1.3;
+/** The rest of a small chart's height is left to its plot. */
+const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 
 /** The renderer adds each chart that it has drawn. It draws the title and the legend over the plot, so they get room. */
 export class ArrangedCharts extends Set<Chart> {
   override add(chart: Chart): this {
+    const { title } = chart.getOption() as Options;
+    if (title?.[0]?.text === 'Unsupported chart type') chart.setOption({ title: { text: '暂不支持显示这种图表' } });
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
@@ -39,6 +43,7 @@ function makeRoom(chart: Chart): void {
       top = legend.offsetTop + legend.offsetHeight + GAP_PX;
     }
   }
+  if (top + bottom > area.offsetHeight * MAX_SHARE.titleAndLegend) return;
   chart.setOption({ grid: { top: Math.max(top, plot.top), bottom: Math.max(bottom, plot.bottom) } });
 }
 
@@ -53,6 +58,7 @@ function separateLabels(chart: Chart): void {
   const axisLabel: AxisLabelLayout = layOutAxisLabels(texts, {
     room: Math.abs(second! - first!),
     lineHeight: fontSize * LINE_HEIGHT,
+    maxHeight: chart.getHeight() * MAX_SHARE.labels,
     widthOf: (text) => context.measureText(text).width,
   });
   chart.setOption({ xAxis: { axisLabel } });

@@ -25,6 +25,7 @@ import {
 } from './resources.ts';
 import { colorValueOf, extractFillColor, type SemanticExtras } from './semantic.ts';
 import { resolveTableFills } from './table-styles.ts';
+import { repairTextFlow } from './text-flow.ts';
 
 type XmlNode = ModelNode['source'];
 type Navigate = SlideRendererOptions['onNavigate'];
@@ -118,6 +119,7 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   const renderer = await import('@aiden0z/pptx-renderer');
   const files = await renderer.parseZipLazyMedia(buffer, renderer.RECOMMENDED_ZIP_LIMITS);
   sanitizeColors(files);
+  repairTextFlow(files);
   const model = renderer.buildPresentation(files, { lazySlides: true });
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   blockExternalResources(model);

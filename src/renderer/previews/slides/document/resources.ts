@@ -14,14 +14,17 @@ const COLOR_TAG = /<[^\s<>]*Clr\s[^<]*/g;
  * the bracket, and a document type, which the format forbids, could supply the whole value.
  */
 export function sanitizeColors(files: PptxFiles): void {
-  function sanitize(xml: string): string {
+  editXmlParts(files, (xml) => {
     if (xml.includes('<!DOCTYPE')) throw new Error('A part of the presentation declares a document type');
     return xml.replace(COLOR_TAG, (tag) => tag.replace(/[(&]/g, ''));
-  }
+  });
+}
+
+export function editXmlParts(files: PptxFiles, edit: (xml: string) => string): void {
   for (const [name, value] of Object.entries(files)) {
-    if (typeof value === 'string') Object.assign(files, { [name]: sanitize(value) });
+    if (typeof value === 'string') Object.assign(files, { [name]: edit(value) });
     if (!(value instanceof Map)) continue;
-    for (const [path, part] of value) if (typeof part === 'string') value.set(path, sanitize(part));
+    for (const [path, part] of value) if (typeof part === 'string') value.set(path, edit(part));
   }
 }
 
