@@ -26,7 +26,7 @@ async function expectResearch(): Promise<void> {
   const steps = page.getByTestId('chat-headline').first();
   if ((await steps.getAttribute('aria-expanded')) !== 'true') await steps.click();
   await page.getByTestId('chat-list').getByText('搜索资料').waitFor();
-  await page.getByTestId('file-card').filter({ hasText: 'downloads' }).click();
+  await page.getByTestId('file-card').filter({ hasText: '已下载' }).click();
   await page.getByRole('heading', { name: '调研报告', exact: true }).waitFor();
 }
 
@@ -78,7 +78,7 @@ test('a failed download is retried by a click or by itself, and an expired link 
   await page.getByRole('heading', { name: '调研报告', exact: true }).waitFor();
   await ask(page, '云端图片');
   await card.filter({ hasText: '封面.png下载失败' }).waitFor();
-  await card.filter({ hasText: 'downloads' }).waitFor();
+  await card.filter({ hasText: '已下载' }).waitFor();
   await ask(page, '云端过期');
   await card.filter({ hasText: '下载失败' }).click();
   await card.filter({ hasText: '链接已过期' }).click();

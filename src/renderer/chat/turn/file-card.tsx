@@ -26,7 +26,7 @@ const RETRY_TEXTS: Partial<Record<FileError, string>> = {
 
 /** A file delivered by the agent. */
 export function FileCard({ block }: { block: FileBlock }) {
-  const { conversationId, hostPath, onOpenFilePreview } = useChatScope();
+  const { conversationId, isCloud, hostPath, onOpenFilePreview } = useChatScope();
   const team = use(TeamContext);
   const [menuAt, setMenuAt] = useState<Point>();
   const [isBusy, setBusy] = useState(false);
@@ -38,6 +38,8 @@ export function FileCard({ block }: { block: FileBlock }) {
   const isRemote = isHttpUrl(target);
   // A rejection or a local copy that arrives later settles what this card's own download left open.
   const fileError = (isRemote && block.fileError !== 'risk-rejected' && downloadError) || block.fileError;
+  // The folder of a cloud task's downloads belongs to the application and means nothing to the user.
+  const place = isRemote ? '云端文件' : isCloud ? '已下载到本机' : target.replace(/[\\/][^\\/]*$/, '');
   const retryText = fileError && RETRY_TEXTS[fileError];
   const isFailed = Boolean(block.isError || fileError);
   const isBlocked = !target || (isFailed && !retryText);
@@ -95,7 +97,7 @@ export function FileCard({ block }: { block: FileBlock }) {
             <span className={styles.error}>{retryText ?? block.errorMessage ?? '文件暂不可用'}</span>
           ) : (
             <span className={styles.path}>
-              <bdi>{isRemote ? '云端文件' : target.replace(/[\\/][^\\/]*$/, '')}</bdi>
+              <bdi>{place}</bdi>
             </span>
           )}
         </span>
