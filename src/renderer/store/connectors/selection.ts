@@ -1,6 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { PickedConnector } from '#shared/connectors/connectors';
 import { connectorIsPublic } from '#shared/connectors/ids';
+import { connectedConnectorDefinitions } from '#shared/connectors/lists';
 import { type PageStorage, readStored, writeStored } from '../page-storage.ts';
 import type { UserSwitch } from '../user-switch.ts';
 import { type ConnectorDirectoryState, isConnectorConnected } from './directory-store.ts';
@@ -47,14 +48,14 @@ function readStoredIds(storage: PageStorage): string[] {
   return [...new Set(ids)].filter(connectorIsPublic);
 }
 
-/** Returns those of the selected connectors that the agent can call now. */
+/** Returns those of the selected connectors that the agent can call now, with the names that the menu shows. */
 export function usableConnectors(
   selectedIds: readonly string[],
-  { definitions, states }: Pick<ConnectorDirectoryState, 'definitions' | 'states'>,
+  { definitions, states, directory }: Pick<ConnectorDirectoryState, 'definitions' | 'states' | 'directory'>,
 ): PickedConnector[] {
+  const usable = connectedConnectorDefinitions(states, directory, definitions);
   return selectedIds.flatMap((id) => {
-    const { name = id, skillName, hidden, retired } = definitions.find((definition) => definition.id === id) ?? {};
-    const isUsable = connectorIsPublic(id) && !hidden && !retired && isConnectorConnected(states[id]);
-    return isUsable && skillName ? { id, name, skillName } : [];
+    const { name = id, skillName } = usable.find((definition) => definition.id === id) ?? {};
+    return skillName && isConnectorConnected(states[id]) ? { id, name, skillName } : [];
   });
 }
