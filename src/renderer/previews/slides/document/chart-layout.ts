@@ -19,12 +19,19 @@ const MAX_SHARE = { titleAndLegend: 0.5, labels: 0.3 };
 /** The renderer adds each chart that it has drawn. It draws the title and the legend over the plot, so they get room. */
 export class ArrangedCharts extends Set<Chart> {
   override add(chart: Chart): this {
+    translateFailure(chart);
     const { title } = chart.getOption() as Options;
     if (title?.[0]?.text === 'Unsupported chart type') chart.setOption({ title: { text: '暂不支持显示这种图表' } });
     makeRoom(chart);
     separateLabels(chart);
     return super.add(chart);
   }
+}
+
+/** The renderer puts its own message into a chart that it can't draw. */
+function translateFailure(chart: Chart): void {
+  const { title } = chart.getOption() as Options;
+  if (title?.[0]?.text?.startsWith('Unsupported chart')) chart.setOption({ title: { text: '无法显示该图表' } });
 }
 
 function makeRoom(chart: Chart): void {

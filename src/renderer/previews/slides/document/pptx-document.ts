@@ -8,8 +8,8 @@ import type {
 } from '@aiden0z/pptx-renderer';
 import { replaceMissingSymbols } from '../../symbols/symbol-fonts.ts';
 import { type PptxLayer, type PptxNode, sourceTreeOf } from '../file/shapes.ts';
+import { completeCharts } from './chart-data.ts';
 import { ArrangedCharts } from './chart-layout.ts';
-import { completeChartTexts } from './chart-texts.ts';
 import {
   buildPresentationPageElements,
   type GroupTextEntry,
@@ -124,7 +124,7 @@ export async function openPptxModel(buffer: ArrayBuffer) {
   if (!(model.width > 0 && model.height > 0)) throw new Error('The presentation has no slide size');
   blockExternalResources(model);
   convertMetafilesOnDemand(model);
-  completeChartTexts(model);
+  completeCharts(model);
   resolveTableFills(model);
   return { renderer, model };
 }
