@@ -34,8 +34,10 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     const strip = list.current!;
     const tab = strip.querySelector<HTMLElement>('[aria-selected="true"]');
     if (strip.contains(document.activeElement)) tab?.focus();
-    tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-    // A longer title makes the tab wider.
+    // Also when the dock gets narrower, or a longer title makes the tab wider.
+    const sizes = new ResizeObserver(() => tab?.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    sizes.observe(strip);
+    return () => sizes.disconnect();
   }, [activeId, activeTitle]);
 
   function requestClose(tabIds: string[], activateId?: string): void {
