@@ -4,7 +4,7 @@ import { afterAll, describe, expect, test, vi } from 'vitest';
 import { wordPane } from '../editors/word-files.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
-import { attachToWindow, computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { attachToWindow, computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { wordDocument } from '../support/office.ts';
 import { approve, askToSignIn, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -104,15 +104,20 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await page.getByTestId('workspace-dock').getByRole('heading', { name: '工作总结' }).waitFor();
   });
 
-  test('closing to the tray asks about unsaved changes', async () => {
+  test('closing to the tray asks about a running upload and unsaved changes', async () => {
     await switchDockPlugins(page, { on: ['word-editor'] });
     page.on('dialog', () => undefined);
+    control.drive.nextRangeFaults = ['silent'];
+    await page.getByTestId('file-card').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '上传到云空间' }).click();
+    await expect.poll(() => control.drive.nextRangeFaults, PATIENT).toEqual([]);
     const files = await LinkedFiles.start(page);
     await files.open('草稿.docx', wordDocument(['初稿']));
     await wordPane(page).locator('.docx-line').click();
     await page.keyboard.type('1');
     await wordPane(page).getByText('未保存').waitFor();
     await screen.xdotool('key ctrl+w');
+    await page.getByRole('dialog', { name: '关闭窗口？' }).getByRole('button', { name: '关闭' }).click();
     const closed = page.waitForEvent('close');
     await page
       .getByRole('dialog', { name: '保存修改？' })

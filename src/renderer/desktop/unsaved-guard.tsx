@@ -3,14 +3,22 @@ import { flushSync } from 'react-dom';
 import { zarn } from '../bridge/zarn.ts';
 import { useUnsavedTabs } from '../dock/unsaved-tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
+import { useUploadTaskStore } from '../transfers/index.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
 
 /** How long the window may take to close before it is guarded again. */
 const CLOSING_MS = 2000;
 
-/** Asks before unsaved changes go with the window. Closing to the tray ends the page too. Other guards ask afterwards. */
+/**
+ * Asks before the window takes unsaved changes or running file transfers with it. Closing to the tray ends the page too.
+ * Other guards ask afterwards.
+ */
 export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNode }) {
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
+  const isTransferring = useUploadTaskStore(({ tasks }) => tasks.some(({ status }) => status === 'uploading'));
+  const mustAsk = hasUnsaved || isTransferring;
   const [request, setRequest] = useState<'close' | 'quit'>();
+  const [mayInterrupt, setMayInterrupt] = useState(false);
   const [isClosing, setClosing] = useState(false);
 
   useEffect(() => {
@@ -18,7 +26,7 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
       const timer = setTimeout(() => setClosing(false), CLOSING_MS);
       return () => clearTimeout(timer);
     }
-    if (!hasUnsaved) return;
+    if (!mustAsk) return;
     const report = (isHeld: boolean) => void zarn.window.setUnsavedChanges(isHeld).catch(() => undefined);
     const stops = [
       zarn.window.onCloseRequested(() => setRequest('close')),
@@ -31,13 +39,18 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
       removeEventListener('beforeunload', refuse);
       for (const stop of stops) stop();
     };
-  }, [hasUnsaved, isClosing]);
+  }, [mustAsk, isClosing]);
+
+  function cancel(): void {
+    setRequest(undefined);
+    setMayInterrupt(false);
+  }
 
   function proceed(): void {
     // The listener must be gone before the browser asks the page again.
     flushSync(() => {
       setClosing(true);
-      setRequest(undefined);
+      cancel();
     });
     (request === 'quit' ? zarn.app.quit() : zarn.window.close()).catch(() => undefined);
   }
@@ -45,8 +58,21 @@ export function UnsavedGuard({ children }: { children(mayAsk: boolean): ReactNod
   const tabIds = Object.keys(useUnsavedTabs.getState());
   return (
     <>
-      {request && <UnsavedDialog tabIds={tabIds} onProceed={proceed} onCancel={() => setRequest(undefined)} />}
-      {children(!hasUnsaved || isClosing)}
+      {request && isTransferring && !mayInterrupt ? (
+        <ConfirmModal
+          danger
+          title={request === 'quit' ? '退出 PelvoDevu？' : '关闭窗口？'}
+          desc="还有文件正在上传或下载，现在离开会中断它们。"
+          confirmText={request === 'quit' ? '退出' : '关闭'}
+          cancelText="取消"
+          onConfirm={() => setMayInterrupt(true)}
+          onClose={cancel}
+        />
+      ) : (
+        // Without unsaved tabs, it proceeds at once.
+        request && <UnsavedDialog tabIds={tabIds} onProceed={proceed} onCancel={cancel} />
+      )}
+      {children(!mustAsk || isClosing)}
     </>
   );
 }
