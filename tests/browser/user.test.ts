@@ -143,6 +143,7 @@ test('new windows load in the same tab, and downloads are refused', async () => 
   for (const selector of ['#blank', '#open']) {
     await visit(web('links'), '新窗口和下载');
     await click('#download');
+    await browserPane(page).getByText('内置浏览器不能下载文件').waitFor();
     await click(selector);
     await titled('活动报名');
   }

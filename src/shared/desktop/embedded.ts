@@ -75,6 +75,8 @@ export type EmbeddedEvent =
   | { type: 'finish' }
   /** Follows "finish", and also ends a load that was cancelled, such as a download. */
   | { type: 'stop' }
+  /** A download was refused. */
+  | { type: 'download' }
   | { type: 'fail'; errorDescription: string; isMainFrame: boolean; url: string }
   | { type: 'gone'; reason: string }
   | { type: 'message'; channel: string; text: string }

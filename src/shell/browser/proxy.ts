@@ -13,10 +13,14 @@ export interface ProxyCredentials {
   password: string;
 }
 
-/** Supplies the saved proxy credentials. If they are missing or rejected, the browser prompts the user. */
+/**
+ * Supplies the saved proxy credentials. If they are missing or rejected, or if a site asks for some, the browser prompts
+ * the user. A headless one can't, so it must cancel, which shows the site's own page about it.
+ */
 export function handleProxyAuth(
   session: DevToolsSession,
   proxyCredentials: () => Promise<ProxyCredentials | undefined>,
+  otherwise: 'Default' | 'CancelAuth' = 'Default',
 ): void {
   const attempted = new Set<string>();
   session.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {
@@ -25,7 +29,7 @@ export function handleProxyAuth(
     attempted.add(requestId);
     const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse = credentials
       ? { response: 'ProvideCredentials', ...credentials }
-      : { response: 'Default' };
+      : { response: otherwise };
     session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined);
   });
 }

@@ -80,7 +80,7 @@ export class EmbeddedPage {
     const { session } = target;
     this.#reportLoading();
     this.#forwardDialogs();
-    handleProxyAuth(session, async () => this.#deps.proxy?.readManualProxyAuth());
+    handleProxyAuth(session, async () => this.#deps.proxy?.readManualProxyAuth(), 'CancelAuth');
     this.#followLinks();
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === HELPER_REPORT) {
@@ -187,6 +187,7 @@ export class EmbeddedPage {
 
   #emit(event: EmbeddedEvent): void {
     if (event.type === 'meta') this.#navigation.noteMeta(event);
+    else if (event.type === 'fail' && event.isMainFrame) this.#navigation.noteFailure();
     this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
   }
@@ -251,6 +252,7 @@ export class EmbeddedPage {
       sites.saveSoon();
       this.#screencast.showSettled();
     });
+    session.on('Page.downloadWillBegin', () => this.#emit({ type: 'download' }));
     session.on('Inspector.targetCrashed', () => this.#emit({ type: 'gone', reason: 'crashed' }));
   }
 

@@ -23,6 +23,7 @@ export class PageNavigation {
   #isLoaded = true;
   /** Whether a new document has been requested and has not arrived yet. */
   #isPending = false;
+  #hasFailed = false;
 
   constructor({ session, targetId }: Target, emit: (event: EmbeddedEvent) => void) {
     this.#session = session;
@@ -36,6 +37,10 @@ export class PageNavigation {
       this.#documents += 1;
       this.#meta = { title: '', icons: [] };
       this.#arrive(url);
+      // An HTTP error without a body. The browser shows a page of its own for it.
+      if (frame.unreachableUrl && !this.#hasFailed) {
+        this.#emit({ type: 'fail', errorDescription: 'ERR_HTTP_RESPONSE_CODE_FAILURE', isMainFrame: true, url });
+      }
       for (const listener of this.#listeners) listener(url);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === targetId && this.#arrive(url));
@@ -43,8 +48,11 @@ export class PageNavigation {
     session.on('Page.loadEventFired', () => this.#stop());
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== targetId || !this.hasStarted) return;
-      // A navigation that was cancelled, such as a download, leaves the old document and its title.
-      if (this.#isPending) this.#emit({ type: 'meta', ...this.#meta });
+      // A navigation that was cancelled, such as a download, leaves the old document with its address and title.
+      if (this.#isPending && this.url) {
+        this.#emit({ type: 'navigated', url: this.url });
+        this.#emit({ type: 'meta', ...this.#meta });
+      }
       this.#isPending = false;
       this.#emit({ type: 'stop' });
       this.#stop();
@@ -66,7 +74,12 @@ export class PageNavigation {
 
   noteStart(url: string): void {
     this.#isPending = true;
+    this.#hasFailed = false;
     this.#emit({ type: 'start', url });
+  }
+
+  noteFailure(): void {
+    this.#hasFailed = true;
   }
 
   noteMeta({ title, icons }: EmbeddedEvent & { type: 'meta' }): void {

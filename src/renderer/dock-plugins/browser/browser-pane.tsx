@@ -15,7 +15,7 @@ import styles from './browser-pane.module.css';
 
 export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProps) {
   const [page] = useState(() => tabPageOf(tabId, dockKeyOf(ctx.conversationId), dockTabPayloadString(payload, 'url')));
-  const { link, url, status, loads, dialog } = useStore(page.store);
+  const { link, url, status, loads, dialog, isDownload } = useStore(page.store);
   // A message about the address or the picker lasts until the next load.
   const [notice, setNotice] = useState<{ text: string; loads: number }>();
   const onError = (text: string | undefined) => setNotice(text ? { text, loads } : undefined);
@@ -24,7 +24,7 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
   const body = useRef<HTMLDivElement>(null);
   // A new tab has its page only after the next render.
   const focusPage = () => requestAnimationFrame(() => body.current?.querySelector('textarea')?.focus());
-  const error = notice?.loads === loads && notice.text;
+  const error = notice?.loads === loads ? notice.text : isDownload && '内置浏览器不能下载文件';
 
   useEffect(() => {
     if (!active) return;

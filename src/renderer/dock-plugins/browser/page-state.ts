@@ -11,6 +11,8 @@ export interface PageState {
   /** Waits for the user's answer. */
   dialog?: { kind: 'alert' | 'confirm'; message: string };
   controlledByAgent: boolean;
+  /** The last load was a download. */
+  isDownload: boolean;
 }
 
 export const BLANK_PAGE: PageState = {
@@ -19,6 +21,7 @@ export const BLANK_PAGE: PageState = {
   canGoBack: false,
   canGoForward: false,
   controlledByAgent: false,
+  isDownload: false,
 };
 
 /** A load is aborted when another one replaces it, or when it turns out to be a download. */
@@ -34,7 +37,7 @@ export function readPageEvent(
 ): { state?: Partial<PageState>; meta?: DockTabMeta } {
   switch (event.type) {
     case 'start':
-      return { state: { status: 'loading' }, meta: { title: siteLabel(event.url), iconUrl: null } };
+      return { state: { status: 'loading', isDownload: false }, meta: { title: siteLabel(event.url), iconUrl: null } };
     case 'navigated':
       return { state: { url: event.url }, meta: { url: event.url } };
     case 'history':
@@ -50,6 +53,8 @@ export function readPageEvent(
       const iconUrl = event.icons.find((url) => /^(?:https?:\/\/|data:image\/)/i.test(url)) ?? null;
       return { meta: { title: event.title.trim() || undefined, iconUrl } };
     }
+    case 'download':
+      return { state: { isDownload: true } };
     case 'dialog':
       return { state: { dialog: event } };
     case 'dialog-closed':
