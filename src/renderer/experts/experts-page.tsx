@@ -7,7 +7,7 @@ import { useExpertStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { Choice } from '../ui/choice.tsx';
 import { CardGrid } from '../ui/page/card-grid.tsx';
-import { LoadingCards } from '../ui/page/catalog.tsx';
+import { LoadingCards, PageBanner } from '../ui/page/catalog.tsx';
 import { PageFrame } from '../ui/page/page-frame.tsx';
 import { EmptyState, FailedState } from '../ui/page/page-state.tsx';
 import { PageTabs } from '../ui/page/page-tabs.tsx';
@@ -106,6 +106,16 @@ export function ExpertsPage({ initialDetailId, onCloseDetail }: { initialDetailI
         </>
       }
     >
+      {!isLoading && hasFailed && pageColumns[type].length > 0 && (
+        <PageBanner
+          text="专家列表刷新失败，显示的是上次的内容"
+          action={
+            <Button small onClick={() => void reload()}>
+              重试
+            </Button>
+          }
+        />
+      )}
       <PageTabs
         label="类型"
         tabs={TABS}

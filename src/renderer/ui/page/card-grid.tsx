@@ -79,7 +79,9 @@ export function Card({ icon, title, actions, description, footer, onOpen, openHi
         <div className={styles.actions}>{actions}</div>
       </div>
       <div className={styles.description}>{description}</div>
-      <div className={styles.footer}>{footer}</div>
+      <div className={styles.footer}>
+        {typeof footer === 'string' ? <span className={styles.note}>{footer}</span> : footer}
+      </div>
     </div>
   );
 }
