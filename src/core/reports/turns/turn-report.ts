@@ -98,6 +98,8 @@ export class TurnReport {
   note(update: (turn: ReportTurnState) => ReportTurnState, force: boolean): void {
     if (this.#phase !== 'streaming') return;
     this.turn = update(this.turn);
+    // The final frame may have arrived, and what follows it must not reopen the turn.
+    if (this.#outcome && this.#finalFailures > 0) return;
     const now = Date.now();
     const elapsed = now - this.#lastSentAt;
     const growth = this.#textLength() - this.#lastSentTextLen;
