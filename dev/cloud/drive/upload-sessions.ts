@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createWriteStream, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -86,6 +86,8 @@ export class UploadSessions {
     await pipeline(request, throttle(this.#control), output);
     if (output.bytesWritten !== end - start) throw new DriveError(400, 'RANGE_LENGTH_MISMATCH');
     session.received = end;
+    // The upload was cancelled meanwhile.
+    if (!existsSync(session.file)) throw notFound();
     if (end === session.size)
       session.stored = session.drive.adopt(session.file, session.parent, session.fileName, session.overwrite);
   }
