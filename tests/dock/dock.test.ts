@@ -119,7 +119,7 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
   expect(await row.getAttribute('title')).toBe(`${file}（文件已被重命名或删除）`);
 });
 
-test('a plug-in that is switched on is offered after the next start, and a password is never copied', async () => {
+test('plug-ins are switched on and off for the next start, and a password is never copied', async () => {
   await button('设置').click();
   await button('模型服务').click();
   await page.getByText('自定义', { exact: true }).click();
@@ -130,10 +130,13 @@ test('a plug-in that is switched on is offered after the next start, and a passw
 
   await button('工作区插件').click();
   await page.getByRole('switch', { name: '代码审查' }).click();
-  await page.getByText('下次启动时生效', { exact: true }).waitFor();
+  await page.getByRole('switch', { name: '浏览器' }).click();
+  await expect.poll(() => page.getByText('下次启动时生效', { exact: true }).count()).toBe(2);
   await restartApp();
   await openTask();
   await button('展开工作区').click();
+  await dock().getByRole('button', { name: '代码审查' }).waitFor();
+  expect(await dock().getByRole('button', { name: '浏览器' }).count()).toBe(0);
   await dock().getByRole('button', { name: '代码审查' }).click();
   await dock().locator('[data-plugin="git"] > *').first().waitFor();
 });
