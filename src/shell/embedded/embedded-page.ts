@@ -3,7 +3,7 @@ import type { EmbeddedCommand, EmbeddedEvent, KeyInput } from '#shared/desktop/e
 import { errorMessage } from '#shared/lib/errors';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
-import { chooseScript } from './field-picker.ts';
+import { REPORTED_PICKERS, chooseScript } from './field-picker.ts';
 import type { GuestPage } from './guest-page.ts';
 import { PageNavigation } from './navigation.ts';
 import { Occurrence } from './occurrence.ts';
@@ -107,7 +107,7 @@ export class EmbeddedPage {
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: INTERRUPTIBLE_DIALOGS }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: INTERRUPTIBLE_DIALOGS + REPORTED_PICKERS }),
       ...(script ? [session.send('Runtime.addBinding', { name: HOST_BINDING })] : []),
       ...(script ? [session.send('Page.addScriptToEvaluateOnNewDocument', { source: withHost(script) })] : []),
       ...(onRequest ? [session.send('Network.enable', {})] : []),

@@ -1,3 +1,15 @@
+const PICKER_EVENT = 'pelvodevu-picker';
+
+/** Runs in the page's own world, and tells the helper when the page itself opens a field's picker. */
+export const REPORTED_PICKERS = `for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
+  prototype.showPicker = new Proxy(prototype.showPicker, {
+    apply(show, field, args) {
+      const request = new Event('${PICKER_EVENT}', { bubbles: true, cancelable: true, composed: true });
+      return field.dispatchEvent(request) ? Reflect.apply(show, field, args) : undefined;
+    },
+  });
+}`;
+
 /**
  * Part of the helper, and uses its `emit`. Asks the window to show a field's list, calendar or colours, because the
  * browser draws these in windows of their own, which frames don't contain.
@@ -5,6 +17,7 @@
 export const FIELD_PICKER = `
   const LISTS = 'select:not([multiple], [size])';
   const CALENDARS = 'input:is([type=date], [type=time], [type=month], [type=week], [type=datetime-local]):not([readonly])';
+  const PICKABLE = LISTS + ', input[type=color], ' + CALENDARS;
   let field;
   const placeOf = (element) => {
     let { left, top, width, height } = element.getBoundingClientRect();
@@ -50,7 +63,7 @@ export const FIELD_PICKER = `
   addEventListener('mousedown', (event) => {
     const target = event.composedPath()[0];
     // At the field itself, because ancestors often stop the event.
-    if (target instanceof Element && target.matches(LISTS + ', input[type=color], ' + CALENDARS)) {
+    if (target instanceof Element && target.matches(PICKABLE)) {
       target.addEventListener('mousedown', onPress, { once: true });
     }
   }, true);
@@ -58,6 +71,12 @@ export const FIELD_PICKER = `
     const target = event.composedPath()[0];
     const opensList = event.key === ' ' || event.key === 'F4' || (event.altKey && /^Arrow(Up|Down)$/.test(event.key));
     if (!opensList || !(target instanceof Element) || !target.matches(LISTS)) return;
+    field = target;
+    openPicker(event);
+  }, true);
+  addEventListener('${PICKER_EVENT}', (event) => {
+    const target = event.composedPath()[0];
+    if (!(target instanceof Element) || !target.matches(PICKABLE)) return;
     field = target;
     openPicker(event);
   }, true);
