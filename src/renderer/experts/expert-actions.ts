@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
+import { create } from 'zustand';
 import type { ExpertRecord } from '#shared/skills/experts';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
@@ -39,14 +40,16 @@ export function reportExpertClick(
   reportClick(ORVASH_PAGE[page], { aid, text: displayName, cid: id, ext_info: description, ...fields });
 }
 
+/** The ids of the experts that are being installed. It outlives the page, as the installs do. */
+const useInstalling = create<ReadonlySet<string>>()(() => new Set());
+
 export function useInstallExpert(onError: OnError) {
-  const running = useRef(new Set<string>());
-  const [installing, setInstalling] = useState<ReadonlySet<string>>(new Set());
+  const installing = useInstalling();
 
   async function install(expert: ExpertRecord, place: { tab?: string; pos?: number }): Promise<boolean> {
-    if (running.current.has(expert.id)) return false;
+    if (useInstalling.getState().has(expert.id)) return false;
     const { signal } = userSwitch.user;
-    setInstalling(new Set(running.current.add(expert.id)));
+    useInstalling.setState((ids) => new Set([...ids, expert.id]), true);
     onError(expert.id, '');
     try {
       await zarn.experts.install(expert.id);
@@ -60,8 +63,7 @@ export function useInstallExpert(onError: OnError) {
       onError(expert.id, installErrorText(error));
       return false;
     } finally {
-      running.current.delete(expert.id);
-      setInstalling(new Set(running.current));
+      useInstalling.setState((ids) => new Set([...ids].filter((id) => id !== expert.id)), true);
     }
   }
 
