@@ -53,11 +53,12 @@ export function relationship(id: string, type: string, target: string): string {
 }
 
 /** A presentation with one slide per text of shapes. Every slide has the given relationships. */
-export function pptxOf(slides: string[], slideRelationships = ''): Buffer {
+export function pptxOf(slides: string[], slideRelationships = '', extra: Record<string, string> = {}): Buffer {
   const relationships = (entries: string) =>
     `<Relationships xmlns="${SCHEMAS}/package/2006/relationships">${entries}</Relationships>`;
   const ids = slides.map((_, index) => `<p:sldId id="${256 + index}" r:id="s${index + 1}"/>`);
   const parts: Record<string, string> = {
+    ...extra,
     '[Content_Types].xml': `<Types xmlns="${SCHEMAS}/package/2006/content-types"/>`,
     'ppt/presentation.xml': `<p:presentation ${NAMESPACES}><p:sldIdLst>${ids.join('')}</p:sldIdLst>
       <p:sldSz cx="${1280 * EMU_PER_PIXEL}" cy="${720 * EMU_PER_PIXEL}"/></p:presentation>`,

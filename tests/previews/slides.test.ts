@@ -83,6 +83,20 @@ test('single-line texts stay on one line, and others wrap, also if they shrink t
   expect(await lines).toBeGreaterThan(1);
 });
 
+test("a table's header has the fill of its style", async () => {
+  const style = `<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:tblStyle styleId="{1}">
+    <a:firstRow><a:tcStyle><a:fillRef idx="1"><a:srgbClr val="4472C4"/></a:fillRef></a:tcStyle></a:firstRow>
+    </a:tblStyle></a:tblStyleLst>`;
+  const properties = '<a:tblPr firstRow="1"><a:tableStyleId>{1}</a:tableStyleId></a:tblPr>';
+  const sales = table([['地区'], ['华东']], [80, 60, 800, 200]).replace('<a:tbl>', `<a:tbl>${properties}`);
+  await files.open('样式.pptx', pptxOf([sales], '', { 'ppt/tableStyles.xml': style }));
+  const fillOf = (text: string) =>
+    stage()
+      .locator('td', { hasText: text })
+      .evaluate((cell) => getComputedStyle(cell).backgroundColor);
+  expect([await fillOf('地区'), await fillOf('华东')]).toEqual(['rgb(68, 114, 196)', 'rgba(0, 0, 0, 0)']);
+});
+
 test('a presentation makes no request, and keeps only its web links', async () => {
   const requests: string[] = [];
   page.on('request', (request) => void (request.url().includes('.invalid') && requests.push(request.url())));
