@@ -23,6 +23,13 @@ const titles = () =>
 const requests = (event: string) => control.reports.received.filter((frame) => frame.event === event).length;
 const logged = async (text: string) => (await computer.log()).split(text).length - 1;
 
+/** Holds back the responses to an event until the returned function is called. */
+function holdBack(event: string): () => void {
+  let release = () => {};
+  control.reports.delays[event] = new Promise((resolve) => (release = resolve));
+  return release;
+}
+
 async function switchUser(): Promise<void> {
   await page.evaluate(() => zarn.auth.logout());
   await signIn(page, 'other');
@@ -30,7 +37,7 @@ async function switchUser(): Promise<void> {
 
 test("a topic list that arrives after a user switch doesn't touch the next user's tasks", async () => {
   await link('甲的话题').waitFor();
-  control.reports.delays.QueryTopics = 8000;
+  const release = holdBack('QueryTopics');
   const before = requests('QueryTopics');
   await restartApp();
   await expect.poll(() => requests('QueryTopics'), { timeout: 20_000 }).toBeGreaterThan(before);
@@ -38,19 +45,21 @@ test("a topic list that arrives after a user switch doesn't touch the next user'
   await switchUser();
   await link('乙的话题').waitFor();
   await expect.poll(() => logged('启动预拉失败'), { timeout: 20_000 }).toBeGreaterThan(0);
+  release();
   expect(await titles()).toEqual(['乙的话题']);
 });
 
 test('a running turn and a history load end with their user', async () => {
   await startCloudTask(page, '云端迟到');
   await page.getByText('等你停止之后').waitFor();
-  control.reports.delays.QueryConversations = 3000;
+  const release = holdBack('QueryConversations');
   const before = requests('QueryConversations');
   await link('乙的话题').click();
   await expect.poll(() => requests('QueryConversations')).toBeGreaterThan(before);
   await page.getByTestId('chat-history-sync').or(page.getByTestId('chat-loading')).first().waitFor();
   control.reports.delays = {};
   await switchUser();
+  release();
   await link('甲的话题').click();
   await page.getByTestId('chat-answer').getByText('甲的回答').waitFor();
   expect(await titles()).toEqual(['甲的话题']);

@@ -1,4 +1,3 @@
-import { delay } from '#shared/lib/async';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import {
   CLOUD_MAIN_TOPIC_ID,
@@ -24,8 +23,8 @@ type RequestFault = 'error' | 'empty' | 'silent' | 'close';
 export interface ReportControl extends SocketControl {
   /** By event name. A fault stays until it is removed. */
   faults: Record<string, RequestFault>;
-  /** Response delay in milliseconds, by event name. The response holds the state from before the delay. */
-  delays: Record<string, number>;
+  /** What a response waits for, by event name. It holds the state from before the wait. */
+  delays: Record<string, Promise<void>>;
   /** Whether a final report is acknowledged. */
   acknowledges: boolean;
   undeletable: string[];
@@ -69,7 +68,7 @@ function createReportService({
 
     if (!response) return;
     const text = JSON.stringify(response);
-    if (delays[event]) await delay(delays[event]);
+    await delays[event];
     peer.send(text);
   };
   return {
