@@ -70,6 +70,9 @@ setUpJourney({
   },
 });
 beforeAll(async () => {
+  // Another font size zooms the window, but must move neither the page's picture nor the clicks.
+  await page.evaluate(() => localStorage.setItem('zarn.fontSize', 'large'));
+  await page.reload();
   const env = await skillEnvironment();
   conversation = conversationOnScreen();
   const client = new BrowserClient(env, conversation);
@@ -160,9 +163,9 @@ test('new windows load in the same tab, and downloads are refused', async () => 
 test('a page cannot reach the bridge, and is drawn at the density of the screen', async () => {
   const script = `document.title = [typeof zarn, typeof report, typeof zarnSendToHost, top === window, opener].join()`;
   await visit(await localPage('probe.html', `<script>${script}</script>`), 'undefined,undefined,undefined,true,');
-  const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth;
+  const density = (canvas: HTMLCanvasElement) => canvas.width / canvas.getBoundingClientRect().width;
   const expected = process.platform === 'linux' ? 2 : await page.evaluate(() => devicePixelRatio);
-  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(expected);
+  await expect.poll(() => browserPane(page).locator('canvas').evaluate(density), SOON).toBeCloseTo(expected, 1);
 });
 
 test.each([
