@@ -6,8 +6,10 @@ import { useAppStore, useExpertStore } from '../store/index.ts';
 /** Whether the user has written something in the composer, which an expert's default prompt must not replace. */
 export function hasOwnText(conversationId?: string): boolean {
   const text = useAppStore.getState().composerDrafts[composerDraftKey(conversationId)]?.text.trim();
-  const { experts } = useExpertStore.getState();
-  return Boolean(text) && !experts.some(({ quickPrompts: [prompt] }) => prompt?.trim() === text);
+  const { experts, summonedExperts, pendingExpert } = useExpertStore.getState();
+  // The gallery's prompts may differ from those of the installed package.
+  const known = [...experts, ...Object.values(summonedExperts), pendingExpert];
+  return Boolean(text) && !known.some((expert) => expert?.quickPrompts[0]?.trim() === text);
 }
 
 export async function unbindExpert(conversationId: string): Promise<void> {
