@@ -10,7 +10,7 @@ import type { EditDocument } from './edit-document.ts';
 
 const MARKER = '已修改 <&>';
 
-/** What a save may refuse: a placeholder that takes its place from the layout, or a member of a turned group. */
+/** What a save may refuse, for a member of a turned group. */
 const MAY_BE_REFUSED = ['geometry'];
 
 function slidesOf(file: Uint8Array) {

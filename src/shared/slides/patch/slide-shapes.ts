@@ -1,4 +1,12 @@
-import { attributeOf, contentOf, editAll, findElement, withContent } from '../../files/xml-text.ts';
+import {
+  attributeOf,
+  contentOf,
+  editAll,
+  editChildren,
+  editFirst,
+  findElement,
+  withContent,
+} from '../../files/xml-text.ts';
 import { CANVAS_WIDTH } from '../model.ts';
 import type { ImageStylePatch } from '../snapshot/image-style.ts';
 import type { TableCellStylePatch } from '../snapshot/table-styles.ts';
@@ -47,7 +55,7 @@ function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx:
   const { text, textStyle, lineColor, fill, tableStyles, imageStyle, geometry } = patch;
   const place = (xml: string) => {
     const inner = groups.reduce<ShapeGeometry | null>((box, group) => box && intoGroup(box, group, slideCx), geometry!);
-    return inner && patchShapeGeometry(xml, inner, slideCx);
+    return inner && patchShapeGeometry(withOwnTransform(xml), inner, slideCx);
   };
   return applySteps(block, [
     text !== undefined && ((xml) => patchShapeText(xml, text)),
@@ -58,6 +66,13 @@ function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx:
     imageStyle && ((xml) => patchPictureImageStyle(xml, imageStyle, slideCx)),
     geometry && place,
   ]);
+}
+
+/** A placeholder can take its place from the layout, which must not change with it. */
+function withOwnTransform(block: string): string {
+  if (!findElement(block, 'p:ph') || findElement(block, 'a:xfrm')) return block;
+  const insert = '<a:xfrm><a:off/><a:ext/></a:xfrm>';
+  return editFirst(block, 'p:spPr', (xml) => editChildren(xml, { insert, before: 'all' })) ?? block;
 }
 
 /** Converts to the space in which a group places its members. Gives up where that would turn or skew the shape. */

@@ -43,6 +43,16 @@ test('an unchanged deck keeps every part', () => {
   expect(save(edited()).parts).toEqual({});
 });
 
+test('a moved placeholder gets a place of its own', () => {
+  const inheriting = (xml: string) =>
+    xml.replace('<p:nvPr>', '$&<p:ph/>').replace(/<p:spPr>.*?<\/p:spPr>/, '<p:spPr/>');
+  const slides = edited(element(TEXT, { left: 50 }));
+  const { parts } = save(slides, STRICT, baselineOf(deckBytes({ [FIRST]: inheriting })));
+  expect(parts[FIRST]).toContain(
+    '<p:spPr><a:xfrm rot="0"><a:off x="609600" y="0"/><a:ext cx="1219200" cy="1219200"/></a:xfrm></p:spPr>',
+  );
+});
+
 test.each<[string, Edit, ...string[]]>([
   [
     'text, leaving other paragraphs as they are',
