@@ -72,7 +72,8 @@ export function parseChart(xml: string, palette: ThemePalette, source?: CellSour
       if (name === 'f') current.references[field] = text;
       else if (field === 'name') current.series.name = text;
       else if (point < 0 || point >= MAX_CHART_POINTS) return;
-      else if (field === 'categories') current.series.categories[point] = text;
+      // The names of grouped categories come before those of their groups.
+      else if (field === 'categories') current.series.categories[point] ??= text;
       else if (Number.isFinite(Number(text))) current.series.values[point] = Number(text);
     },
   });

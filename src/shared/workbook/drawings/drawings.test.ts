@@ -38,6 +38,13 @@ test.each([
   expect(parseChart(xml, []).title).toBe(title);
 });
 
+test('grouped categories keep their own names', () => {
+  const level = (...names: string[]) =>
+    `<lvl>${names.map((name, index) => `<pt idx="${index}"><v>${name}</v></pt>`).join('')}</lvl>`;
+  const series = `<ser><cat><multiLvlStrCache>${level('上海', '杭州')}${level('华东')}</multiLvlStrCache></cat></ser>`;
+  expect(parseChart(chartOf('barChart', '', series), []).series[0]!.categories).toEqual(['上海', '杭州']);
+});
+
 test('a chart gives its cached values, labels and fill colour', () => {
   const points = ['3', 'x', '5'].map((value, index) => `<pt idx="${index}"><v>${value}</v></pt>`).join('');
   const color = '<spPr><solidFill><srgbClr val="ff0000"/></solidFill><ln><srgbClr val="FFFFFF"/></ln></spPr>';

@@ -18,21 +18,34 @@ export function completeCharts({ charts }: PresentationData): void {
       text.setAttribute('sz', String(Math.round(Number(text.getAttribute('sz')) * POINTS_TO_PIXELS)));
     }
     for (const texts of chart.querySelectorAll('xVal > strRef')) texts.replaceWith(numbered(texts));
+    for (const groups of chart.querySelectorAll('cat > multiLvlStrRef')) groups.replaceWith(ungrouped(groups));
     const title = childOf(chart, 'title');
     if (title && !childOf(title, 'tx')) title.prepend(automaticTitle(chart));
   }
 }
 
-/** A scatter chart whose horizontal values are texts counts its points instead. */
-function numbered(texts: Element): Element {
-  const create = (name: string) => texts.ownerDocument.createElementNS(texts.namespaceURI, name);
-  const [reference, cache] = [create('numRef'), create('numCache')];
-  cache.append(...(childOf(texts, 'strCache')?.cloneNode(true).childNodes ?? []));
-  for (const point of cache.querySelectorAll('pt')) {
-    childOf(point, 'v')!.textContent = String(Number(point.getAttribute('idx')) + 1);
-  }
+/** Returns values in the place of `original`, with copies of `points`. */
+function valuesOf(original: Element, kind: 'num' | 'str', points: Iterable<Element>): Element {
+  const create = (name: string) => original.ownerDocument.createElementNS(original.namespaceURI, name);
+  const [reference, cache] = [create(`${kind}Ref`), create(`${kind}Cache`)];
+  cache.append(...Array.from(points, (point) => point.cloneNode(true)));
   reference.append(cache);
   return reference;
+}
+
+/** A scatter chart whose horizontal values are texts counts its points instead. */
+function numbered(texts: Element): Element {
+  const values = valuesOf(texts, 'num', texts.querySelectorAll('strCache > *'));
+  for (const point of values.querySelectorAll('pt')) {
+    childOf(point, 'v')!.textContent = String(Number(point.getAttribute('idx')) + 1);
+  }
+  return values;
+}
+
+/** Of grouped categories, which the renderer can't label, only the innermost names are shown. */
+function ungrouped(groups: Element): Element {
+  const names = groups.querySelector('lvl')?.children ?? [];
+  return valuesOf(groups, 'str', [...groups.querySelectorAll('ptCount'), ...names]);
 }
 
 function automaticTitle(chart: Element): Element {

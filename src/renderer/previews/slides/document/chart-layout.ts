@@ -8,6 +8,7 @@ type Chart = Charts extends Set<infer T> ? T : never;
 interface Options {
   grid?: { top: unknown; bottom: unknown }[];
   title?: { text?: string; top?: unknown; textStyle: { fontSize: number } }[];
+  series?: { type: string; center: [string, string]; radius: string | [string, string] }[];
   xAxis?: { type: string; data?: unknown[]; axisLabel: { show: boolean; fontSize: number; fontFamily?: string } }[];
 }
 
@@ -35,13 +36,13 @@ function translateFailure(chart: Chart): void {
 }
 
 function makeRoom(chart: Chart): void {
-  const { grid, title } = chart.getOption() as Options;
-  // A plot that the author has placed has its edges in percent.
-  const [plot] = grid ?? [];
-  if (typeof plot?.top !== 'number' || typeof plot.bottom !== 'number') return;
-  let top = title?.[0]?.text ? title[0].textStyle.fontSize * LINE_HEIGHT + GAP_PX : 0;
-  let bottom = 0;
+  const { grid, title, series } = chart.getOption() as Options;
   const area = chart.getDom();
+  const heading = title?.[0]?.text ? title[0] : undefined;
+  const unit = String(heading?.top).endsWith('%') ? area.offsetHeight / 100 : 1;
+  const offset = Number.parseFloat(String(heading?.top)) * unit || 0;
+  let top = heading ? offset + heading.textStyle.fontSize * LINE_HEIGHT + GAP_PX : 0;
+  let bottom = 0;
   const legend = area.parentElement!.querySelector<HTMLElement>('.pptx-chart-custom-legend');
   if (legend?.style.flexDirection === 'row') {
     if (legend.style.bottom) bottom = area.offsetHeight - legend.offsetTop + GAP_PX;
@@ -51,7 +52,26 @@ function makeRoom(chart: Chart): void {
     }
   }
   if (top + bottom > area.offsetHeight * MAX_SHARE.titleAndLegend) return;
-  chart.setOption({ grid: { top: Math.max(top, plot.top), bottom: Math.max(bottom, plot.bottom) } });
+  const [plot] = grid ?? [];
+  const [pie] = series ?? [];
+  if (pie?.type === 'pie') fitPie(chart, pie, top, bottom);
+  // A plot that the author has placed has its edges in percent.
+  else if (typeof plot?.top === 'number' && typeof plot.bottom === 'number') {
+    chart.setOption({ grid: { top: Math.max(top, plot.top), bottom: Math.max(bottom, plot.bottom) } });
+  }
+}
+
+function fitPie(chart: Chart, pie: NonNullable<Options['series']>[number], top: number, bottom: number): void {
+  const height = chart.getHeight();
+  const fullRadius = Math.min(chart.getWidth(), height) / 2;
+  const radii = [pie.radius].flat().map((percent) => (fullRadius * Number.parseFloat(percent)) / 100);
+  const radius = radii.at(-1)!;
+  const middle = (height * Number.parseFloat(pie.center[1])) / 100;
+  if (middle - radius >= top && middle + radius <= height - bottom) return;
+  const room = (height - top - bottom) / 2;
+  const scale = Math.min(1, room / radius);
+  const [inner, outer] = radii.length > 1 ? radii : [0, radius];
+  chart.setOption({ series: [{ center: [pie.center[0], top + room], radius: [inner! * scale, outer! * scale] }] });
 }
 
 function separateLabels(chart: Chart): void {
