@@ -35,9 +35,9 @@ async function setUp(files: Record<string, string>) {
     async runner(_program, args, { cwd }) {
       const tool = args[1]!;
       runs.push(args.includes('--target') ? 'pip-site' : tool);
+      if (tool === 'venv') writeFiles(venv.dir, { [layouts.venv.python]: '' });
       if (failing[0] === tool) return { code: 1, stderr: `${failing.shift()} broke` };
       if (cwd) writeFiles(cwd, { 'node_modules/x': '' });
-      if (tool === 'venv') writeFiles(venv.dir, { [layouts.venv.python]: '' });
       if (args.includes('--target')) writeFiles(venv.pySiteDir, { x: '' });
       return { code: 0, stderr: '' };
     },
@@ -94,6 +94,15 @@ test('without a virtual environment the packages go to a plain folder', async ()
   expect(await venv.usedPySiteDir()).toBe(venv.pySiteDir);
   expect(await venv.skillDepsVenvPythonPath(programs.python)).toBeNull();
   expect(await drain()).toEqual([]);
+});
+
+test('an environment whose creation was cut off is created again', async () => {
+  const { drain, failing, venv, programs } = await setUp({});
+  failing.push('venv', 'pip');
+  expect(await drain()).toEqual(['venv', 'pip-site']);
+  expect(await venv.skillDepsVenvPythonPath(programs.python)).toBeNull();
+  expect(await drain()).toEqual(['venv', 'pip']);
+  expect(await venv.skillDepsVenvPythonPath(programs.python)).toBe(venv.python);
 });
 
 test('a rebuilt environment whose install failed is not up to date, and a cooldown is no success', async () => {

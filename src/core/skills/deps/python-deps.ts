@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type UserScope, formatError, readTextFile } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
@@ -111,8 +111,13 @@ export class PythonInstaller {
     log.info('[skill-deps] 创建 skill-deps python venv…');
     try {
       const options = { env: await buildChildEnv(this.#tools), timeoutMs: VENV_TIMEOUT_MS, signal };
+      await mkdir(venv.dir, { recursive: true });
+      await writeFile(venv.unfinishedMark, '');
       const { code, stderr } = await runner(programs.python, ['-m', 'venv', venv.dir], options);
-      if (code === 0 && (await exists(venv.python))) return true;
+      if (code === 0 && (await exists(venv.python))) {
+        await rm(venv.unfinishedMark);
+        return true;
+      }
       log.warn(`[skill-deps] venv 创建失败（code=${code}）: ${stderr.trim().slice(-200)}`);
     } catch (error) {
       log.warn(`[skill-deps] venv 创建异常: ${formatError(error)}`);

@@ -18,6 +18,8 @@ export class SkillVenv {
   readonly depsDir: string;
   readonly dir: string;
   readonly python: string;
+  /** Exists while the environment is being created. One that was cut off has an interpreter, but no pip. */
+  readonly unfinishedMark: string;
   /** Takes the packages when no virtual environment can be had. */
   readonly pySiteDir: string;
 
@@ -27,6 +29,7 @@ export class SkillVenv {
     this.depsDir = join(userRoot, 'skill-deps');
     this.dir = join(this.depsDir, 'py-venv');
     this.python = join(this.dir, layout.python);
+    this.unfinishedMark = join(this.dir, '.unfinished');
     this.pySiteDir = join(this.depsDir, 'py-site');
   }
 
@@ -34,6 +37,7 @@ export class SkillVenv {
   async skillDepsVenvPythonPath(expectedBasePython: string): Promise<string | null> {
     const isUsable =
       (await exists(this.python)) &&
+      !(await exists(this.unfinishedMark)) &&
       (await readDepsStamp(this.#userRoot)).pyVenv?.installTarget !== 'py-site' &&
       (await this.skillDepsVenvHomeAlive()) &&
       (await this.#skillDepsVenvUsesBase(expectedBasePython)) &&
