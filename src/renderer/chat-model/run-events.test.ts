@@ -161,6 +161,16 @@ test('a placeholder run for a question adopts the run id of the next event', () 
   });
 });
 
+test.each([
+  ['is new', '四五', 5, '一二三四五'],
+  ['is partly known', '三四', 4, '一二三四'],
+  ['is known', '二', 2, '一二三'],
+  ["doesn't match, after a loss in the stream", '四', 2, '一二三四'],
+])('a phone turn rebuilt from history gets a text that %s', (_name, text, answerLength, output) => {
+  const rebuilt: ChatRun = { ...play(sentRun, [{ type: 'delta', text: '一二三' }])!, historyLength: 3 };
+  expect(play(rebuilt, [{ type: 'delta', text, answerLength }])).toMatchObject({ output });
+});
+
 test('a fallback run takes its time and ids from the event', () => {
   const event = { conversationId: 'c1', type: 'thinking', delta: 'x' } as const;
   expect(fallbackRun({ ...event, runId: 'r9', timestamp: 77 })).toMatchObject({

@@ -108,7 +108,17 @@ function eventTime(event: ChatStreamEvent): number | undefined {
   return event.type === 'thinking' || event.type === 'tool' ? event.timestamp : undefined;
 }
 
-function addOutput(run: ChatRun, { text, replace, coalesce }: EventOf<'delta'>): ChatRun {
+/** The history from which a phone turn was rebuilt may already have the beginning of this text, or all of it. */
+function withoutKnownStart({ output, historyLength = 0 }: ChatRun, event: EventOf<'delta'>): string {
+  const { text, answerLength = Infinity } = event;
+  const overlap = historyLength - (answerLength - text.length);
+  const isKnown = overlap > 0 && output.startsWith(text.slice(0, overlap), output.length - overlap);
+  return isKnown ? text.slice(overlap) : text;
+}
+
+function addOutput(run: ChatRun, event: EventOf<'delta'>): ChatRun {
+  const { replace, coalesce } = event;
+  const text = replace ? event.text : withoutKnownStart(run, event);
   if (!text && !replace) return run;
   const timeline = pushTimelineSegment(run.timeline, 'text', text, replace, coalesce);
   if (replace) return { ...run, output: text, timeline };

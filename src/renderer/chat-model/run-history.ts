@@ -26,10 +26,12 @@ export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages
     (memberName ? [] : blocks).flatMap((block) => eventsFromBlock(run, block)),
   );
   if (events.length === 0) return run;
+  const historyLength = events.reduce((sum, event) => sum + (event.type === 'delta' ? event.text.length : 0), 0);
   const empty = newRun({ ...run, timeline: undefined, expertHandoff: undefined, handoffPrevious: undefined });
   const rebuilt = events.reduce((before, event) => applyRunEvent(before, event)!, empty);
   const { thinking, output, tools, files, timeline, todos, genBaseline, expertHandoff, handoffPrevious } = rebuilt;
-  return { ...run, thinking, output, tools, files, timeline, todos, genBaseline, expertHandoff, handoffPrevious };
+  const content = { thinking, output, tools, files, timeline, todos, genBaseline, expertHandoff, handoffPrevious };
+  return { ...run, ...content, historyLength };
 }
 
 function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {

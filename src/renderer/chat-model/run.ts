@@ -84,6 +84,8 @@ export interface ChatRun {
   userStopped?: true;
   /** The run started before this window opened, so its beginning is only in history. */
   joinedMidway?: true;
+  /** Length of the answer in the history from which the run was last rebuilt. */
+  historyLength?: number;
   riskRejected?: true;
   /** The expert that was bound when the turn was sent. */
   expertIdentity?: ExpertIdentity;

@@ -41,6 +41,7 @@ interface TextPart {
   coalesce: boolean;
   seq?: number;
   timestamp?: number;
+  answerLength?: number;
 }
 
 interface Buffer {
@@ -139,6 +140,7 @@ function addText(part: TextPart, event: TextEvent): void {
   }
   if (event.coalesce) part.coalesce = true;
   if (event.seq !== undefined) part.seq = event.seq;
+  if (event.type === 'delta' && event.answerLength !== undefined) part.answerLength = event.answerLength;
   if (event.type === 'thinking' && event.timestamp !== undefined) part.timestamp = event.timestamp;
 }
 
@@ -150,10 +152,11 @@ function isPending(buffer: Buffer): boolean {
   return hasText(buffer.thinking) || hasText(buffer.delta);
 }
 
-function marks(part: TextPart): Partial<Pick<TextPart, 'coalesce' | 'seq' | 'timestamp'>> {
+function marks(part: TextPart): Partial<Omit<TextPart, 'text' | 'replace'>> {
   return {
     ...(part.coalesce && { coalesce: true }),
     ...(part.seq !== undefined && { seq: part.seq }),
     ...(part.timestamp !== undefined && { timestamp: part.timestamp }),
+    ...(part.answerLength !== undefined && { answerLength: part.answerLength }),
   };
 }

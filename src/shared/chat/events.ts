@@ -20,7 +20,14 @@ export interface ResourceCall {
 
 /** The events of a chat turn, used unchanged from the framework to the view. */
 export type ChatStreamEvent =
-  | (TurnEvent & { type: 'delta'; text: string; replace?: boolean; coalesce?: boolean })
+  | (TurnEvent & {
+      type: 'delta';
+      text: string;
+      replace?: boolean;
+      coalesce?: boolean;
+      /** Length of the answer up to the end of this text. Set for a phone turn, whose stream lags behind its history. */
+      answerLength?: number;
+    })
   | (TurnEvent & {
       type: 'thinking';
       delta?: string;

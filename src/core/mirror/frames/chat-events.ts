@@ -12,7 +12,7 @@ interface Turn {
   runId: string;
 }
 
-/** `accumulatedText` is the answer streamed so far, which only the end of a turn needs. */
+/** `accumulatedText` is the answer streamed so far. */
 export function mobileMirrorToChatStreamEvents(
   signal: MobileMirrorSignal,
   conversationId: string,
@@ -24,8 +24,11 @@ export function mobileMirrorToChatStreamEvents(
       return userEvents(signal, turn);
     case 'assistant-stopping':
       return [{ type: 'stopping', ...turn }];
-    case 'assistant-delta':
-      return [{ type: 'delta', ...turn, text: signal.text, replace: signal.replace, coalesce: true }];
+    case 'assistant-delta': {
+      const { text, replace } = signal;
+      const answerLength = (replace ? 0 : accumulatedText.length) + text.length;
+      return [{ type: 'delta', ...turn, text, replace, coalesce: true, answerLength }];
+    }
     case 'assistant-thinking': {
       const { text, replace } = signal;
       return [{ type: 'thinking', ...turn, ...(replace ? { text } : { delta: text }), replace, coalesce: true }];
