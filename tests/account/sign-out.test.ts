@@ -1,7 +1,10 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
+import { uidToKey, userDataRoot } from '../../src/core/base/data-dir/user-root.ts';
+import { skillText, writeFiles } from '../../src/core/skills/testing/user-folder.ts';
 import { readAccount } from '../faults/account.ts';
 import { storedDrive } from '../support/drive.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
@@ -12,12 +15,40 @@ import { processesOf } from '../support/processes.ts';
 declare const zarn: ZarnApi;
 
 const MARK = '工资单';
+const OTHER_MEMORY = '喜欢简短的回答';
 /** What arrives only after the next user has signed in. */
 const LATE_MS = 15_000;
 const LATE_PACKS = ['/packs/folder-tidy-1.zip', '/connector-packs/text-tools.zip'];
 
+/** Ships a skill with an npm package, and an npm that never ends. */
+async function provideSkillPackages(): Promise<void> {
+  writeFiles(join(computer.dir, 'installation/resources/skills'), {
+    'manifest.json': JSON.stringify({ skills: [{ slug: 'greet', version: '1' }] }),
+    'greet/SKILL.md': skillText('greet'),
+    'greet/package.json': '{}',
+  });
+  const runtimes = writeFiles(join(computer.dataDir, 'pelvoDevuDebug/runtime'), {
+    '.version': 'node',
+    'node/lib/node_modules/npm/bin/npm-cli.js': 'require("node:child_process").spawnSync("sleep", ["4322"])',
+  });
+  await mkdir(join(runtimes, 'node/bin'));
+  await symlink(process.execPath, join(runtimes, 'node/bin/node'));
+}
+
+/** Switches memory sync on for both users. The first one's summary is sent, but the cloud doesn't reply. */
+function provideMemory(): void {
+  control.cloudAgent.silentMemoryAction = 'MemoryFileWrite';
+  for (const [index, { uid }] of ACCOUNTS.entries())
+    writeFiles(userDataRoot(join(computer.dataDir, 'pelvoDevuDebug'), uidToKey(uid)), {
+      'ostrum/.pelvoruntime': 'MEMORYSYNC=true\n',
+      'ostrum/summary.md': index === 0 ? MARK : OTHER_MEMORY,
+    });
+}
+
 setUpJourney({
   async prepare() {
+    await provideSkillPackages();
+    provideMemory();
     await fakeProgram('soffice', 'sleep 4321 & wait');
     await fakeProgram('xdg-open');
     return { ZARN_OFFICE_CONVERT: 'on', ZARN_DOCX_WARM: '0' };
@@ -62,15 +93,17 @@ test.runIf(process.platform === 'linux')(
       },
       { dir: computer.dir, mark: MARK, path: upload, download: { id: file.id, name: file.fileName, size: file.size } },
     );
-    for (const command of ['sleep 4321', 'tool.cjs', 'demo-docs']) {
+    for (const command of ['sleep 4321', 'sleep 4322', 'tool.cjs', 'demo-docs']) {
       await expect.poll(running, { timeout: 30_000 }).toContainEqual(expect.stringContaining(command));
     }
     await expect.poll(() => LATE_PACKS.filter((path) => !control.requests[path])).toEqual([]);
+    await expect.poll(() => JSON.stringify(control.cloudAgent.received), { timeout: 30_000 }).toContain(MARK);
 
     await page.evaluate(() => zarn.auth.logout());
     const isOwn = (command: string) => command.includes('core/main.js') || command.includes('chrom');
     await expect.poll(() => running().filter((command) => !isOwn(command)), { timeout: 15_000 }).toEqual([]);
 
+    control.cloudAgent.silentMemoryAction = undefined;
     await signIn(page, 'other');
     control.drive.bytesPerSecond = undefined;
     await ended.evaluate(({ all }) => all);
@@ -79,5 +112,8 @@ test.runIf(process.platform === 'linux')(
     expect(skills.map(({ id }) => id)).toEqual(['demo-docs-cli']);
     expect(text).not.toContain(MARK);
     expect(Object.entries(lists).filter(([, items]) => items.length > 0)).toEqual([]);
+    const { memoryFiles } = control.cloudAgent;
+    await expect.poll(() => JSON.stringify(memoryFiles), { timeout: 30_000 }).toContain(OTHER_MEMORY);
+    expect(JSON.stringify(memoryFiles)).not.toContain(MARK);
   },
 );

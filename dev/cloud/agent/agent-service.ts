@@ -56,7 +56,7 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
   };
 
   const answerMemory = (peer: Peer, request: TurnRequest, { action, params }: Fields) => {
-    if (control.cloudAgent.memoryFault === 'silent') return;
+    if (action === control.cloudAgent.silentMemoryAction) return;
     const { taskId } = request;
     const ans = answerMemoryQuery(control.cloudAgent, peer.uid, action, fieldsOf(fieldsOf(params).body));
     const commands = [{ header: MEMORY_HEADER, payload: { action, requestId: taskId, ans } }];

@@ -9,8 +9,10 @@ export interface MemoryControl {
   memoryFiles: Record<string, Record<string, string>>;
   /** The summary of every user's second device. Empty if there is none. */
   secondDeviceSummary: string;
-  /** "miscount" reports characters in place of bytes. Any other text but "silent" is sent as the error code. */
+  /** "miscount" reports characters in place of bytes. Any other text is sent as the error code. */
   memoryFault?: string;
+  /** Queries with this action get no reply. */
+  silentMemoryAction?: 'MemoryFileRead' | 'MemoryFileWrite';
 }
 
 /** Returns the `ans` of a memory query. */
