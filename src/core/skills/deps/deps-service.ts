@@ -1,6 +1,7 @@
 import { type UserScope, formatError } from '#core/base';
 import { loadSkillsManifest } from '../builtin/manifest.ts';
 import { looksLikeSkillDir, skillDir } from '../folders.ts';
+import { scanInstalledSkills } from '../install/installed.ts';
 import { ensureNodeDeps } from './node-deps.ts';
 import { PythonCooldownError, PythonInstaller } from './python-deps.ts';
 import { type SkillDepsScan, buildUnionRequirements, scanSkillDeps } from './scan.ts';
@@ -43,14 +44,19 @@ export class SkillDepsService {
     this.#python = new PythonInstaller(deps);
   }
 
-  /** Queues the user's built-in skills, and the others with npm packages, whose install or update may have been cut off. */
+  /**
+   * Queues the user's built-in skills, and those whose npm packages may be missing: a market skill may still have been
+   * waiting when its user left, and any other install may have been cut off.
+   */
   async scanAll(): Promise<void> {
     const user = this.#deps.user();
     if (!user || (this.#fullScanQueued && this.#queue.size > 0)) return;
     this.#fullScanQueued = true;
     const { skills } = await readDepsStamp(user.root);
+    const installed = await scanInstalledSkills(user.root);
+    const market = installed.filter(({ origin }) => origin?.source === 'market').map(({ slug }) => slug);
     const slugs: string[] = [];
-    for (const slug of new Set([...(await this.#builtinSlugs()), ...Object.keys(skills)]))
+    for (const slug of new Set([...(await this.#builtinSlugs()), ...market, ...Object.keys(skills)]))
       if (await looksLikeSkillDir(skillDir(user.root, slug))) slugs.push(slug);
     // `stop` may have been called meanwhile.
     if (this.#fullScanQueued) for (const slug of slugs) this.enqueue(slug);

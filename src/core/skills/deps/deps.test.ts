@@ -87,6 +87,22 @@ test("the next scan repeats a failed or lost install of the user's own skill", a
   await expect.poll(() => existsSync(join(skillsDir, 'own/node_modules')), { timeout: 10_000 }).toBe(true);
 });
 
+test('the next scan installs a market skill that was still waiting when its user left', async () => {
+  const { skillsDir, service } = await setUp({ 'package.json': '{}' });
+  writeFiles(skillsDir, {
+    'new/SKILL.md': '',
+    'new/package.json': '{}',
+    'new/.zarn-origin.json': '{ "source": "market" }',
+  });
+  service.enqueue('a');
+  service.enqueue('new', { reason: 'user' });
+  service.stop();
+  await expect.poll(() => service.getState().a?.status, { timeout: 10_000 }).toBe('ok');
+  expect(service.getState().new).toBeUndefined();
+  await service.scanAll();
+  await expect.poll(() => existsSync(join(skillsDir, 'new/node_modules')), { timeout: 10_000 }).toBe(true);
+});
+
 test('without a virtual environment the packages go to a plain folder', async () => {
   const { drain, failing, venv, programs } = await setUp({});
   failing.push('venv');
