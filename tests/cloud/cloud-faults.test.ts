@@ -1,9 +1,10 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import type { FileBlock } from '#shared/chat/chat';
 import { messagePlainText } from '#shared/chat/turn-deletion';
-import { control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 
 declare const zarn: ZarnApi;
 
@@ -52,6 +53,20 @@ test.each([
   ['云端调用错误', '云端任务执行失败'],
 ])('"%s" ends once with a readable error', async (question, error) => {
   expect((await runTurn(question)).ends).toEqual([expect.stringContaining(error)]);
+});
+
+test('a question is on disk as soon as the send has succeeded', async () => {
+  await runTurn('你好');
+  const question = '这个问题不能丢';
+  await page.evaluate(async (text) => {
+    const { id } = await zarn.chat.createConversation(text, undefined, 'devu');
+    await zarn.chat.send(id, text, { permissionProfile: 'default' });
+  }, question);
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const files = (await readdir(users, { recursive: true })).filter((name) => name.endsWith('cloud-chat.json'));
+  const stored = await Promise.all(files.map((name) => readFile(join(users, name), 'utf8')));
+  expect(stored.join()).toContain(`"text":"${question}"`);
+  await expect.poll(() => page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
 });
 
 test('after a refused handshake, the next turn works', async () => {

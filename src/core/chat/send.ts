@@ -97,6 +97,8 @@ export function createSend(deps: SendDeps) {
       const attachmentNames = options.attachments?.map(({ name }) => name);
       void deps.aux.autoTitle(conversationId, text, true, attachmentNames);
     }
+    // The cloud lists a turn only after its first report, so until then a crash would lose the question.
+    if (mode === 'cloud') await frameworks.getCloudStore().flush();
     return message;
   };
 
