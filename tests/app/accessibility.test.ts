@@ -33,7 +33,8 @@ test('an answer with thinking, Markdown and code, and the dialogs that it opens'
   await completed();
   await page.getByTestId('chat-answer').getByRole('table').waitFor();
   await audit('answer');
-  await page.getByTestId('chat-answer').click({ button: 'right' });
+  // The last paragraph is in view. Scrolling to any other one could close the menu again.
+  await page.getByTestId('chat-answer').locator('p').last().click({ button: 'right' });
   await auditPopup('copy menu');
   await button('举报').click();
   await dialog('举报').locator('canvas').waitFor();
