@@ -13,7 +13,7 @@ export function focusComposer(): void {
   openEditor?.view.focus();
 }
 
-/** For the composer's menus: whoever chose by mouse goes on typing, unless the choice has opened a dialog. */
+/** Returns the focus to the text after a choice in one of the composer's menus, unless the choice has opened a dialog. */
 export function focusAfterMenu(closedBy: string): boolean | HTMLElement {
   if (document.querySelector('[role="dialog"]')) return false;
   return closedBy === 'keyboard' || !openEditor || openEditor.view.contentDOM;
