@@ -10,8 +10,17 @@ import { type ServerOptions, WebSocket, WebSocketServer } from 'ws';
 import type { Log } from '#core/base';
 import type { Fields } from '#shared/lib/fields';
 import { encodeFrame } from '#shared/lib/frame-codec';
+import { MobileChatStore } from '../chat-store.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
-import { agentEvent, artifactFrame, dataPart, requestFrame, textPart } from '../testing/frames.ts';
+import {
+  agentEvent,
+  artifactFrame,
+  dataPart,
+  requestFrame,
+  responseFrame,
+  textPart,
+  TOPIC,
+} from '../testing/frames.ts';
 import { CloudWsRelay, type CloudWsRelayDeps } from './relay.ts';
 
 const AUTH = { ak: 'ak', sk: 'sk', agentId: 'agent' };
@@ -111,6 +120,26 @@ test('a turn that a killed run left open ends on the phone at the next start', a
   await expect.poll(() => sent('agent_response'), WAIT).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
   expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
   expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
+});
+
+test.each([
+  ['a status frame', 't', { kind: 'status-update', status: { state: 'canceled' } }],
+  ['a frame under the id of an answered card', 't_hitl_1', { kind: 'artifact-update', final: true, artifact: {} }],
+])('a turn that %s has ended is not ended again at the next start', async (_, taskId, result) => {
+  const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
+  const mobileStore = await MobileChatStore.open(dir, console);
+  onTestFinished(async () => {
+    await mobileStore.close();
+    await rm(dir, { recursive: true });
+  });
+  const { start, connect, sent } = await setUp({ mobileStore });
+  await start();
+  const { socket } = await connect();
+  socket.send(JSON.stringify(artifactFrame('t', [textPart('前半')], { append: true })));
+  socket.send(JSON.stringify(responseFrame(taskId, result)));
+  await expect.poll(() => sent('agent_response'), WAIT).toHaveLength(2);
+  expect(mobileStore.listUnfinished()).toEqual([]);
+  expect(mobileStore.getMessages(TOPIC)).toMatchObject([{ text: '前半' }]);
 });
 
 test('a refused credential is reported, and the next attempt follows', async () => {

@@ -9,7 +9,7 @@ import { extractOutboundAgentMirror } from '../frames/outbound.ts';
 import { resultOfAgentResponse } from '../frames/parse-frame.ts';
 import { textFromParts } from '../frames/parts.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
-import type { MobileMirrorSignal } from '../frames/signals.ts';
+import type { MobileMirrorSignal, MobileTurn } from '../frames/signals.ts';
 import { type CloudAccess, CloudLink } from './cloud-link.ts';
 import { CronListCache } from './cron-list.ts';
 import { Downlink, type DownlinkDeps } from './downlink.ts';
@@ -230,8 +230,19 @@ export class CloudWsRelay {
     const signals = extractOutboundAgentMirror(fields, result);
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
+    if (awaited?.kind === 'assistant-done') this.#closeRecord(awaited);
     if (awaited) this.#deliverToCloud(awaited.taskId, frame);
     else this.#forwardToCloud(frame);
+  }
+
+  /** The frame that ends a turn may have no text, or the id of an answered card. */
+  #closeRecord({ convId, taskId }: MobileTurn): void {
+    const { mobileStore } = this.#deps;
+    const origin = originTaskIdFromMobileHitlTaskId(taskId);
+    for (const turn of mobileStore.listUnfinished()) {
+      if (turn.sessionId !== convId || originTaskIdFromMobileHitlTaskId(turn.taskId) !== origin) continue;
+      mobileStore.recordResponse(convId, turn.taskId, '', true, true);
+    }
   }
 
   #recordMobileResponse(frame: Fields, result: Fields): void {
