@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { STREAMING_TEXT_HEADER } from '#shared/mirror/ids';
 import { buildAssistantBlocksFromStream, hasMeaningfulSyncTopicInteraction } from './interactions/assistant-blocks.ts';
+import { isInteractionEnded } from './interactions/directives.ts';
 import { extractSyncTopicQueryAttachments } from './interactions/files.ts';
 import { parseInteractionRow } from './interactions/rows.ts';
 import { mergeSyncTopicStreamState, streamStateFromBlocks, type SyncStreamState } from './interactions/stream-state.ts';
@@ -29,6 +31,17 @@ test.each([
   ],
   [{ seq: '' }, undefined],
 ])('reads the row %j', (row, expected) => expect(parseInteractionRow(row)).toEqual(expected));
+
+test.each([
+  ['streams', { status: 0, finish_time: 5 }, false, false],
+  ['has streamed its end', { status: 0 }, true, true],
+  ['was never streamed', { status: 0, finish_time: 5 }, undefined, true],
+  ['has just begun', { status: 0 }, undefined, false],
+  ['failed', { status: 1 }, false, true],
+])('knows whether a turn that %s has ended', (_, row, isFinal, expected) => {
+  const directives = isFinal === undefined ? [] : [{ header: STREAMING_TEXT_HEADER, payload: { isFinal } }];
+  expect(isInteractionEnded({ ...row, response: { content: '答', directives } })).toBe(expected);
+});
 
 test('a running turn that only repeats the title is shown once it has an attachment', () => {
   const isShown = (metadata = {}) =>

@@ -105,9 +105,11 @@ export function optionTexts(value: unknown): string[] {
 
 export function isInteractionEnded(interaction: SyncInteractionRow): boolean {
   const { status, finish_time: finishTime = 0 } = interaction;
-  if (extractDisplayStreamingSlice(interaction)?.isFinal) return true;
-  if (status === undefined) return finishTime > 0;
-  return status !== INTERACTION_STATUS.normal && status !== INTERACTION_STATUS.running;
+  const slice = extractDisplayStreamingSlice(interaction);
+  const isOpen = status === INTERACTION_STATUS.normal || status === INTERACTION_STATUS.running;
+  if (slice?.isFinal || (status !== undefined && !isOpen)) return true;
+  // Only a streamed turn has a final flag. For any other, the time is all that tells.
+  return finishTime > 0 && (status === undefined || !slice);
 }
 
 export function cloudInteractionRoundCost(conversationId: string, interaction: SyncInteractionRow) {
