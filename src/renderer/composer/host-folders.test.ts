@@ -1,5 +1,6 @@
 import { expect, it, test } from 'vitest';
 import type { Workspace } from '#shared/files/workspace';
+import { normalizeWorkspaceName, toWorkspaceName } from '#shared/files/workspace-names';
 import { filterWorkspacesWithExistingHostDir, folderNameFromPath, sameHostPath } from './host-folders.ts';
 
 it.each([
@@ -16,8 +17,13 @@ it.each([
 it.each([
   ['C:\\工作\\季度报告\\', '季度报告'],
   ['/home/a/新项目', '新项目'],
+  ['D:\\', 'D'],
+  ['/', '工作空间'],
+  [`/home/a/${'长'.repeat(39)}😀`, '长'.repeat(39)],
+  ['/home/a/草稿: 第 1 版.', '草稿  第 1 版'],
 ])('names a workspace after the folder %s', (path, name) => {
-  expect(folderNameFromPath(path)).toBe(name);
+  expect(toWorkspaceName(folderNameFromPath(path))).toBe(name);
+  expect(normalizeWorkspaceName(name)).toBe(name);
 });
 
 test('omits folders that are missing or fail the check, and keeps the order of the rest', async () => {

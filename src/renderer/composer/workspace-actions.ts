@@ -1,4 +1,5 @@
 import { WORKSPACE_ALREADY_REGISTERED, type Workspace } from '#shared/files/workspace';
+import { toWorkspaceName } from '#shared/files/workspace-names';
 import { errorCode } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
@@ -32,8 +33,9 @@ export async function pickLocalFolder(startPath: string | undefined): Promise<vo
   if (!folder || (await selectWorkspaceOf(folder))) return;
   const { workspaces, createWorkspace } = useAppStore.getState();
   const takenNames = workspaces.map(({ name }) => name);
+  const wantedName = toWorkspaceName(folderNameFromPath(folder));
   try {
-    await createWorkspace(allocateUniqueWorkspaceName(folderNameFromPath(folder), takenNames), folder);
+    await createWorkspace(allocateUniqueWorkspaceName(wantedName, takenNames), folder);
   } catch (error) {
     // The workspace list may have failed to load for the lookup above.
     const isRegistered = errorCode(error) === WORKSPACE_ALREADY_REGISTERED;

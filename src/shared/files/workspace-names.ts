@@ -12,6 +12,14 @@ export function normalizeWorkspaceName(raw: string): string {
   return name;
 }
 
+/** Turns the name of any folder or drive into a valid workspace name. */
+export function toWorkspaceName(folderName: string): string {
+  const allowed = folderName.split(FORBIDDEN_CHARACTERS).join(' ').trim();
+  // A cut must not leave half a character at the end.
+  const name = allowed.slice(0, 40).replace(/[. \ud800-\udbff]+$/, '');
+  return name && !RESERVED_NAMES.test(name) ? name : '工作空间';
+}
+
 const MAX_ENTRY_NAME = 255;
 
 /** Whether the file or folder name is valid on every platform. */
