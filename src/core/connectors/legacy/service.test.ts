@@ -107,8 +107,9 @@ test('the switch shows in the list until the connector is connected again', asyn
   const { service } = setUp([]);
   define({ statusProbe: { args: [], expect: { type: 'exit-zero' } } });
   const isDisabled = async () => (await service.list()).find(({ id }) => id === 'lark')?.disabled;
+  const isDisabledMeanwhile = isDisabled();
   await service.setEnabled('lark', false);
-  expect(await isDisabled()).toBe(true);
+  expect([await isDisabledMeanwhile, await isDisabled()]).toEqual([true, true]);
   await service.login('lark');
   expect(await isDisabled()).toBeUndefined();
   define({}, { hidden: true });

@@ -25,17 +25,18 @@ export class ConnectorService {
   }
 
   /** One damaged connector doesn't keep the others from being listed. */
-  list(): Promise<ConnectorState[]> {
-    const disabled = readDisabled(this.context);
-    return Promise.all(
-      this.context.rows().map(async ({ spec: { id } }) => {
-        const state = await this.getState(id).catch((error: unknown) => {
+  async list(): Promise<ConnectorState[]> {
+    const states = await Promise.all(
+      this.context.rows().map(({ spec: { id } }) =>
+        this.getState(id).catch((error: unknown) => {
           this.context.log.warn(`[connector] ${id} 状态读取失败: ${formatError(error)}`);
           return { id, installed: false, bound: false };
-        });
-        return disabled.has(id) ? { ...state, disabled: true } : state;
-      }),
+        }),
+      ),
     );
+    // Read last: the tools may take many seconds to answer, and the user can use a switch meanwhile.
+    const disabled = readDisabled(this.context);
+    return states.map((state) => (disabled.has(state.id) ? { ...state, disabled: true } : state));
   }
 
   getState(id: string): Promise<ConnectorState> {
