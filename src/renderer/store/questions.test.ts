@@ -75,7 +75,7 @@ it('does not revive a stopped turn with an approval that is still listed', async
   expect(state().runs[id]).toMatchObject({ status: 'aborted', approval: undefined });
 });
 
-it('follows a request to summon experts until its turn completes', async () => {
+it.each([true, false])('takes the user to the experts after the turn, if the task is open: %s', async (isOpen) => {
   const { core, state, id } = await openTask();
   await state().sendMessage('找专家');
   const options = [
@@ -98,8 +98,9 @@ it('follows a request to summon experts until its turn completes', async () => {
   core.lastTurn(id).emit({ type: 'ask-user', prompt });
   await state().resolveAskUser('q', [{ question: question.question, selected_options: ['去挑选'] }]);
   expect(state().expertSummonNavigation).toMatchObject({ confirmationId: 'n', accepted: true, ready: false });
+  if (!isOpen) state().clearActiveConversation();
   core.lastTurn(id).emit({ type: 'done' });
-  expect(state().expertSummonNavigation?.ready).toBe(true);
+  expect(state().expertSummonNavigation?.ready ?? false).toBe(isOpen);
 });
 
 it('ignores questions for a turn that is stopping', async () => {

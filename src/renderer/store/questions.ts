@@ -184,11 +184,15 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
   };
 }
 
-/** A summon goes ahead when its turn completes, and is dropped if the turn fails or is stopped. */
+/**
+ * A summon goes ahead when its turn completes. It is dropped if the turn fails or is stopped, or if the user has left
+ * the conversation, because they would be taken away from it when they return.
+ */
 export function noteSummonResult({ get, set }: StoreContext, { type, conversationId, runId }: TerminalEvent): void {
-  const summon = get().expertSummonNavigation;
+  const { expertSummonNavigation: summon, activeConversationId } = get();
   if (summon?.conversationId !== conversationId || (runId && summon.runId && runId !== summon.runId)) return;
-  set({ expertSummonNavigation: type === 'done' ? { ...summon, ready: true } : undefined });
+  const isDue = type === 'done' && activeConversationId === conversationId;
+  set({ expertSummonNavigation: isDue ? { ...summon, ready: true } : undefined });
 }
 
 function questionOf(event: QuestionEvent) {
