@@ -168,6 +168,7 @@ describe('a turn', () => {
     ]);
     respond = () => ({ code: '0' });
     client.updateTitle({ conversationId: 'c1', title: '新名字' });
+    expect(['你好', '新名字', '别的'].filter((title) => client.isFormerTitle('c1', title))).toEqual(['你好']);
     await client.sendConsumedPoints({ conversationId: 'c1', interactionId: 'r1', consumedPoints: 3 });
     const conversations = [{ conv_id: 'c1', title: '新名字', interactions: [{ consumedPoints: 3 }] }];
     expect(received[1]).toMatchObject({ data: { type: 'scheduled', sandboxtype: 'pc', conversations } });

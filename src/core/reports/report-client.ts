@@ -141,6 +141,10 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     }
   }
 
+  isFormerTitle(conversationId: string, title: string): boolean {
+    return this.#recent.get(conversationId.trim())?.isFormerTitle(title) ?? false;
+  }
+
   endTurn({ conversationId, ok, aborted = false }: InputOf<'endTurn'>): void {
     const report = this.#reportOf(conversationId);
     if (report) this.#track(report, report.finish({ ok, aborted }));

@@ -83,6 +83,7 @@ export async function setUpService() {
     ...queries,
     activeReportConvIds: () => [],
     latestInteractionId: () => undefined,
+    isFormerTitle: () => false,
     updateTitle() {},
     setOnFinalReported: (listener: typeof onFinalReported) => void (onFinalReported = listener),
   } as unknown as ReportClient);

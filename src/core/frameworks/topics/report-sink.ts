@@ -26,6 +26,7 @@ export function wrapConversationReportSink(
     clearAskUser: (input) => client.clearAskUser(input),
     onAskUserResponse: (input) => client.onAskUserResponse(input),
     updateTitle: (input) => client.updateTitle(input),
+    isFormerTitle: (id, title) => client.isFormerTitle(id, title),
     endTurn: (input) => client.endTurn(input),
     activeReportConvIds: () => client.activeReportConvIds(),
     latestInteractionId: (id) => client.latestInteractionId(id),

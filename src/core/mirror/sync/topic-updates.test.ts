@@ -6,6 +6,7 @@ function setUp(conversation?: object) {
     findConversationByRemoteConvId: async () => conversation && { mode: 'local', conversation },
     refreshCloudTopicsFromRemote: vi.fn(async () => {}),
     invalidateRemoteConvLookup() {},
+    renameConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
   };
   const agent = {
     applyRemoteInvokeRsp: vi.fn(async (..._args: unknown[]) => true),
@@ -15,9 +16,10 @@ function setUp(conversation?: object) {
     uid: 'u1',
     log: console,
     signal: new AbortController().signal,
+    push() {},
     topics,
     agent,
-    reports: { latestInteractionId: () => 'turn' },
+    reports: { latestInteractionId: () => 'turn', isFormerTitle: (_id: string, title: string) => title === '旧名' },
     isBinding: () => false,
     deviceId: async () => 'pc',
     allowsMobileConnect: () => true,
@@ -41,6 +43,12 @@ test('each answer of a turn is applied once, whatever was answered before it', a
   }
   const applied = agent.applyRemoteInvokeRsp.mock.calls.map(([, given]) => given);
   expect(applied).toMatchObject(['first', 'second', 'third'].map((id) => ({ answers: [{ question_id: id }] })));
+});
+
+test("the cloud's echo of an old title doesn't undo a rename", async () => {
+  const { topics, apply } = setUp({ id: 'c', title: '新名' });
+  for (const title of ['旧名', '手机改的名']) await apply({ conv_id: 'c', topic_summary: { title } });
+  expect(topics.renameConversationFromRemoteSync.mock.calls.map(([, , title]) => title)).toEqual(['手机改的名']);
 });
 
 test("a stream of updates for another computer's topic causes few queries", async () => {

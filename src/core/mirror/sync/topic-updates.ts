@@ -39,7 +39,8 @@ export interface TopicUpdatesDeps extends MirrorContext {
   cloudStore: ReturnType<FrameworkService['getCloudStore']>;
   tombstones: ReturnType<FrameworkService['getSyncTopicTombstone']>;
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
-  reports: Pick<ConversationReportSink, 'latestInteractionId'> & Pick<TopicQueries, 'queryAllConversations'>;
+  reports: Pick<ConversationReportSink, 'latestInteractionId' | 'isFormerTitle'> &
+    Pick<TopicQueries, 'queryAllConversations'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
   /** Whether the mirror is still looking for the topic's session. */
   isBinding(convId: string): boolean;
@@ -134,8 +135,10 @@ export class TopicUpdates {
   }
 
   async #rename({ mode, conversation }: RemoteConvMatch, title: string): Promise<Changes> {
+    const { topics, reports } = this.#deps;
     if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id)) return undefined;
-    await this.#deps.topics.renameConversationFromRemoteSync(mode, conversation, title);
+    if (reports.isFormerTitle(conversation.id, title)) return undefined;
+    await topics.renameConversationFromRemoteSync(mode, conversation, title);
     return {};
   }
 

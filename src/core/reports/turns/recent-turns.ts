@@ -1,6 +1,7 @@
 import type { ReportTurnSnapshot, ReportTurnState } from './turn-state.ts';
 
 const MAX_REMEMBERED_TURN_SYNC_IDS = 50;
+const ECHO_MS = 10_000;
 
 /** The ids of a conversation's latest turns. */
 export class RecentTurns {
@@ -9,6 +10,8 @@ export class RecentTurns {
   readonly syncIds = new Map<string, string>();
   /** Oldest first. */
   #snapshots: ReportTurnSnapshot[] = [];
+  /** When a rename replaced each title. */
+  readonly #formerTitles = new Map<string, number>();
 
   rememberSyncId(syncInteractionId: string, sourceInteractionId = ''): void {
     this.latestInteractionId = syncInteractionId;
@@ -26,7 +29,15 @@ export class RecentTurns {
   }
 
   rename(title: string): void {
-    for (const snapshot of this.#snapshots) snapshot.title = title;
+    for (const snapshot of this.#snapshots) {
+      this.#formerTitles.set(snapshot.title, Date.now());
+      snapshot.title = title;
+    }
+    this.#formerTitles.delete(title);
+  }
+
+  isFormerTitle(title: string): boolean {
+    return Date.now() - (this.#formerTitles.get(title) ?? -Infinity) < ECHO_MS;
   }
 
   findReportTurn(sourceInteractionId: string, syncInteractionId?: string): ReportTurnSnapshot | undefined {

@@ -92,6 +92,8 @@ export interface ConversationReportSink {
   clearAskUser(input: Of<{ interruptId: string }>): void;
   onAskUserResponse(input: Of<AskUserResponseInput>): void;
   updateTitle(input: Of<{ title: string }>): void;
+  /** Whether the title was replaced just now. The cloud repeats what is reported, so it may still name the old one. */
+  isFormerTitle(conversationId: string, title: string): boolean;
   endTurn(input: Of<{ ok: boolean; aborted?: boolean }>): void;
   /** Reports a turn that has already ended, in one message. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
