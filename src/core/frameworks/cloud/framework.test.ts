@@ -135,6 +135,17 @@ test('files are moderated and downloaded before the turn ends, and none of them 
   expect(readdirSync(store.filesDir(id), { recursive: true })).toEqual(['.risk-pending', 'a.txt', 'b.txt', 'ok.mp4']);
 });
 
+test.each([
+  ['completed', 'done'],
+  ['failed', 'error'],
+])('a turn whose last reply is the status "%s" ends with "%s"', async (state, type) => {
+  const { cloud, ask, ends } = await setUp();
+  await ask('t');
+  const result = { kind: 'status-update', final: true, status: { state } };
+  cloud.send(artifact('t', [text('好')]), { id: 't', result });
+  await expect.poll(ends).toMatchObject([{ type }]);
+});
+
 type Setup = Awaited<ReturnType<typeof setUp>>;
 
 test.each<[string, (setup: Setup) => unknown, object]>([

@@ -39,6 +39,8 @@ export class CloudActiveTask {
   readonly seenReferences = new Set<string>();
   /** The final reply has arrived, and the turn only waits for its files. */
   finalized = false;
+  /** A final status has said that the answer is complete. More of it may still follow. */
+  isReportedComplete = false;
 
   constructor(conversationId: string, sessionId: string, taskId: string) {
     this.conversationId = conversationId;

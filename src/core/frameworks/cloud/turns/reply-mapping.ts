@@ -63,7 +63,9 @@ export class ReplyMapping {
       const text = firstText(error.message) ?? idOf(error.code) ?? CLOUD_TASK_GATEWAY_FAILED_TEXT;
       emit({ type: 'error', conversationId, error: text });
     } else if (result.kind === 'status-update') {
-      const parts = itemsOf(fieldsOf(fieldsOf(result.status).message).parts);
+      const { state = 'completed', message } = fieldsOf(result.status);
+      if (task && result.final === true && state === 'completed') task.isReportedComplete = true;
+      const parts = itemsOf(fieldsOf(message).parts);
       const text = parts.map((part) => (part.kind === 'text' && firstText(part.text)) || '').join('');
       if (text) emit({ type: 'status', conversationId, text });
     } else if (task && result.kind === 'artifact-update' && isFields(result.artifact)) {

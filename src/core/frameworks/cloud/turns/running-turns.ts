@@ -84,6 +84,8 @@ export class RunningTurns {
 
   /** A turn that only waits for its files is left to finish. */
   fail(task: CloudActiveTask, error: string, options: { cancel?: boolean; errorMessage?: string } = {}): void {
+    // The client closes the socket after a final status, which is no failure if the answer is there.
+    if (task.isReportedComplete && task.answerSoFar()) return void this.finalize(task);
     if (task.finalized || !this.forget(task)) return;
     const { conversationId, sessionId, taskId } = task;
     const { cancel, errorMessage } = options;
