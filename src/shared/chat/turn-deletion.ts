@@ -25,6 +25,10 @@ function comparable(text: string): string {
   return restoreVisibleUserText(text).normalize('NFC').replace(/\s+/g, '');
 }
 
+export function isQuestion(message: ChatMessage, text: string): boolean {
+  return message.role === 'user' && comparable(messagePlainText(message)) === comparable(text);
+}
+
 function bagOf(texts: readonly string[]): TextBag {
   const bag: TextBag = new Map();
   for (const key of texts.map(comparable)) if (key) bag.set(key, (bag.get(key) ?? 0) + 1);

@@ -7,10 +7,11 @@ function setUp(conversation?: object) {
     refreshCloudTopicsFromRemote: vi.fn(async () => {}),
     invalidateRemoteConvLookup() {},
     renameConversationFromRemoteSync: vi.fn(async (..._args: unknown[]) => {}),
+    emitLocalSyncTopicInteraction: vi.fn(),
   };
   const agent = {
     applyRemoteInvokeRsp: vi.fn(async (..._args: unknown[]) => true),
-    chat: { getMessages: async () => [] },
+    chat: { getMessages: async (): Promise<object[]> => [] },
   };
   const updates = new TopicUpdates({
     uid: 'u1',
@@ -49,6 +50,20 @@ test("the cloud's echo of an old title doesn't undo a rename", async () => {
   const { topics, apply } = setUp({ id: 'c', title: '新名' });
   for (const title of ['旧名', '手机改的名']) await apply({ conv_id: 'c', topic_summary: { title } });
   expect(topics.renameConversationFromRemoteSync.mock.calls.map(([, , title]) => title)).toEqual(['手机改的名']);
+});
+
+test('an earlier turn of this computer is recognised, although a chip splits its question', async () => {
+  const { topics, agent, apply } = setUp({ id: 'c', title: '周报' });
+  const blocks = [
+    { type: 'text', text: '用' },
+    { type: 'skill', name: '写作' },
+    { type: 'text', text: ' 写周报' },
+  ];
+  agent.chat.getMessages = async () => [{ role: 'user', blocks }];
+  const turnOf = (content: string) => ({ sync_interaction_id: content, status: 1, query: { content } });
+  for (const text of ['用 写周报', '写日报'])
+    await apply({ conv_id: 'c', topic_summary: { title: '' }, interaction: turnOf(text) });
+  expect(topics.emitLocalSyncTopicInteraction.mock.calls.map(([, , id]) => id)).toEqual(['写日报']);
 });
 
 test("a stream of updates for another computer's topic causes few queries", async () => {

@@ -12,8 +12,7 @@ import {
 import type { Conversation } from '#shared/chat/chat';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
-import { messagePlainText } from '#shared/chat/turn-deletion';
-import { restoreVisibleUserText } from '#shared/chat/user-context';
+import { isQuestion } from '#shared/chat/turn-deletion';
 import { KeyedQueue } from '#shared/lib/async';
 import {
   isCloudMainTopicConvId,
@@ -191,9 +190,9 @@ export class TopicUpdates {
     const isOwn = () => syncId === reports.latestInteractionId(conversation.id);
     // A prompt of the phone is announced before it arrives, so only its end tells that it never did.
     if (!syncId || isOwn() || !hasEnded(interaction)) return;
-    const question = restoreVisibleUserText(interaction.query?.content ?? '').trim();
+    const question = interaction.query?.content ?? '';
     const history = await agent.chat.getMessages(conversation.id);
-    if (isOwn() || history.some((message) => message.role === 'user' && messagePlainText(message) === question)) return;
+    if (isOwn() || history.some((message) => isQuestion(message, question))) return;
     topics.emitLocalSyncTopicInteraction(conversation, interaction, syncId);
   }
 
