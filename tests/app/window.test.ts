@@ -59,6 +59,25 @@ test('the page sees a right-click or shortcut first, and the browser never does'
   expect(results).toEqual([true, true, true, true]);
 });
 
+test('the wheel does not zoom the window', async () => {
+  const isCancelled = async () => {
+    const turned = page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          addEventListener('wheel', (event) => setTimeout(() => resolve(event.defaultPrevented)), { once: true });
+        }),
+    );
+    await page.mouse.wheel(0, 100);
+    return turned;
+  };
+  await page.mouse.move(500, 300);
+  expect(await isCancelled()).toBe(false);
+  await page.keyboard.down('Control');
+  expect(await isCancelled()).toBe(true);
+  await page.keyboard.up('Control');
+  expect(await isCancelled()).toBe(false);
+});
+
 test('a hovered link has no address for the browser to show, and still works by keyboard', async () => {
   await startTask(page, '链接');
   const task = page.url();

@@ -6,15 +6,23 @@ const FUNCTION_KEYS = new Set(['f1', 'f3', 'f5', 'f7', 'f12']);
 
 function isBrowserShortcut({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
   const name = String(key).toLowerCase();
-  if (FUNCTION_KEYS.has(name)) return true;
+  // Shift+Escape opens the browser's task manager, which could end the page.
+  if (FUNCTION_KEYS.has(name) || (shiftKey && name === 'escape')) return true;
   // AltGr is reported as Ctrl+Alt on Windows, and types a character.
   return ctrlKey && !altKey && (CTRL_KEYS.has(name) || (shiftKey && CTRL_SHIFT_KEYS.has(name)));
 }
 
-/** Hides the browser's context menu and shortcuts. The page's own handlers still get the events. */
+/** Hides the browser's context menu, shortcuts and zoom. The page's own handlers still get the events. */
 export function suppressBrowserDefaults(): void {
   addEventListener('contextmenu', cancelAfterHandlers, true);
   addEventListener('keydown', (event) => isBrowserShortcut(event) && cancelAfterHandlers(event), true);
+  for (const type of ['keydown', 'keyup', 'mousemove'] as const) addEventListener(type, followCtrlKey, true);
+}
+
+/** Scrolling has to wait for the page while it can cancel the wheel, so it can do so only while Ctrl is held. */
+function followCtrlKey({ ctrlKey }: KeyboardEvent | MouseEvent): void {
+  if (ctrlKey) addEventListener('wheel', cancelAfterHandlers, { capture: true, passive: false });
+  else removeEventListener('wheel', cancelAfterHandlers, true);
 }
 
 /** Editors and menus ignore a cancelled event, so it is cancelled at the end of its way, wherever that is. */
@@ -25,7 +33,7 @@ function cancelAfterHandlers(event: Event): void {
   };
   for (const target of event.composedPath()) {
     for (const capture of [true, false]) {
-      target.addEventListener(event.type, cancelIfLast, { capture, signal: done.signal });
+      target.addEventListener(event.type, cancelIfLast, { capture, passive: false, signal: done.signal });
     }
   }
   setTimeout(() => done.abort());
