@@ -5,8 +5,8 @@ import { ConnectorLifecycleError, refuse } from '../errors.ts';
 import type { ConnectorSession } from './layout.ts';
 import type { Sessions } from './sessions.ts';
 
-/** "restore" is a lifecycle operation that runs in the background. */
-type WorkKind = 'lifecycle' | 'restore' | 'invocation' | 'unbind';
+/** "restore" is a lifecycle operation that runs in the background, and "waiting" is one that waits for its end. */
+type WorkKind = 'lifecycle' | 'restore' | 'waiting' | 'invocation' | 'unbind';
 
 interface Work {
   kind: WorkKind;
@@ -48,8 +48,10 @@ export class OperationGate {
     assertNotRevoking();
     const restore = this.#find(session, id, 'restore');
     if (restore && !isBackground) {
-      await restore.ended;
-      this.#sessions.assert(session);
+      await this.track(session, id, 'waiting', async (signal) => {
+        await restore.ended;
+        this.#sessions.assert(session, signal);
+      });
       assertNotRevoking();
     }
     if (this.isRunning(session, id, 'lifecycle', 'restore'))

@@ -157,6 +157,21 @@ test('a resync binds a connector whose program is still signed in', async () => 
   expect(commandsIn(base)).toEqual(['znw-mail']);
 });
 
+test('an install that waits for a resync can be cancelled', async () => {
+  const processRunner = vi.fn<NonNullable<ConnectorManagerOptions['processRunner']>>(
+    ({ signal }) => new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  );
+  const { manager, install } = setUpManager({ processRunner });
+  await install(MAIL);
+  const resync = manager.resyncSkills();
+  await until(() => processRunner.mock.calls.length);
+  const waiting = manager.install('mail').catch((error: Error) => error.message);
+  await manager.cancel('mail');
+  expect(await waiting).toBe('连接器操作已取消');
+  await resync;
+  expect(await manager.install('mail')).toMatchObject({ installed: true });
+});
+
 test.each([
   ['tool.cjs', '连接器安装文件完整性校验失败'],
   ['extra.cjs', '连接器安装文件与完整签名清单不一致'],
