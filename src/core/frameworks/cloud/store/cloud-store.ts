@@ -243,7 +243,7 @@ export class CloudStore extends CloudFileLocality {
     }
     const { id } = this.ensureSyncedTopic({ convId }).conversation;
     for (const { sync_interaction_id: key } of deleted) this.removeSyncedInteraction(convId, key);
-    for (const row of rows.toReversed()) this.#mergeInteraction(id, row);
+    for (const row of rows.toReversed()) this.#mergeInteraction(id, row, false);
     if (replace) this.#setMessages(id, keepReturnedTurns(this.getMessages(id), rows));
     this.setLastSeq(convId, maxSeq(rows) ?? Number.NaN);
     markLoaded();
@@ -258,7 +258,7 @@ export class CloudStore extends CloudFileLocality {
     const { id } = this.ensureSyncedTopic({ convId, title: topicTitle }).conversation;
     const interactionKey = interactionKeyOf(row);
     if (!hasMeaningfulSyncTopicInteraction(row, { topicTitle })) return { conversationId: id, interactionKey };
-    const files = this.#mergeInteraction(id, row);
+    const files = this.#mergeInteraction(id, row, true);
     return { conversationId: id, interactionKey, ...(files.length > 0 && { directiveFileBlocks: files }) };
   }
 
@@ -330,7 +330,7 @@ export class CloudStore extends CloudFileLocality {
   }
 
   /** Returns the files that the interaction names. */
-  #mergeInteraction(conversationId: string, row: SyncInteractionRow): FileBlock[] {
+  #mergeInteraction(conversationId: string, row: SyncInteractionRow, isPushed: boolean): FileBlock[] {
     const key = interactionKeyOf(row);
     const remind = this.riskEntryFor(conversationId, key)?.remind;
     const files = remind === undefined ? extractSyncTopicFileBlocks(row) : [];
@@ -342,6 +342,7 @@ export class CloudStore extends CloudFileLocality {
       remind,
       files: this.localizeFileBlocks(files),
       isAskedHere: this.#askedHere.has(key),
+      isPushed,
     });
     const last = messages.at(-1);
     if (this.#setMessages(conversationId, messages) && last && belongsTo(last, key)) {

@@ -27,6 +27,8 @@ export interface SyncedTurn {
   remind?: string;
   /** The window shows such a turn live, so the cloud's copy of it counts only once it has ended. */
   isAskedHere: boolean;
+  /** The row was sent because it has just changed. */
+  isPushed: boolean;
 }
 
 export function interactionKeyOf({ sync_interaction_id: id, seq }: SyncInteractionRow): string {
@@ -62,7 +64,9 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
   // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
   const isAbandoned = !turn.isAskedHere && storedQuestion !== undefined && storedQuestion.id !== `${key}:user`;
   const question = storedQuestion ?? { ...blank('user', createdAt), blocks: questionBlocks(row) };
-  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, isAbandoned);
+  // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
+  const endedAt = row.finish_time ?? (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
+  const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, endedAt, isAbandoned);
   const merged = [question, answer]
     .filter(({ blocks }) => blocks.length > 0)
     .map((message) => ({ ...message, ...syncFieldsFromInteraction(row, key) }));
@@ -86,6 +90,7 @@ function questionBlocks(row: SyncInteractionRow): ChatBlock[] {
 function mergeAnswer(
   stored: ChatMessage,
   { row, files, remind, isAskedHere }: SyncedTurn,
+  endedAt: number,
   isAbandoned: boolean,
 ): ChatMessage {
   const isEnded = isInteractionEnded(row);
@@ -101,10 +106,12 @@ function mergeAnswer(
   const blocks = shown.length + allFiles.length === 0 && isEnded ? content : [...shown, ...allFiles];
   if (!isEnded) return { ...stored, blocks, ...(isAbandoned && { historyOpen: true }) };
   const { historyOpen: _, ...closed } = stored;
-  const completedAt = stored.syncCompletedAt ?? Math.max(row.finish_time ?? 0, stored.createdAt);
+  const completedAt = stored.syncCompletedAt ?? Math.max(endedAt, stored.createdAt);
   return {
     ...closed,
     blocks,
+    // The window takes the time between the question and the answer for the turn's duration.
+    createdAt: completedAt,
     syncCompletedAt: completedAt,
     syncFinalized: true,
     ...(isFailed && { historyError: true }),

@@ -64,7 +64,8 @@ export class ReplyMapping {
       emit({ type: 'error', conversationId, error: text });
     } else if (result.kind === 'status-update') {
       const { state = 'completed', message } = fieldsOf(result.status);
-      if (task && result.final === true && state === 'completed') task.isReportedComplete = true;
+      const isFinal = result.final === true || frame.isFinal === true;
+      if (task && isFinal && state === 'completed') task.isReportedComplete = true;
       const parts = itemsOf(fieldsOf(message).parts);
       const text = parts.map((part) => (part.kind === 'text' && firstText(part.text)) || '').join('');
       if (text) emit({ type: 'status', conversationId, text });
