@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -112,6 +112,15 @@ test('the page calls the core and receives pushes, also after a reload', async (
   await page.evaluate(() => zarn.chat.getMessages('a'));
   shell.broadcast(IPC.window.maximizeChanged, true);
   expect(await received).toBe(true);
+  await stop();
+});
+
+test.runIf(process.platform === 'linux')('the window opens if the computer was renamed after a crash', async () => {
+  const profileDir = join(dataDir, 'window');
+  await mkdir(profileDir, { recursive: true });
+  await symlink('former-name-4321', join(profileDir, 'SingletonLock'));
+  const { page, stop } = await start();
+  expect(await page.title()).toBe('PelvoDevu');
   await stop();
 });
 

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import type { Platform } from '../platform.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
+import { dropForeignProfileLock } from './profile-lock.ts';
 import { switchOffBrowserPrompts } from './profile-preferences.ts';
 
 export interface BrowserProxy {
@@ -58,6 +59,7 @@ function disableFeature(args: string[], feature: string): string[] {
 
 export function startBrowser(platform: Platform, options: BrowserOptions): Browser {
   switchOffBrowserPrompts(options.profileDir);
+  dropForeignProfileLock(options.profileDir);
   const child = spawn(options.program, browserArguments(options, process.getuid?.() === 0), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: platform.childrenLeadGroups,
