@@ -86,6 +86,25 @@ test('a command-line connector is signed in, switched off, and unbound in the mi
   expect([skills(), commandsIn(base), readdirSync(join(base, 'profiles'))]).toEqual([{}, [], []]);
 });
 
+test('an unbind that a sign-out interrupts still deletes the credentials', async () => {
+  const signedIn = { exitCode: 0, signal: null, stdout: '{"protocolVersion":1,"authenticated":true}', stderr: '' };
+  const isLoggingOut = vi.fn();
+  const { manager, install, base } = setUpManager({
+    async processRunner({ args, signal }) {
+      if (args.at(-1) !== 'logout') return { ...signedIn, outputTruncated: false };
+      isLoggingOut();
+      return new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)));
+    },
+  });
+  await install(MAIL);
+  await manager.login('mail', key('x'));
+  const unbinding = manager.unbind('mail').catch((error: Error) => error.message);
+  await until(() => isLoggingOut.mock.calls.length);
+  manager.invalidateSession();
+  expect(await unbinding).toBe('登录会话已结束，请重新操作');
+  expect(readdirSync(join(base, 'profiles'))).toEqual([]);
+});
+
 test('connectors that are connected at the same time all stay', async () => {
   const { manager, install, base, opened } = setUpManager();
   await install(MAIL);

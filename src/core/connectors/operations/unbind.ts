@@ -4,7 +4,7 @@ import { removeSkills } from '../activation/activation.ts';
 import { refuse } from '../errors.ts';
 import type { ManagerContext } from '../manager/context.ts';
 import { assertPublic } from '../manager/gate.ts';
-import { profileDir } from '../manager/layout.ts';
+import { type ConnectorSession, profileDir } from '../manager/layout.ts';
 import { isCloudPackageRequiredConnectorId } from '../manager/packages.ts';
 import { stateOf } from '../manager/registry.ts';
 import { isCliPackage } from '../package/read.ts';
@@ -14,7 +14,7 @@ const LOGOUT_TIMEOUT_MS = 10_000;
 
 /** Deletes the connector's secrets and skills. Its version stays installed. */
 export async function unbind(context: ManagerContext, id: string): Promise<ConnectorState> {
-  const { gate, sessions, packages, programs, commands, drivers, legacy } = context;
+  const { gate, sessions, commands, legacy } = context;
   if (!validConnectorId(id)) refuse('连接器 id 无效');
   const session = sessions.enter();
   return gate.track(session, id, 'unbind', async (signal) => {
@@ -27,24 +27,36 @@ export async function unbind(context: ManagerContext, id: string): Promise<Conne
     if (!entry)
       return isCloudPackageRequiredConnectorId(id) ? { id, installed: false, bound: false } : legacy.unbind(id);
 
-    const described = await packages.described(session, id).catch(() => undefined);
-    sessions.assert(session);
-    if (described) {
-      await removeSkills(session, described);
-      await sessions.updateEntry(session, id, () => ({ removedSkills: described.manifest.skills }));
+    try {
+      await removeSkillsAndLogOut(context, session, id, signal);
+    } finally {
+      // Even if the user signs out meanwhile: the connector is no longer listed as connected, so they can't unbind it
+      // again, and the next sign-in would connect it with what is left.
+      await removeDirectory(profileDir(session, id));
     }
-    await drivers.revoke(id);
-    // The program of a package that was changed on disk is not run.
-    const pack = described && (await packages.active(session, id).catch(() => undefined));
-    if (pack && isCliPackage(pack) && pack.config.lifecycle.logout) {
-      const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
-      await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
-    }
-    sessions.assert(session);
-    await removeDirectory(profileDir(session, id));
     commands.writeCliNames(session);
     return stateOf(id, entry);
   });
+}
+
+async function removeSkillsAndLogOut(
+  { sessions, packages, programs, drivers }: ManagerContext,
+  session: ConnectorSession,
+  id: string,
+  signal: AbortSignal,
+): Promise<void> {
+  await drivers.revoke(id);
+  const described = await packages.described(session, id).catch(() => undefined);
+  sessions.assert(session);
+  if (described) {
+    await removeSkills(session, described);
+    await sessions.updateEntry(session, id, () => ({ removedSkills: described.manifest.skills }));
+  }
+  // The program of a package that was changed on disk is not run.
+  const pack = described && (await packages.active(session, id).catch(() => undefined));
+  if (!pack || !isCliPackage(pack) || !pack.config.lifecycle.logout) return;
+  const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
+  await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
 }
 
 export async function setEnabled(context: ManagerContext, id: string, enabled: boolean): Promise<ConnectorState> {
