@@ -92,6 +92,7 @@ const COMPARED_FIELDS = [
   'transient',
   'riskRejected',
   'stopRequest',
+  'runningElsewhereAt',
   'syncInteractionId',
   'syncCompletedAt',
   'expertId',

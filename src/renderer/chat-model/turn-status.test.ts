@@ -98,6 +98,14 @@ test.each<[string, ChatRun | undefined, ChatRunTool[], ChatRunOutcome | undefine
   expect(turnRunHeadline(live, tools, turn({}), persisted, now)).toEqual({ text, failed: text.startsWith('失败') });
 });
 
+test('a turn that another device is working on is not shown as finished', () => {
+  const { user, responses } = turn({});
+  const elsewhere = { id: 'a', user: { ...user!, runningElsewhereAt: Date.now() }, responses };
+  expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('正在生成 1 分 05 秒');
+  elsewhere.user.runningElsewhereAt -= 60 * 60_000;
+  expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('已完成 3 秒');
+});
+
 const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> => ({
   type: 'text',
   text: value,

@@ -13,6 +13,14 @@ export interface TurnRunState {
   error?: string;
 }
 
+/** A device that falls silent for longer has probably lost its connection, and will never report the turn's end. */
+const ELSEWHERE_SILENCE_MS = 5 * 60_000;
+
+/** Whether another device is working on the turn. This window has no run for it. */
+export function isRunningElsewhere({ user }: ChatTurn, now = Date.now()): boolean {
+  return now - (user?.runningElsewhereAt ?? -Infinity) < ELSEWHERE_SILENCE_MS;
+}
+
 /** Derives a turn's state from its active run, or else from the persisted outcome and history. */
 export function resolveTurnRun(
   turn: ChatTurn,
@@ -30,6 +38,9 @@ export function resolveTurnRun(
   }
   const isAborted = turn.responses.some((response) => response.historyAborted);
   if (!hasFailed && !isAborted && turn.user?.stopRequest) return { status: 'stopping', startedAt: turn.user.createdAt };
+  if (!hasFailed && !isAborted && isRunningElsewhere(turn)) {
+    return { status: 'running', startedAt: turn.user!.createdAt };
+  }
   // An unfinished answer without a live run counts as stopped.
   const wasStopped = isAborted || turn.responses.some((response) => response.historyOpen);
   if (!hasFailed && !wasStopped) return undefined;
@@ -67,7 +78,7 @@ export function turnRunHeadline(
 
   const isToolRunning = tools.some((tool) => tool.status === 'running');
   const isFailedOrAborted = state.status === 'error' || state.status === 'aborted';
-  const isInProgress = !isFailedOrAborted && (isRunActive(run) || isToolRunning);
+  const isInProgress = !isFailedOrAborted && (isRunActive(run) || isToolRunning || state.status === 'running');
   const startedAt = Math.min(state.startedAt, turn.user?.createdAt || Infinity);
   const endedAt = isInProgress ? now : (state.endedAt ?? turnEndMs(turn, tools) ?? now);
   const elapsed = Math.max(0, endedAt - startedAt);
@@ -92,7 +103,7 @@ export function turnRunHeadline(
       if (run?.statusText) return headline(run.statusText);
       if (waitsForChoice) return headline('等待你的选择');
       if (isToolRunning) return headline('正在调用工具');
-      if (run?.output) return headline('正在生成');
+      if (run?.output || (!run && turn.responses.length > 0)) return headline('正在生成');
       return headline(teamBusyWorking ? '成员协作中' : '正在思考');
   }
 }

@@ -1,7 +1,7 @@
 import { ChevronRight, Hand } from 'lucide-react';
 import { type ChatRun, type ChatRunTool, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
-import { turnRunHeadline } from '../../chat-model/turn-status.ts';
+import { isRunningElsewhere, turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { hasPendingHitlConfirmation } from '../../store/questions.ts';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -31,7 +31,7 @@ export function TurnHeadline({
   isProcessOpen,
   onToggle,
 }: TurnHeadlineProps) {
-  const isActive = isRunActive(run);
+  const isActive = run ? isRunActive(run) : isRunningElsewhere(turn);
   const now = useClock(isActive);
   const { text, failed } = turnRunHeadline(run, tools, turn, persisted, now, teamBusyWorking);
   return (

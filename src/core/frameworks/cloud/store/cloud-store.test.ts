@@ -90,11 +90,14 @@ test('repeated and reordered updates give each turn once, in order and complete'
   expect(texts()).toEqual(['问1', '答1', '问2', '答二完']);
 });
 
-test('the time of an answer from elsewhere is the time at which it was complete', async () => {
+test('a turn from elsewhere counts as running until it is complete, which gives its answer the time', async () => {
   const { store, id, topic } = await setUp();
   const startedAt = Date.now();
   store.applyQueryConversations(topic, [{ ...turn(1), finish_time: 1_700_000_099_000 }]);
-  for (const isFinal of [false, true]) store.applySyncedInteraction(topic, turn(2, '答2', isFinal));
+  for (const isFinal of [false, true]) {
+    store.applySyncedInteraction(topic, turn(2, '答2', isFinal));
+    expect('runningElsewhereAt' in store.getMessages(id)[2]!).toBe(!isFinal);
+  }
   store.applyQueryConversations(topic, [turn(2), turn(1)], [], { replace: true });
   const [, first, question, second] = store.getMessages(id).map(({ createdAt }) => createdAt);
   expect([first, question]).toEqual([1_700_000_099_000, 1_700_000_002_000]);

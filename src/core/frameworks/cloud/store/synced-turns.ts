@@ -63,7 +63,13 @@ export function mergeSyncedTurn(list: readonly ChatMessage[], turn: SyncedTurn):
 
   // Only the computer that asks reports the turn, so nobody will finish one that an earlier run of the core began.
   const isAbandoned = !turn.isAskedHere && storedQuestion !== undefined && storedQuestion.id !== `${key}:user`;
-  const question = storedQuestion ?? { ...blank('user', createdAt), blocks: questionBlocks(row) };
+  const { runningElsewhereAt: seenAt, ...asked } = storedQuestion ?? {
+    ...blank('user', createdAt),
+    blocks: questionBlocks(row),
+  };
+  const isOpen = !isInteractionEnded(row) && !storedAnswer?.syncCompletedAt && !turn.isAskedHere && !isAbandoned;
+  const runningElsewhereAt = isOpen ? (turn.isPushed ? Date.now() : seenAt) : undefined;
+  const question: ChatMessage = { ...asked, ...(runningElsewhereAt !== undefined && { runningElsewhereAt }) };
   // The cloud may not say when the turn ended. If it was seen running, it has ended just now.
   const endedAt = row.finish_time ?? (turn.isPushed && (storedAnswer ?? turn.isAskedHere) ? Date.now() : 0);
   const answer = mergeAnswer(storedAnswer ?? blank('assistant', createdAt + 1), turn, endedAt, isAbandoned);
