@@ -52,7 +52,7 @@ export class PhoneBinder {
 
     const isFree = ({ id }: Conversation) => (sessionMap.getByLocalSessionId(id)?.phoneConvId ?? convId) === convId;
     const free = rows.filter(isFree);
-    const found = free.find(({ id }) => id === convId) ?? (await this.#pickByUserText(free, message.text, sinceMs));
+    const found = free.find(({ id }) => id === convId) ?? (await this.#pickByFirstMessage(free, message, sinceMs));
     // Another topic may have taken the session while its messages were being read.
     if (!found || !isFree(found) || signal.aborted) return undefined;
     sessionMap.bind(convId, found.id);
@@ -93,23 +93,29 @@ export class PhoneBinder {
     }
   }
 
-  /** Returns the only recent session of the channel that began with this text. Two of them bind nothing. */
-  async #pickByUserText(rows: Conversation[], text: string, sinceMs: number): Promise<Conversation | undefined> {
-    const expected = normalizePhoneUserText(text);
-    if (!expected) return undefined;
+  /** Returns the only recent session of the channel that began with this message. Two of them bind nothing. */
+  async #pickByFirstMessage(rows: Conversation[], message: OpeningMessage, sinceMs: number) {
     const matches: Conversation[] = [];
     for (const row of rows) {
       const time = row.updatedAt || row.createdAt;
       const isRecent = !time || (time >= sinceMs - MATCH_WINDOW_MS && time <= Date.now() + MATCH_WINDOW_MS);
       if (!isRecent || !isPelvoSessionId(row.id)) continue;
-      if (normalizePhoneUserText(await this.#firstUserText(row)) === expected) matches.push(row);
+      if (await this.#beganWith(row, message)) matches.push(row);
     }
     return matches.length === 1 ? matches[0] : undefined;
   }
 
-  async #firstUserText({ id, preview = '', title }: Conversation): Promise<string> {
+  async #beganWith({ id, preview = '', title }: Conversation, { text, files = [] }: OpeningMessage): Promise<boolean> {
     const messages = await this.#deps.local.getMessages(id).catch(() => []);
+    const expected = normalizePhoneUserText(text);
+    if (!expected) {
+      // Whether the agent stores the files as blocks or in a text, it keeps their names.
+      const question = messages.find(({ role }) => role === 'user');
+      const stored = normalizePhoneUserText(JSON.stringify(question?.blocks ?? []));
+      return files.some(({ name }) => stored.includes(normalizePhoneUserText(name)));
+    }
     const texts = [firstUserTextFromChatMessages(messages), preview.trim(), title.trim()];
-    return texts.find((text, index) => text && (index === 0 || !isPelvoSessionId(text))) ?? '';
+    const first = texts.find((known, index) => known && (index === 0 || !isPelvoSessionId(known))) ?? '';
+    return normalizePhoneUserText(first) === expected;
   }
 }

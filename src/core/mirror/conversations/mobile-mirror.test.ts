@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Log } from '#core/base';
-import type { Conversation } from '#shared/chat/chat';
+import type { ChatBlock, ChatMessage, Conversation } from '#shared/chat/chat';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { delay } from '#shared/lib/async';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
@@ -32,7 +32,7 @@ async function setUp() {
   const find = async (id: string) => rows.find((row) => row.id === id);
   const local = {
     listConversations: vi.fn(async () => rows),
-    getMessages: async () => [],
+    getMessages: vi.fn(async (): Promise<ChatMessage[]> => []),
     renameConversation: vi.fn(async (id: string, title: string) => void ((await find(id))!.title = title)),
     bindConversationWorkspace: async () => {},
   };
@@ -110,6 +110,15 @@ test('two sessions with the same text bind nothing', async () => {
   await send(PROMPT);
   await vi.runAllTimersAsync();
   expect([turnEvents(), sessionMap.getByPhoneConvId(TOPIC)]).toEqual([[], undefined]);
+});
+
+test('a topic that begins with a file alone is recognised by its name', async () => {
+  const { send, addSession, sessionMap, local } = await setUp();
+  for (const id of ['pelvo_a', 'pelvo_b']) addSession(id, '图里是一只猫');
+  const blocks: ChatBlock[] = [{ type: 'file', name: '照片 1.png', url: '/media/1' }];
+  local.getMessages.mockResolvedValueOnce([{ id: 'q', conversationId: 'pelvo_a', role: 'user', blocks, createdAt: 1 }]);
+  await send({ kind: 'user', text: '', files: [{ name: '照片 1.png', url: 'https://files/1' }] });
+  expect(sessionMap.getByPhoneConvId(TOPIC)).toMatchObject({ localSessionId: 'pelvo_a', title: '来自手机的文件' });
 });
 
 test('a failed listing keeps the binding', async () => {
