@@ -210,6 +210,18 @@ test('frames nested 200,000 deep neither end the turn nor keep it from being sav
   expect(store.getMessages(id)[1]!.blocks.map(({ type }) => type)).toEqual(['timeline', 'tool_use', 'text']);
 });
 
+test("the cloud's history is read once, and again after a stopped turn, whose answer only the cloud has", async () => {
+  const historyLoader = vi.fn(async () => {});
+  const { framework, id, ask } = await setUp({ historyLoader });
+  await framework.chat.getMessages(id);
+  await ask('t');
+  await framework.chat.getMessages(id);
+  expect(historyLoader).toHaveBeenCalledTimes(1);
+  await framework.chat.abort(id);
+  await framework.chat.getMessages(id);
+  expect(historyLoader).toHaveBeenCalledTimes(2);
+});
+
 test('a send that fails or is stopped while connecting leaves nothing behind', async () => {
   const { cloud, store, framework, id, ask, events } = await setUp();
   await expect(ask('t', 'local-1')).rejects.toMatchObject({ code: 'FRAMEWORK_CONVERSATION_ENV_MISMATCH' });

@@ -3,6 +3,7 @@ import type { DownloadCloudFile } from '#core/drive';
 import { type ConversationReportSink, resolveConversationReportTitle } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation, FileBlock } from '#shared/chat/chat';
+import type { ChatStreamEvent } from '#shared/chat/events';
 import { textOf } from '#shared/lib/fields';
 import type { AgentFramework, ChatFacet, ChatSendControl, CronFacet, FrameworkEventSink } from '../contract.ts';
 import { FrameworkError } from '../errors.ts';
@@ -63,7 +64,12 @@ export class CloudFramework implements AgentFramework {
     this.#sink = sink;
     this.#options = options;
     this.cron = options.cron;
-    const deps = { ...options, emit: sink.onEvent.bind(sink), report: () => this.#options.reportSink };
+    const emit = (event: ChatStreamEvent) => {
+      // Only the cloud keeps the unfinished answer, so a window that opens later needs the cloud's history again.
+      if (event.type === 'aborted' || event.type === 'error') this.#historyLoaded.delete(event.conversationId);
+      sink.onEvent(event);
+    };
+    const deps = { ...options, emit, report: () => this.#options.reportSink };
     this.#turns = new RunningTurns(deps);
     this.#replies = new ReplyMapping({ ...deps, turns: this.#turns });
   }
