@@ -1,9 +1,9 @@
 import type * as FileSystem from 'node:fs/promises';
-import { mkdtemp, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { commitPartialFile, safeDownloadName } from './installer-download.ts';
+import { commitPartialFile, removeAbandonedParts, safeDownloadName } from './installer-download.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const files = await original<typeof FileSystem>();
@@ -24,6 +24,18 @@ test('saves under another name when the previous installer is still running', as
   expect(path).toMatch(/-setup\.exe$/);
   expect(await readFile(path, 'utf8')).toBe('new');
   expect(await readdir(dir)).toHaveLength(2);
+  await rm(dir, { recursive: true });
+});
+
+test('removes what an interrupted download left, but not a running one or an installer', async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'installer-'));
+  const yesterday = new Date(Date.now() - 24 * 3600_000);
+  for (const name of ['running.part', 'abandoned.part', 'setup.exe']) {
+    await writeFile(join(dir, name), name);
+    if (name !== 'running.part') await utimes(join(dir, name), yesterday, yesterday);
+  }
+  await removeAbandonedParts(dir);
+  expect((await readdir(dir)).toSorted()).toEqual(['running.part', 'setup.exe']);
   await rm(dir, { recursive: true });
 });
 

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { open, readdir, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { basename, dirname, join } from 'node:path';
 import { Transform } from 'node:stream';
@@ -31,9 +31,13 @@ export interface DownloadedInstaller {
 
 const DOWNLOAD_IDLE_MS = 30_000;
 const PROGRESS_MS = 250;
+const PART_SUFFIX = '.part';
+/** Far longer than a running download goes without a write. */
+const ABANDONED_MS = 3600_000;
 
 /** Keeps the file only if the download completes and the digest matches. */
 export async function downloadInstallerFile(download: InstallerDownload): Promise<DownloadedInstaller> {
+  await removeAbandonedParts(download.folder);
   const idle = watchIdle(download.idleMs ?? DOWNLOAD_IDLE_MS);
   try {
     const { url, response } = await openDownload(download, idle);
@@ -48,6 +52,16 @@ export async function downloadInstallerFile(download: InstallerDownload): Promis
     throw error;
   } finally {
     idle.stop();
+  }
+}
+
+/** A quit or crash during a download leaves its partial file, which can be hundreds of megabytes. Never rejects. */
+export async function removeAbandonedParts(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((entry) => entry.endsWith(PART_SUFFIX))) {
+    const path = join(folder, name);
+    const written = await stat(path).catch(() => undefined);
+    if (written && Date.now() - written.mtimeMs > ABANDONED_MS) await rm(path, { force: true }).catch(() => undefined);
   }
 }
 
@@ -74,7 +88,7 @@ async function storeInstaller(
 ): Promise<DownloadedInstaller> {
   const contentLength = response.headers['content-length'] ?? '';
   const total = /^\d+$/.test(contentLength) ? Number(contentLength) : undefined;
-  const part = join(folder, `${randomUUID()}.part`);
+  const part = join(folder, `${randomUUID()}${PART_SUFFIX}`);
   try {
     const hash = createHash('sha256');
     let size = 0;
