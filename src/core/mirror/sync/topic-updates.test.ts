@@ -46,10 +46,13 @@ test('each answer of a turn is applied once, whatever was answered before it', a
   expect(applied).toMatchObject(['first', 'second', 'third'].map((id) => ({ answers: [{ question_id: id }] })));
 });
 
-test("the cloud's echo of an old title doesn't undo a rename", async () => {
+test("a turn's update with an old title doesn't undo a rename, but the phone can", async () => {
   const { topics, apply } = setUp({ id: 'c', title: '新名' });
-  for (const title of ['旧名', '手机改的名']) await apply({ conv_id: 'c', topic_summary: { title } });
-  expect(topics.renameConversationFromRemoteSync.mock.calls.map(([, , title]) => title)).toEqual(['手机改的名']);
+  const renamed = () => topics.renameConversationFromRemoteSync.mock.lastCall?.[2];
+  await apply({ conv_id: 'c', topic_summary: { title: '旧名' }, interaction: { sync_interaction_id: 'turn' } });
+  expect(renamed()).toBeUndefined();
+  await apply({ conv_id: 'c', topic_summary: { title: '旧名' } });
+  expect(renamed()).toBe('旧名');
 });
 
 test('an earlier turn of this computer is recognised, although a chip splits its question', async () => {

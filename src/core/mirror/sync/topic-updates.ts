@@ -57,6 +57,18 @@ function hasEnded(turn: SyncInteractionRow): boolean {
   return isInteractionEnded(turn) || (!extractDisplayStreamingSlice(turn) && Boolean(turn.response?.content));
 }
 
+/** A rename brings only the title. Any other update repeats the one that the cloud has, which may be out of date. */
+function isRename({
+  interaction,
+  read_seq,
+  read_interaction_id,
+  deleted_interactions,
+  permission_mode,
+}: SyncTopicUpdate) {
+  const others = [interaction, read_seq, read_interaction_id, deleted_interactions, permission_mode];
+  return others.every((change) => change === undefined);
+}
+
 /** Applies the changes that other devices made to the user's topics. */
 export class TopicUpdates {
   readonly #deps: TopicUpdatesDeps;
@@ -97,7 +109,7 @@ export class TopicUpdates {
     const steps: (() => Promise<Changes>)[] = isDeletion
       ? [() => this.#delete(match, convId)]
       : [
-          () => this.#rename(match, update.topic_summary.title),
+          () => this.#rename(match, update),
           () => (match.mode === 'cloud' ? this.#applyToCloud(match, update) : this.#applyToLocal(match, update)),
           () => this.#deleteTurns(match, update),
           async () => this.#markRead(match, update),
@@ -133,10 +145,11 @@ export class TopicUpdates {
     return { deleted: true };
   }
 
-  async #rename({ mode, conversation }: RemoteConvMatch, title: string): Promise<Changes> {
+  async #rename({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
     const { topics, reports } = this.#deps;
+    const { title } = update.topic_summary;
     if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id)) return undefined;
-    if (reports.isFormerTitle(conversation.id, title)) return undefined;
+    if (!isRename(update) && reports.isFormerTitle(conversation.id, title)) return undefined;
     await topics.renameConversationFromRemoteSync(mode, conversation, title);
     return {};
   }
