@@ -202,8 +202,10 @@ test('a task is reassigned when its conversation or workspace is removed', async
   push(id, 'r1', 'success', '好');
   await ended().toBe(1);
   await expect.poll(() => jobOf(id)?.delivery_session_id).toBe('s1');
+  events.length = 0;
   await scheduling.deleteConversation('s1');
   expect(deleted).toEqual(['s1', 's0']);
+  expect(events).toContainEqual({ type: 'conversation-changed', markUnread: false });
   await expect.poll(() => jobOf(id)).toMatchObject({ delivery_session_id: '', last_session_id: '' });
 
   workspaces = [];

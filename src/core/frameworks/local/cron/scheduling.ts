@@ -186,7 +186,10 @@ export class Scheduling {
     const jobIds = await cronJobIdsForConversation(this.#records, conversationId);
     await this.#deps.sessions.delete(conversationId);
     await forgetDeletedCronConversations(this.#records, [conversationId], jobIds);
-    if (jobIds.size > 0) this.#emitCronChanged();
+    if (jobIds.size === 0) return;
+    // The tasks' other conversations are deleted too.
+    this.#deps.sink.onEvent({ type: 'conversation-changed', markUnread: false });
+    this.#emitCronChanged();
   }
 
   /** Detaches a removed workspace and deletes its conversations in the background. */

@@ -113,7 +113,7 @@ function readFailure(body: Fields, payload: Fields): AgentFailure {
   return {
     message: textOf(body.message) ?? textOf(details.error) ?? textOf(payload.error) ?? textOf(payload.error_message),
     code: textOf(details.code) ?? textOf(payload.code),
-    numericCode: idOf(numberOf(details.code) ?? numberOf(payload.code)),
+    numericCode: idOf(numberOf(details.code) ?? numberOf(payload.code) ?? numberOf(body.code)),
     frameCode: textOf(body.code),
     detail: textOf(details.message) ?? textOf(payload.message) ?? textOf(body.message),
     status: numberOf(details.status),

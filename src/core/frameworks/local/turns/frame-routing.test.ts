@@ -203,6 +203,7 @@ test('a deletion also stops a turn that the gateway runs', async () => {
 
 test.each([
   [{ message: '已满', details: { code: 'FULL' } }, '[FULL] 已满'],
+  [{ message: 'busy', code: 132005 }, '[132005] busy'],
   [{}, '[ADMISSION_FAILED] 后端未确认接收，请重试'],
 ])('a request that ends with %j before it is accepted fails with "%s"', async (body, message) => {
   const control = { requestId: 'r1', signal: new AbortController().signal };
